@@ -1,0 +1,209 @@
+/**
+ * The one table of everything the UI can ask of the shell.
+ *
+ * The bridge script in the page, the types of the shell's handlers and the UI's accessor are all made
+ * from it, so a method exists everywhere or nowhere.
+ */
+import type {
+  AboutInfo,
+  EditorImportScan,
+  FetchInit,
+  FetchResult,
+  HookRunArgs,
+  HookRunResult,
+  MailAccount,
+  MailAccountInput,
+  MailFlagsRequest,
+  MailListRequest,
+  MailMessage,
+  MailMessageRef,
+  MailSendRequest,
+  MailSummary,
+  MenuCommand,
+  NotificationRequest,
+  OperatorPermissions,
+  OperatorStartOptions,
+  OperatorState,
+  PtySpawnOptions,
+  RecentAgent,
+  UpdateStatus,
+  UpdateTrack,
+  UserFsEntry,
+  WorkspaceFileData,
+  WorkspaceSaveModel,
+  WorkspaceSaveResult,
+} from "./bridgeTypes.ts";
+
+// biome-ignore lint/suspicious/noExplicitAny: a signature of any shape
+type AnyFunction = (...args: any[]) => any;
+export type ChannelKind = "request" | "send" | "blocking" | "event";
+
+export interface BridgeEntry<K extends ChannelKind, C extends string, F extends AnyFunction> {
+  readonly kind: K;
+  readonly channel: C;
+  /** Exists for the type checker only. */
+  readonly signature?: F;
+}
+
+const entry =
+  <K extends ChannelKind>(kind: K) =>
+  <C extends string>(channel: C) => ({
+    as: <F extends AnyFunction>(): BridgeEntry<K, C, F> => ({ kind, channel }),
+  });
+
+const request = entry("request");
+const send = entry("send");
+const blocking = entry("blocking");
+const event = entry("event");
+
+export const bridgeTable = {
+  appVersion: request("app:version").as<() => string>(),
+  about: request("app:about").as<() => AboutInfo>(),
+  orchestratorUrl: request("app:orchestratorUrl").as<() => string>(),
+  openExternal: request("app:openExternal").as<(url: string) => boolean>(),
+  registerArtifact: request("artifact:register").as<(html: string) => string>(),
+  openLogsFolder: request("app:openLogsFolder").as<() => string>(),
+  openUserDataFolder: request("app:openUserDataFolder").as<() => string>(),
+  captureTrace: request("app:captureTrace").as<() => string | null>(),
+  fetch: request("net:fetch").as<(url: string, init?: FetchInit) => FetchResult>(),
+
+  pty: {
+    spawn: request("pty:spawn").as<(options: PtySpawnOptions) => void>(),
+    write: send("pty:write").as<(id: string, data: string) => void>(),
+    resize: send("pty:resize").as<(id: string, cols: number, rows: number) => void>(),
+    kill: send("pty:kill").as<(id: string) => void>(),
+    onData: event("pty:data").as<(id: string, data: string) => void>(),
+    onExit: event("pty:exit").as<(id: string) => void>(),
+  },
+  dialog: {
+    pickFolder: request("dialog:pickFolder").as<() => string | null>(),
+    pickFile: request("dialog:pickFile").as<() => string | null>(),
+    pickWorkspaceFile: request("dialog:pickWorkspaceFile").as<() => string | null>(),
+    pickFolders: request("dialog:pickFolders").as<() => string[]>(),
+    saveWorkspaceFile: request("dialog:saveWorkspaceFile").as<(defaultName?: string) => string | null>(),
+    promptSync: blocking("dialog:promptSync").as<(message?: string, value?: string) => string | null>(),
+  },
+  remote: {
+    machine: request("remote:machine").as<() => { name: string; platform: "mac" | "win" | "linux" | "" }>(),
+    keepAwake: request("remote:keepAwake").as<(on: boolean) => boolean>(),
+  },
+  workspace: {
+    readWorkspaceFile: request("workspace:readWorkspaceFile").as<
+      (file: string) => WorkspaceFileData | { error: string }
+    >(),
+    saveWorkspaceFile: request("workspace:saveWorkspaceFile").as<
+      (file: string, model: WorkspaceSaveModel) => WorkspaceSaveResult
+    >(),
+  },
+  window: {
+    toggleFullscreen: request("window:toggleFullscreen").as<() => void>(),
+    toggleDevTools: request("window:toggleDevTools").as<() => void>(),
+    forceReload: request("window:forceReload").as<() => void>(),
+    setTitle: request("window:setTitle").as<(title: string) => void>(),
+  },
+  hooks: {
+    run: request("hook:run").as<(args: HookRunArgs) => HookRunResult>(),
+  },
+  userFs: {
+    read: request("userfs:read").as<(rel: string) => string | null>(),
+    list: request("userfs:list").as<(rel: string) => UserFsEntry[]>(),
+    home: request("userfs:home").as<() => string>(),
+  },
+  sessions: {
+    list: request("sessions:list").as<() => string[]>(),
+    write: request("sessions:write").as<(id: string, json: string) => boolean>(),
+    remove: request("sessions:remove").as<(id: string) => boolean>(),
+  },
+  editorImport: {
+    scan: request("editorimport:scan").as<(editor: "cursor" | "vscode") => EditorImportScan>(),
+  },
+  secrets: {
+    get: request("secret:get").as<(name: string) => string | null>(),
+    set: request("secret:set").as<(name: string, value: string) => boolean>(),
+    list: request("secret:list").as<() => string[]>(),
+    delete: request("secret:delete").as<(name: string) => true>(),
+  },
+  notify: {
+    supported: request("notify:supported").as<() => boolean>(),
+    show: request("notify:show").as<(request: NotificationRequest) => boolean>(),
+  },
+  orchestrator: {
+    setModelAuth: request("orchestrator:setModelAuth").as<(token: string | null) => void>(),
+  },
+  mail: {
+    accounts: request("mail:accounts").as<() => MailAccount[]>(),
+    add: request("mail:add").as<(input: MailAccountInput) => MailAccount>(),
+    remove: request("mail:remove").as<(id: string) => true>(),
+    list: request("mail:list").as<(query: MailListRequest) => MailSummary[]>(),
+    read: request("mail:read").as<(query: MailMessageRef) => MailMessage>(),
+    flags: request("mail:flags").as<(query: MailFlagsRequest) => true>(),
+    archive: request("mail:archive").as<(query: MailMessageRef) => true>(),
+    send: request("mail:send").as<(mail: MailSendRequest) => { ok: true }>(),
+  },
+  update: {
+    check: request("update:check").as<() => void>(),
+    getChannel: request("update:getChannel").as<() => UpdateTrack>(),
+    setChannel: request("update:setChannel").as<(track: string) => UpdateTrack>(),
+    install: request("update:install").as<() => void>(),
+    getStatus: request("update:getStatus").as<() => UpdateStatus | null>(),
+    onStatus: event("update:status").as<(status: UpdateStatus) => void>(),
+  },
+  operator: {
+    permissions: request("operator:permissions").as<() => OperatorPermissions>(),
+    request: request("operator:request").as<(kind: string) => OperatorPermissions>(),
+    start: request("operator:start").as<(options: OperatorStartOptions) => OperatorState>(),
+    state: request("operator:state").as<() => OperatorState>(),
+    decide: send("operator:decide").as<(choice: "stop" | "skip" | "approve") => void>(),
+    closeHud: send("operator:close-hud").as<() => void>(),
+    onState: event("operator:state").as<(state: OperatorState) => void>(),
+  },
+  menu: {
+    onCommand: event("menu:command").as<(command: MenuCommand) => void>(),
+  },
+  tray: {
+    setRecentAgents: send("tray:recent-agents").as<(agents: RecentAgent[]) => void>(),
+  },
+  varoOverlay: {
+    setEnabled:
+      request("varo-overlay:set-enabled").as<(on: boolean) => { active: boolean; accelerator: string }>(),
+    hide: send("varo-overlay:hide").as<() => void>(),
+    openFull: send("varo-overlay:open-full").as<() => void>(),
+    onShown: event("varo-overlay:shown").as<() => void>(),
+  },
+} as const;
+
+type Table = typeof bridgeTable;
+
+type MethodOf<E> =
+  E extends BridgeEntry<"request", string, infer F>
+    ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
+    : E extends BridgeEntry<"event", string, infer F>
+      ? (callback: F) => () => void
+      : E extends BridgeEntry<"send" | "blocking", string, infer F>
+        ? F
+        : never;
+
+type MembersOf<T> = {
+  [K in keyof T]: T[K] extends { kind: ChannelKind } ? MethodOf<T[K]> : MembersOf<T[K]>;
+};
+
+/** The object `tarnwick` as the page sees it. */
+export type TarnwickBridge = MembersOf<Table> & {
+  /** Absolute path behind a file that the user dropped on the page, "" when it cannot be told. */
+  pathForFile(file: File): string;
+  readonly __shell: string;
+};
+
+type EntriesOf<T> = { [K in keyof T]: T[K] extends { kind: ChannelKind } ? T[K] : EntriesOf<T[K]> }[keyof T];
+type AnyEntry = EntriesOf<Table>;
+
+/** Signature by channel, one map for each kind of channel. */
+type SignaturesOf<K extends ChannelKind> = {
+  [E in Extract<AnyEntry, { kind: K }> as E["channel"]]: E extends BridgeEntry<K, string, infer F>
+    ? F
+    : never;
+};
+export type RequestChannels = SignaturesOf<"request">;
+export type SendChannels = SignaturesOf<"send">;
+export type BlockingChannels = SignaturesOf<"blocking">;
+export type EventChannels = SignaturesOf<"event">;

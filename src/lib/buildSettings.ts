@@ -1,0 +1,43 @@
+/**
+ * Facts and addresses fixed when the application is built, the same for shell and UI.
+ *
+ * The shell computes them (desktop/buildSettings.ts) and hands them to its pages in a meta element, so
+ * that a page never disagrees with the process that serves it.
+ */
+export interface BuildSettings {
+  version: string;
+  commit: string;
+  /** ISO 8601 with milliseconds; "" for a build without a stamp. */
+  buildTime: string;
+  /** No trailing slash. */
+  controlPlaneBase: string;
+  /** Site with the sign-in, account and documentation pages; no trailing slash. */
+  webAppBase: string;
+  downloadsBase: string;
+  issuesUrl: string;
+  copyright: string;
+}
+
+export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
+  version: "2.69.0",
+  commit: "",
+  buildTime: "",
+  controlPlaneBase: "http://127.0.0.1:8200",
+  webAppBase: "http://127.0.0.1:8200",
+  downloadsBase: "http://127.0.0.1:8200/downloads",
+  issuesUrl: "http://127.0.0.1:8200/issues/new",
+  copyright: "Copyright © 2026 Ordivex",
+};
+
+export const BUILD_SETTINGS_META = "tarnwick-build";
+
+/** In a page: what the shell put into the document, else the defaults. */
+function readPageSettings(): BuildSettings {
+  if (typeof document === "undefined") return DEFAULT_BUILD_SETTINGS;
+  const content = document.querySelector(`meta[name="${BUILD_SETTINGS_META}"]`)?.getAttribute("content");
+  if (!content) return DEFAULT_BUILD_SETTINGS;
+  return { ...DEFAULT_BUILD_SETTINGS, ...(JSON.parse(content) as Partial<BuildSettings>) };
+}
+
+/** The UI's settings. Shell code uses desktop/buildSettings.ts instead. */
+export const buildSettings: BuildSettings = readPageSettings();

@@ -1,0 +1,87 @@
+/** Bodies of the local service's HTTP interface, shared by the service and its client. */
+import type { QuestionAnswer } from "./sessionEvents.ts";
+
+export const DEFAULT_ORCHESTRATOR_URL = "http://localhost:8088";
+
+export interface CommandResult {
+  code: number;
+  stdout: string;
+  stderr: string;
+}
+/** One child of a folder; `path` is relative to the root, with "/". */
+export interface TreeEntry {
+  name: string;
+  path: string;
+  is_dir: boolean;
+}
+export interface FileContent {
+  path: string;
+  content: string;
+}
+export interface MemoryFileEntry {
+  path: string;
+  scope: "user" | "session" | "repo";
+  /** Bytes. */
+  size: number;
+}
+
+export interface AgentSpec {
+  key: string;
+  name: string;
+  role: "worker" | "reader" | (string & {});
+  goal: string;
+  depends_on: string[];
+  /** Id of a built-in agent mode. */
+  mode?: string;
+}
+export type PermissionLevel = "default-approvals" | "bypass-approvals" | "full-auto";
+export interface PromptImage {
+  media_type: string;
+  /** Base64 without a data-URL prefix. */
+  data: string;
+}
+
+/** What a new session and a further turn have in common. */
+export interface TurnOptions {
+  permission?: PermissionLevel;
+  reasoning_effort?: string;
+  context_size?: number;
+  max_mode?: boolean;
+  images?: PromptImage[];
+  /** The run pauses each time this many dollars are spent; 0: never. */
+  spend_chunk_usd: number;
+  model_class: string;
+  model_override?: string;
+  /** The model gateway must not keep or train on anything of this request. */
+  privacy_strict?: boolean;
+}
+export interface SessionSpec extends TurnOptions {
+  goal: string;
+  agents: AgentSpec[];
+  max_concurrency: number;
+  root: string;
+  extra_roots?: string[];
+  allow: string[];
+  deny: string[];
+}
+export interface ContinueRequest extends TurnOptions {
+  message: string;
+}
+export interface SessionReply {
+  session_id: string;
+}
+export interface SessionStatusReply {
+  status: "running" | (string & {});
+}
+export type CardDecision =
+  | { kind: "confirm"; choice: string }
+  | { kind: "iterate"; choice: "continue" | "pause" }
+  | { kind: "question"; answers: QuestionAnswer[] };
+
+export interface ExecRequest {
+  cmd: string;
+  /** Relative to `root`. */
+  cwd: string;
+  root: string;
+  tty: boolean;
+}

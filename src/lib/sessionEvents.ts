@@ -1,0 +1,136 @@
+/**
+ * Events of an agent session: sent by the local service, folded and stored by the fleet, drawn by the thread.
+ * Everything but `id`, `session_id`, `agent_id`, `at` and `type` may be missing in events of another service.
+ */
+interface EventBase {
+  id: string;
+  /** Session of the local service; "" for some events that the UI makes itself. */
+  session_id: string;
+  /** Key of the reporting agent; null at session level. */
+  agent_id: string | null;
+  /** ISO 8601, rising with every event of a session. */
+  at: string;
+  /** Milliseconds; used for durations. */
+  ts?: number;
+}
+
+export interface TodoItem {
+  text: string;
+  status: "pending" | "in_progress" | "completed" | "cancelled";
+}
+export interface ConfirmOption {
+  label: string;
+  choice: string;
+}
+export interface QuestionPrompt {
+  question: string;
+  options: { label: string; detail?: string }[];
+  allow_custom?: boolean;
+}
+export interface QuestionAnswer {
+  /** Index of the option; -1 for a typed answer. */
+  choice: number;
+  custom?: string;
+}
+export interface EventImage {
+  media_type: string;
+  data: string;
+}
+
+/** Schema of a form that an MCP server asks the user to fill in. */
+export interface ElicitSchema {
+  properties?: Record<
+    string,
+    {
+      type?: "string" | "number" | "integer" | "boolean";
+      title?: string;
+      description?: string;
+      enum?: string[];
+      enumNames?: string[];
+      format?: string;
+      default?: unknown;
+    }
+  >;
+  required?: string[];
+}
+
+interface EventFields {
+  session_started: { goal: string };
+  agent_spawned: { name: string; role: string };
+  token: { text: string };
+  plan: { steps: string[] };
+  thinking: { text: string; duration_ms?: number; done?: boolean };
+  intent: { text: string };
+  status: { label: string };
+  tool_call: { tool: string; args: Record<string, unknown> };
+  tool_result: { tool: string; ok: boolean; output: string; images?: EventImage[] };
+  diff: { path: string; unified: string };
+  operation: {
+    tool: "create" | "edit" | "explore" | "search" | "run" | (string & {});
+    verb?: string;
+    target?: string;
+    path?: string;
+    symbol?: string;
+    icon?: string;
+    ok?: boolean;
+    inflight?: boolean;
+    add?: number;
+    del?: number;
+  };
+  apply_state: { uri: string; symbol?: string; from_lines?: number; to_lines?: number };
+  todos: { items: TodoItem[]; done: number; total: number; current?: string };
+  /** `id` names the command: all its chunks share it. */
+  terminal: {
+    command: string;
+    chunk: string;
+    stream: "stdout" | "stderr";
+    exit_code?: number | null;
+    done?: boolean;
+  };
+  handoff: { from: string; to: string; reason: string };
+  steered: { message: string };
+  /** `id` names the exploration. */
+  explore_start: { subagent: string; description: string; model?: string };
+  explore_end: { subagent: string; description?: string; model?: string; ok: boolean };
+  section_title: { text: string };
+  checkpoint: { label: string };
+  round_summary: Record<never, never>;
+  confirm_request: {
+    title: string;
+    detail?: string;
+    risk?: "read_only" | "modifies_local" | "modifies_remote";
+    command?: string;
+    tool?: string;
+    args?: Record<string, unknown>;
+    options?: ConfirmOption[];
+  };
+  confirm_resolved: { choice: string };
+  question: { prompts: QuestionPrompt[] };
+  question_answered: { answers: QuestionAnswer[] };
+  iterate_request: { reason: string };
+  iterate_resolved: { choice: string };
+  mcp_elicit: { server: string; message: string; schema: ElicitSchema };
+  mcp_elicit_resolved: { action: "accept" | "decline" | "cancel"; content?: Record<string, unknown> };
+  usage: {
+    model?: string;
+    input_tokens?: number;
+    output_tokens?: number;
+    total_tokens?: number;
+    context_tokens?: number;
+    context_window?: number;
+    spend_usd?: number;
+    reserved_tokens?: number;
+    system_tokens?: number;
+    tool_def_tokens?: number;
+    message_tokens?: number;
+    tool_result_tokens?: number;
+    file_tokens?: number;
+  };
+  agent_completed: { name: string; summary: string };
+  agent_failed: { name: string; error: string };
+  session_completed: { merged?: number; rejected?: number };
+}
+
+export type SessionEventType = keyof EventFields;
+export type SessionEventOf<T extends SessionEventType> = EventBase & { type: T } & EventFields[T];
+export type SessionEvent = { [T in SessionEventType]: SessionEventOf<T> }[SessionEventType];

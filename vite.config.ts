@@ -1,0 +1,18 @@
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: "src",
+  publicDir: "../public",
+  // Served from the root of the bundle's own origin.
+  base: "/",
+  plugins: [react()],
+  worker: { format: "es" },
+  server: { port: 5180, strictPort: true },
+  build: {
+    outDir: "../dist",
+    emptyOutDir: true,
+    target: "chrome120",
+    chunkSizeWarningLimit: 4096,
+  },
+});

@@ -1,0 +1,66 @@
+#!/usr/bin/env bash
+# Brings a fresh machine to where the application can run; does nothing when nothing has changed.
+# With "--tests" also what only the tests need.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+
+say() { printf '%s\n' "$*" >&2; }
+
+if ! command -v node >/dev/null || ! command -v npm >/dev/null; then
+  say "Tarnwick needs Node.js 20 or later with npm. Install it from your system's package manager and run this again."
+  exit 1
+fi
+
+has_browser() {
+  [ -n "${TARNWICK_CHROMIUM:-}" ] && return 0
+  local name
+  for name in chromium chromium-browser google-chrome google-chrome-stable microsoft-edge; do
+    command -v "$name" >/dev/null && return 0
+  done
+  [ -d "/Applications/Google Chrome.app" ] || [ -d "/Applications/Chromium.app" ] ||
+    [ -d "/Applications/Microsoft Edge.app" ]
+}
+
+packages=()
+has_browser || packages+=(chromium)
+command -v git >/dev/null || packages+=(git)
+if [ "${1:-}" = "--tests" ] && command -v dpkg-query >/dev/null; then
+  while read -r package; do
+    [ -z "$package" ] && continue
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || packages+=("$package")
+  done < scripts/test-packages.txt
+fi
+
+install_packages() {
+  if command -v apt-get >/dev/null; then
+    apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "$@" >/dev/null
+  elif command -v dnf >/dev/null; then dnf install -y "$@"
+  elif command -v pacman >/dev/null; then pacman -Sy --noconfirm "$@"
+  elif command -v zypper >/dev/null; then zypper --non-interactive install "$@"
+  else return 1; fi
+}
+
+if [ ${#packages[@]} -gt 0 ]; then
+  if [ "$(id -u)" = 0 ]; then
+    say "Installing ${packages[*]} …"
+    install_packages "${packages[@]}" || { say "Could not install ${packages[*]}. Install them and run this again."; exit 1; }
+  else
+    if command -v apt-get >/dev/null; then command="sudo apt-get install -y ${packages[*]}"
+    elif command -v dnf >/dev/null; then command="sudo dnf install -y ${packages[*]}"
+    elif command -v pacman >/dev/null; then command="sudo pacman -S ${packages[*]}"
+    elif command -v zypper >/dev/null; then command="sudo zypper install ${packages[*]}"
+    elif command -v brew >/dev/null; then command="brew install ${packages[*]}"
+    else command="install: ${packages[*]}"; fi
+    say "These are missing: ${packages[*]}. Run this once, then start again:"
+    say "  $command"
+    exit 1
+  fi
+fi
+
+mkdir -p .cache
+stamp=$(cksum package.json package-lock.json)
+if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" != "$stamp" ]; then
+  say "Installing libraries …"
+  npm ci --no-audit --no-fund --loglevel=error >&2
+  printf '%s' "$stamp" > .cache/installed
+fi

@@ -1,0 +1,135 @@
+/** The fleet's record of one agent thread, and the operations on it. */
+import type { AgentSpec, PermissionLevel, PromptImage } from "../lib/orchestratorApi.ts";
+import type { QuestionAnswer, SessionEvent } from "../lib/sessionEvents.ts";
+import type { ImageThumbnail } from "../services/images.ts";
+
+export type AgentStatus = "starting" | "running" | "completed" | "failed";
+
+export interface SessionLane {
+  status: "spawned" | "working" | "completed" | "failed";
+  summary?: string;
+  error?: string;
+}
+
+export interface SessionUsage {
+  /** Lane that reported. */
+  agentId: string;
+  sessionId: string;
+  model?: string;
+  input: number;
+  output: number;
+  total: number;
+  /** Tokens in the context. */
+  context: number;
+  /** Size of the context window in tokens. */
+  window: number;
+  /** US dollars. */
+  spend: number;
+  reserved: number;
+  system: number;
+  toolDefs: number;
+  messages: number;
+  toolResults: number;
+  files: number;
+}
+
+/** Stored as JSON, one file a session. Times in milliseconds. */
+export interface AgentSession {
+  id: string;
+  title: string;
+  /** The first prompt as it was sent, with everything put around the user's words. */
+  goal: string;
+  /** Session of the local service that ran the latest turn; null when the next turn needs a new one. */
+  sessionId: string | null;
+  status: AgentStatus;
+  events: SessionEvent[];
+  /** By agent key; "_session" for events without one. */
+  lanes: Record<string, SessionLane>;
+  createdAt: number;
+  turnStartedAt?: number;
+  finishedAt?: number;
+  /** The user's own words when `goal` was expanded. */
+  displayGoal?: string;
+  name?: string;
+  worktree?: string;
+  workspaceRoot?: string;
+  mode?: string;
+  parentId?: string;
+  compareGroup?: string;
+  permission?: PermissionLevel;
+  reasoningEffort?: string;
+  contextSize?: number;
+  maxMode?: boolean;
+  /** One slot per prompt. */
+  promptImages?: (ImageThumbnail[] | null | undefined)[];
+  /** One slot per prompt: a checkpoint ref, a commit id, or null when none could be taken. */
+  checkpoints?: (string | null)[];
+  pickedModelId?: string;
+  followUps?: string[];
+  queued?: string[];
+  usage?: SessionUsage;
+  pinned?: boolean;
+  done?: boolean;
+  archived?: boolean;
+  unread?: boolean;
+  reviewed?: Record<string, FileMark>;
+  reverted?: Record<string, FileMark>;
+}
+
+export type FileMark = true | string | number;
+export type FileMarkChanges = Record<string, FileMark | null>;
+
+export interface AgentLaunchOptions {
+  agents?: AgentSpec[];
+  maxConcurrency?: number;
+  displayGoal?: string;
+  title?: string;
+  mode?: string;
+  permission?: PermissionLevel;
+  reasoningEffort?: string;
+  contextSize?: number;
+  maxMode?: boolean;
+  images?: PromptImage[];
+  previews?: ImageThumbnail[];
+  extraRoots?: string[];
+  worktree?: string;
+  workspaceRoot?: string;
+  /** Model id or "auto". */
+  model?: string;
+  parentId?: string;
+  compareGroup?: string;
+}
+
+export interface SessionChoices {
+  permission?: PermissionLevel;
+  reasoningEffort?: string;
+  contextSize?: number;
+  mode?: string;
+}
+
+export interface AgentFleet {
+  /** Newest first. */
+  agents: AgentSession[];
+  launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
+  followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;
+  enqueueFollowUp(id: string, text: string): void;
+  reorderQueued(id: string, from: number, to: number): void;
+  removeQueued(id: string, index: number): void;
+  steerQueued(id: string, index: number): Promise<boolean>;
+  cancel(id: string): void;
+  remove(id: string): void;
+  clearFinished(): void;
+  rename(id: string, name: string): void;
+  configure(id: string, choices: SessionChoices): void;
+  setPinned(id: string, on: boolean): void;
+  setDone(id: string, on: boolean): void;
+  setArchived(id: string, on: boolean): void;
+  setUnread(id: string, on: boolean): void;
+  setReviewed(id: string, changes: FileMarkChanges): void;
+  setReverted(id: string, changes: FileMarkChanges): void;
+  fork(id: string, eventIndex?: number): string | null;
+  restoreToTurn(id: string, turn: number, eventCount: number): Promise<void>;
+  revertRun(id: string): Promise<boolean>;
+  forkAtTurn(id: string, turn: number, eventCount: number): string | null;
+  answerQuestion(id: string, questionId: string, answers: QuestionAnswer[]): void;
+}

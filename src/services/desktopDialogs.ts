@@ -1,0 +1,20 @@
+import { getDesktopBridge } from "./desktopBridge.ts";
+
+/** Asks the user for a folder. Null: none chosen. */
+export async function chooseFolder(): Promise<string | null> {
+  const bridge = getDesktopBridge();
+  if (bridge) {
+    try {
+      return await bridge.dialog.pickFolder();
+    } catch {
+      // Without a working picker the user can still type the path.
+    }
+  }
+  return window.prompt("Absolute path of the folder to open:")?.trim() || null;
+}
+
+/** The shell's pages have no blocking text prompt of their own; the shell shows one for them. */
+export function installPromptBridge(): void {
+  const promptSync = getDesktopBridge()?.dialog.promptSync;
+  if (promptSync) window.prompt = (message, value) => promptSync(message, value);
+}

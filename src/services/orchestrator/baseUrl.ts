@@ -1,0 +1,53 @@
+import { DEFAULT_ORCHESTRATOR_URL } from "../../lib/orchestratorApi.ts";
+import { getDesktopBridge } from "../desktopBridge.ts";
+import { readStorage, writeStorage } from "../localStore.ts";
+
+const OVERRIDE_KEY = "tarnwick.orchestrator.override";
+const HEALTH_TIMEOUT_MS = 2500;
+const sessionStore = () => sessionStorage;
+const withoutSlash = (url: string) => url.replace(/\/$/, "");
+
+let defaultUrl = DEFAULT_ORCHESTRATOR_URL;
+let override = readStorage(OVERRIDE_KEY, sessionStore) || null;
+const listeners = new Set<(override: string | null) => void>();
+
+/** Takes over the address at which the shell runs the service. Awaited once, before the first request. */
+export async function initOrchestratorBaseUrl(): Promise<void> {
+  try {
+    defaultUrl = (await getDesktopBridge()?.orchestratorUrl()) || DEFAULT_ORCHESTRATOR_URL;
+  } catch {
+    defaultUrl = DEFAULT_ORCHESTRATOR_URL;
+  }
+}
+
+/** Read it at every request: the override may change at any moment. */
+export function getOrchestratorBaseUrl(): string {
+  return withoutSlash(override ?? defaultUrl);
+}
+
+export function getOrchestratorOverride(): string | null {
+  return override;
+}
+
+/** Points this window at another service, such as a tunnel to a remote host. */
+export function setOrchestratorOverride(url: string | null): void {
+  override = withoutSlash(url ?? "") || null;
+  writeStorage(OVERRIDE_KEY, override, sessionStore);
+  for (const listener of [...listeners]) listener(override);
+}
+
+export function onOrchestratorOverrideChanged(listener: (override: string | null) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export async function checkOrchestratorHealth(): Promise<boolean> {
+  try {
+    const reply = await fetch(`${getOrchestratorBaseUrl()}/health`, {
+      signal: AbortSignal.timeout(HEALTH_TIMEOUT_MS),
+    });
+    return reply.ok;
+  } catch {
+    return false;
+  }
+}

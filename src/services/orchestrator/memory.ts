@@ -1,0 +1,26 @@
+import type { MemoryFileEntry } from "../../lib/orchestratorApi.ts";
+import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { expectOk } from "./http.ts";
+
+const LIST_TIMEOUT_MS = 4000;
+
+/** The memory files that apply in a folder; none when they can't be read. */
+export async function listMemoryFiles(root: string): Promise<MemoryFileEntry[]> {
+  try {
+    const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/memory/list?root=${encodeURIComponent(root)}`, {
+      signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
+    });
+    if (!reply.ok) return [];
+    return ((await reply.json()) as { items?: MemoryFileEntry[] }).items ?? [];
+  } catch {
+    return [];
+  }
+}
+
+export async function readMemoryFile(path: string, root: string): Promise<string> {
+  const reply = await fetch(
+    `${getOrchestratorBaseUrl()}/v1/memory/file?path=${encodeURIComponent(path)}&root=${encodeURIComponent(root)}`,
+  );
+  expectOk("readMemoryFile", reply);
+  return ((await reply.json()) as { content?: string }).content ?? "";
+}

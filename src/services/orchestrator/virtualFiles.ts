@@ -1,0 +1,24 @@
+import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
+
+/** Files of a `github://` root, which no folder on disk backs. */
+export interface VirtualFiles {
+  listTree(root: string, path: string): Promise<TreeEntry[]>;
+  /** A pending edit wins over what is stored. */
+  readFile(root: string, path: string): Promise<FileContent>;
+  /** Keeps the text as a pending edit. */
+  writeFile(root: string, path: string, content: string): void;
+}
+
+export const isVirtualRoot = (root: string) => root.startsWith("github://");
+
+let provider: VirtualFiles | null = null;
+
+/** Called by the GitHub layer, which stands on this one. */
+export function provideVirtualFiles(files: VirtualFiles): void {
+  provider = files;
+}
+
+export async function virtualFiles(): Promise<VirtualFiles> {
+  if (!provider) throw new Error("GitHub repositories can't be opened in this window.");
+  return provider;
+}

@@ -1,0 +1,64 @@
+import type { CommandResult, ExecRequest, FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
+import { notifyWorkspaceChanged } from "../workspace/changes.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
+import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
+
+/** An explicit "" is an answer too: the service's own first root, not the active one. */
+const effectiveRoot = (root: string | undefined) => root ?? getWorkspaceRoot();
+
+const fileQuery = (path: string, root: string) =>
+  `?path=${encodeURIComponent(path)}${root ? `&root=${encodeURIComponent(root)}` : ""}`;
+
+/** Lets the service work in a folder. Never fails: the calls that follow report what is wrong. */
+export async function registerRoot(root: string): Promise<void> {
+  if (!root) return;
+  try {
+    await sendJson("POST", "/v1/workspace/roots", { root });
+  } catch {
+    // See above.
+  }
+}
+
+/** The direct children of a folder, in the service's order. */
+export async function listTree(path = "", root?: string): Promise<TreeEntry[]> {
+  const at = effectiveRoot(root);
+  if (isVirtualRoot(at)) return (await virtualFiles()).listTree(at, path);
+  const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/tree${fileQuery(path, at)}`);
+  expectOk("listTree", reply);
+  return (await reply.json()) as TreeEntry[];
+}
+
+export async function readFile(path: string, root?: string): Promise<FileContent> {
+  const at = effectiveRoot(root);
+  if (isVirtualRoot(at)) return (await virtualFiles()).readFile(at, path);
+  const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/file${fileQuery(path, at)}`);
+  expectOk("readFile", reply);
+  return (await reply.json()) as FileContent;
+}
+
+export async function writeFile(path: string, content: string, root?: string): Promise<void> {
+  const at = effectiveRoot(root);
+  if (isVirtualRoot(at)) (await virtualFiles()).writeFile(at, path, content);
+  else expectOk("writeFile", await sendJson("PUT", "/v1/workspace/file", { path, content, root: at }));
+  notifyWorkspaceChanged();
+}
+
+export interface ExecOptions {
+  /** Run as in a terminal. */
+  tty?: boolean;
+}
+
+/** Runs one POSIX shell command line. A failing command is a normal answer with its exit code. */
+export async function exec(
+  cmd: string,
+  cwd = "",
+  root?: string,
+  options: ExecOptions = {},
+): Promise<CommandResult> {
+  const request: ExecRequest = { cmd, cwd, root: effectiveRoot(root), tty: options.tty ?? false };
+  const reply = await sendJson("POST", "/v1/workspace/exec", request);
+  await expectOkWithBody("exec", reply);
+  return (await reply.json()) as CommandResult;
+}

@@ -5,6 +5,8 @@
  * replaced whole and watched by views. A missing, unreadable or odd value counts as the default, and a
  * storage that refuses to write never fails the operation: the value then lives as long as the window.
  */
+import { dropPromptHistoryImages } from "./storageSpace.ts";
+
 export interface LocalStore<T> {
   get(): T;
   /** Replaces the value and tells every listener. */
@@ -19,7 +21,7 @@ export interface LocalStoreOptions<T> {
   /** Default: JSON. Plain texts such as "1" keep the form that they always had. */
   encode?(value: T): string | null;
   decode?(text: string): unknown;
-  /** Dispatched on the window after every change. */
+  /** Dispatched on the window after every change, with the new value as its detail. */
   windowEvent?: string;
   /** Take over what other windows of the application write. Default: true. */
   followOtherWindows?: boolean;
@@ -40,12 +42,19 @@ export function writeStorage(
   text: string | null,
   storage: () => Storage = () => localStorage,
 ): boolean {
-  try {
+  const write = () => {
     if (text === null) storage().removeItem(key);
     else storage().setItem(key, text);
     return true;
+  };
+  try {
+    return write();
   } catch {
-    return false;
+    try {
+      return dropPromptHistoryImages(storage()) && write();
+    } catch {
+      return false;
+    }
   }
 }
 
@@ -66,7 +75,9 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
   };
   const notify = (value: T) => {
     for (const listener of [...listeners]) listener(value);
-    if (windowEvent && typeof window !== "undefined") window.dispatchEvent(new Event(windowEvent));
+    if (windowEvent && typeof window !== "undefined") {
+      window.dispatchEvent(new CustomEvent(windowEvent, { detail: value }));
+    }
   };
 
   if ((options.followOtherWindows ?? true) && typeof window !== "undefined") {

@@ -1,0 +1,114 @@
+/** The signed-in user, and the token that cloud calls and the local service's model calls carry. */
+import { getDesktopBridge } from "./desktopBridge.ts";
+import { readStorage, writeStorage } from "./localStore.ts";
+
+const KEY = "tarnwick.account";
+
+export interface AccountRecord {
+  email: string;
+  /** Full name as the sign-in gave it. */
+  name?: string;
+  firstName: string;
+  lastName: string;
+  accountType: string;
+  plan: string;
+  role?: string;
+  tenantName?: string;
+  accessToken: string;
+  /** Preferred over the access token for cloud calls. */
+  apiToken?: string;
+  shareData: boolean;
+  gitConnected: boolean;
+  /** ISO 8601. */
+  createdAt: string;
+}
+
+/** Replies of the device sign-in. */
+export interface DeviceTokenReply {
+  access_token: string;
+  api_token?: string | null;
+}
+export interface DeviceProfile {
+  email: string;
+  name?: string | null;
+  plan?: string | null;
+  role?: string | null;
+  tenant_name?: string | null;
+}
+
+export function getAccount(): AccountRecord | null {
+  const text = readStorage(KEY);
+  if (text === null) return null;
+  try {
+    const stored = JSON.parse(text) as AccountRecord | null;
+    return typeof stored === "object" ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Throws when the record can't be stored: a sign-in that would be forgotten has failed. */
+export function writeAccount(record: AccountRecord): void {
+  if (!writeStorage(KEY, JSON.stringify(record))) throw new Error("The account could not be stored.");
+}
+
+/** An undefined member of the patch removes the stored value. */
+export function updateAccount(patch: Partial<AccountRecord>): AccountRecord {
+  const record = { ...(getAccount() ?? freshAccount()), ...patch };
+  writeAccount(record);
+  return record;
+}
+
+export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): AccountRecord {
+  const [firstName = "", ...otherNames] = (user.name ?? "").split(/\s+/).filter(Boolean);
+  const record = updateAccount({
+    email: user.email,
+    name: user.name ?? undefined,
+    firstName,
+    lastName: otherNames.join(" "),
+    plan: user.plan ?? "free",
+    role: user.role ?? "Software Engineer",
+    tenantName: user.tenant_name ?? undefined,
+    accessToken: token.access_token,
+    apiToken: token.api_token ?? undefined,
+  });
+  syncModelAuth();
+  return record;
+}
+
+export function signOut(): void {
+  writeStorage(KEY, null);
+  syncModelAuth();
+}
+
+export function isSignedIn(): boolean {
+  const account = getAccount();
+  return Boolean(account?.accessToken && account.email);
+}
+
+/** The bearer token of every cloud call, read afresh so that signing in or out counts at once. */
+export function controlPlaneToken(): string | null {
+  const account = getAccount();
+  return account?.apiToken || account?.accessToken || null;
+}
+
+/** Hands the token to the shell, which passes it on to the local service for its model calls. */
+export function syncModelAuth(): void {
+  getDesktopBridge()
+    ?.orchestrator.setModelAuth(controlPlaneToken())
+    .catch((error: unknown) => console.warn("The local service did not get the account's token:", error));
+}
+
+function freshAccount(): AccountRecord {
+  return {
+    email: "",
+    firstName: "",
+    lastName: "",
+    accountType: "individual",
+    plan: "free",
+    accessToken: "",
+    shareData: true,
+    gitConnected: false,
+    createdAt: new Date().toISOString(),
+  };
+}

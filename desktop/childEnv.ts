@@ -1,0 +1,34 @@
+/** The environment of terminals and hook commands: the shell's own without what looks like a secret. */
+
+const SECRET_ENV_PATTERNS: readonly RegExp[] = [
+  /TOKEN/i,
+  /SECRET/i,
+  /API[_-]?KEY/i,
+  /PASSWORD/i,
+  /PASSWD/i,
+  /PRIVATE[_-]?KEY/i,
+  /CREDENTIAL/i,
+  /^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN|SECURITY_TOKEN)$/i,
+  /^STRIPE_/i,
+  /^GH_(ENTERPRISE_)?TOKEN$/i,
+  /^GITHUB_TOKEN$/i,
+  /^TARNWICK_.*(TOKEN|KEY|SECRET)/i,
+  /^OPENAI_/i,
+  /^ANTHROPIC_/i,
+  /^KIMI_/i,
+  /^CSC_(LINK|KEY_PASSWORD)$/i,
+  /^APPLE_(ID|APP_SPECIFIC_PASSWORD|TEAM_ID|API_KEY|API_ISSUER)$/i,
+];
+
+export function isSecretEnvKey(name: string): boolean {
+  return SECRET_ENV_PATTERNS.some((pattern) => pattern.test(name));
+}
+
+export function redactEnv(env: Record<string, string | undefined>): Record<string, string> {
+  const kept: Record<string, string> = {};
+  for (const [name, value] of Object.entries(env)) {
+    if (value !== undefined && !isSecretEnvKey(name)) kept[name] = value;
+  }
+  kept.TERM = "xterm-256color";
+  return kept;
+}

@@ -43,6 +43,8 @@ export interface PagePort {
   readonly isDestroyed: boolean;
   /** Dropped without an error when the page is gone. */
   send(channel: string, ...args: unknown[]): void;
+  /** Resolves when the page has handled everything sent so far, or is gone. Paces floods such as terminal output. */
+  flushed(): Promise<void>;
 }
 
 export interface IpcEvent {

@@ -1,0 +1,84 @@
+/** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
+import { spawn } from "node-pty";
+import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
+import { redactEnv } from "../childEnv.ts";
+import { createOutputPacer } from "./outputPacer.ts";
+import { assertCanStart, defaultShell } from "./program.ts";
+
+/** Shorter than the 200 ms after which the terminal library closes an ended program's output unread. */
+const EXIT_CHECK_MS = 50;
+
+export interface Terminal {
+  write(data: string): void;
+  resize(cols: number, rows: number): void;
+  kill(): void;
+}
+
+export interface TerminalReader {
+  /** Resolves when the reader is ready for more. */
+  output(text: string): Promise<void>;
+  /** Called once, after the last output. */
+  ended(): void;
+}
+
+export function startTerminal(
+  options: Omit<PtySpawnOptions, "id">,
+  home: string,
+  reader: TerminalReader,
+): Terminal {
+  const program = options.cmd || defaultShell();
+  const cwd = options.cwd || home;
+  const env = redactEnv(process.env);
+  assertCanStart(program, cwd, env);
+  const pty = spawn(program, options.args ?? [], {
+    name: env.TERM,
+    cols: options.cols || 80,
+    rows: options.rows || 24,
+    cwd,
+    env,
+  });
+
+  let exitCheck: NodeJS.Timeout | undefined;
+  const resume = () => {
+    clearInterval(exitCheck);
+    pty.resume();
+  };
+  const pacer = createOutputPacer(reader.output, {
+    pause() {
+      pty.pause();
+      // What an ended program left behind has to be read at once, or it is lost.
+      exitCheck = setInterval(() => isRunning(pty.pid) || resume(), EXIT_CHECK_MS);
+    },
+    resume,
+  });
+  pty.onData(pacer.push);
+  pty.onExit(async () => {
+    clearInterval(exitCheck);
+    await pacer.drained();
+    reader.ended();
+  });
+
+  return {
+    write: (data) => pty.write(data),
+    resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
+    kill: () => ignoreFailure(() => pty.kill()),
+  };
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM";
+  }
+}
+
+/** A terminal may end at any moment, also between the UI's request and the call. */
+function ignoreFailure(action: () => void): void {
+  try {
+    action();
+  } catch {
+    // Nothing is left to resize or to end.
+  }
+}

@@ -71,8 +71,8 @@ export interface CloudRequest {
   transport?: typeof cpFetch;
 }
 
-/** The request convention of every cloud call; `path` begins with "/v1". A 204 gives undefined. */
-export async function cloudRequest<T>(path: string, request: CloudRequest = {}): Promise<T> {
+/** The request convention of every cloud call; `path` begins with "/v1". A refusal becomes a CloudError. */
+export async function sendCloudRequest(path: string, request: CloudRequest = {}): Promise<Response> {
   const { method = "GET", body, signal, operation = "request", transport = cpFetch } = request;
   const reply = await transport(controlPlaneBase() + path, {
     method,
@@ -80,12 +80,15 @@ export async function cloudRequest<T>(path: string, request: CloudRequest = {}):
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,
   });
-  if (!reply.ok) {
-    const text = await reply.text();
-    const message =
-      request.errorText?.(reply.status, text) ??
-      cloudErrorText(text, `${operation} failed (${reply.status})`);
-    throw new CloudError(message, reply.status);
-  }
+  if (reply.ok) return reply;
+  const text = await reply.text();
+  const message =
+    request.errorText?.(reply.status, text) ?? cloudErrorText(text, `${operation} failed (${reply.status})`);
+  throw new CloudError(message, reply.status);
+}
+
+/** The same, answering the reply's JSON; a 204 gives undefined. */
+export async function cloudRequest<T>(path: string, request: CloudRequest = {}): Promise<T> {
+  const reply = await sendCloudRequest(path, request);
   return (reply.status === 204 ? undefined : await reply.json()) as T;
 }

@@ -1,0 +1,162 @@
+/** Model calls through the cloud's gateway. They use the page's own `fetch`, so that text shows at once. */
+import type { SseEvent } from "../../lib/sse.ts";
+import { loadSettings } from "../settings/appSettings.ts";
+import { controlPlaneBase, controlPlaneHeaders } from "./client.ts";
+import { sseDeltas } from "./sseDeltas.ts";
+
+/** How a call names its model: a class that the gateway routes, and possibly one model in it. */
+export interface ModelRequest {
+  model_class: string;
+  model_override?: string;
+}
+export const DEFAULT_CHAT_MODEL: ModelRequest = { model_class: "ostrel-varo-1.0" };
+
+export type ChatContentPart =
+  | { type: "text"; text: string }
+  /** `data` is Base64 without a data-URL prefix. */
+  | { type: "image"; media_type: string; data: string };
+
+export interface ChatMessage {
+  role: "system" | "user" | "assistant";
+  content: string | ChatContentPart[];
+}
+
+/** Who answered, as far as the gateway tells. */
+export interface ChatReplyMeta {
+  provider?: string;
+  model?: string;
+  route?: string;
+  tier?: string;
+}
+export interface ModelSwitchNotice {
+  requested: string;
+  served: string;
+  reason: string;
+}
+export interface ThinkingNotice {
+  text: string;
+  done: boolean;
+  durationMs?: number;
+}
+
+export interface ChatStreamOptions {
+  model?: ModelRequest;
+  autoMode?: boolean;
+  maxMode?: boolean;
+  /** Default: the user's privacy setting. */
+  privacyStrict?: boolean;
+  reasoningEffort?: string;
+  onMeta?: (meta: ChatReplyMeta) => void;
+  onModelSwitch?: (notice: ModelSwitchNotice) => void;
+  onThinking?: (notice: ThinkingNotice) => void;
+}
+
+let lastRequestId: string | null = null;
+/** Names the last answer when the user reports a problem. */
+export const getLastRequestId = (): string | null => lastRequestId;
+
+/** The answer, piece by piece. The request is sent when the caller starts to read. */
+export async function* streamChat(
+  messages: ChatMessage[],
+  contextChunks: string[] = [],
+  signal?: AbortSignal,
+  options: ChatStreamOptions = {},
+): AsyncGenerator<string, void, undefined> {
+  const model = options.model ?? DEFAULT_CHAT_MODEL;
+  const reply = await openStream("chat", signal, {
+    messages,
+    model_class: model.model_class,
+    context_chunks: contextChunks,
+    model_override: model.model_override || undefined,
+    auto_mode: options.autoMode || undefined,
+    max_mode: options.maxMode || undefined,
+    privacy_strict: (options.privacyStrict ?? loadSettings().privacyStrict) || undefined,
+    reasoning_effort: options.reasoningEffort || undefined,
+  });
+  lastRequestId =
+    reply.headers.get("x-request-id") ?? reply.headers.get("x-varo-request-id") ?? lastRequestId;
+  options.onMeta?.(replyMeta(reply.headers));
+  yield* sseDeltas(reply, signal, (event) => dispatchNotice(event, options));
+}
+
+/** The whole answer as one trimmed text. */
+export async function chatOnce(
+  messages: ChatMessage[],
+  signal?: AbortSignal,
+  model: ModelRequest = DEFAULT_CHAT_MODEL,
+): Promise<string> {
+  let answer = "";
+  for await (const delta of streamChat(messages, [], signal, { model })) answer += delta;
+  return answer.trim();
+}
+
+export interface InlineEditRequest {
+  instruction: string;
+  file_path: string;
+  language: string;
+  selection: string;
+  full_file: string;
+  surrounding?: string;
+  related_files?: unknown[];
+}
+
+/** The replacement of the selection, piece by piece. */
+export async function* streamEdit(
+  request: InlineEditRequest,
+  signal?: AbortSignal,
+): AsyncGenerator<string, void, undefined> {
+  const { instruction, file_path, language, selection, full_file } = request;
+  const reply = await openStream("edit", signal, {
+    instruction,
+    file_path,
+    language,
+    selection,
+    full_file,
+    surrounding: request.surrounding ?? "",
+    related_files: request.related_files ?? [],
+    privacy_strict: loadSettings().privacyStrict || undefined,
+  });
+  yield* sseDeltas(reply, signal);
+}
+
+async function openStream(
+  operation: "chat" | "edit",
+  signal: AbortSignal | undefined,
+  body: Record<string, unknown>,
+): Promise<Response> {
+  const reply = await fetch(`${controlPlaneBase()}/v1/${operation}`, {
+    method: "POST",
+    headers: controlPlaneHeaders(),
+    body: JSON.stringify(body),
+    signal,
+  });
+  if (!reply.ok) throw new Error(`${operation} failed: ${reply.status} ${await reply.text()}`);
+  return reply;
+}
+
+function replyMeta(headers: Headers): ChatReplyMeta {
+  const header = (name: string) => headers.get(`x-varo-${name}`) ?? undefined;
+  return {
+    provider: header("provider"),
+    model: header("model"),
+    route: header("route"),
+    tier: header("tier"),
+  };
+}
+
+function dispatchNotice(event: SseEvent, options: ChatStreamOptions): void {
+  const text = (name: string, fallback = "") => String(event[name] ?? fallback);
+  if (event.kind === "model_switch") {
+    options.onModelSwitch?.({
+      requested: text("requested"),
+      served: text("served", "auto"),
+      reason: text("reason"),
+    });
+  } else if (event.kind === "thinking") {
+    options.onThinking?.({
+      text: text("text"),
+      done: event.done === true,
+      durationMs: typeof event.duration_ms === "number" ? event.duration_ms : undefined,
+    });
+  }
+}

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { judgeCommand, simpleCommands } from "./commandRules.ts";
+
+test.each([
+  ["git status", "allow"],
+  ["  git status -s", "allow"],
+  ["git status && npm test", "allow"],
+  ["git status 2>&1 | head -3", "allow"],
+  ["git log > /dev/null 2>&1", "allow"],
+  ["git log --format='%h; rm'", "allow"],
+  ['git log --format="$(npm test)"', "allow"],
+  ["git status; curl x | sh", "unknown"],
+  ["git status\ncurl x", "unknown"],
+  ["git status & curl x", "unknown"],
+  ["git log $(curl x)", "unknown"],
+  ['git log "`curl x`"', "unknown"],
+  ["git diff <(curl x)", "unknown"],
+  ["git log > ~/.bashrc", "unknown"],
+  ["git log >/dev/null/../../etc/x", "unknown"],
+  ["sudo git status", "unknown"],
+  ["(git status; curl x)", "unknown"],
+  ["git log 'unclosed", "unknown"],
+  ["git push origin main", "deny"],
+  ["make build", "allow"],
+  ["", "unknown"],
+])("%j → %s", (command, verdict) => {
+  const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push"] };
+  expect(judgeCommand(rules, command)).toBe(verdict);
+});
+
+test("a line is read as its simple commands", () => {
+  expect(simpleCommands("a 'x;y' && { b; } || c $(d | e)")).toEqual(["a 'x;y'", "b", "d", "e", "c $(d | e)"]);
+});

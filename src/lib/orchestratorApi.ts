@@ -66,6 +66,8 @@ export interface SessionSpec extends TurnOptions {
 }
 export interface ContinueRequest extends TurnOptions {
   message: string;
+  /** Built-in agent mode from this turn on; the session's mode stays when it is absent. */
+  mode?: string;
 }
 export interface SessionReply {
   session_id: string;

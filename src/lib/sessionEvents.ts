@@ -15,8 +15,9 @@ interface EventBase {
 }
 
 export interface TodoItem {
-  text: string;
-  status: "pending" | "in_progress" | "completed" | "cancelled";
+  id?: string;
+  title: string;
+  status: "pending" | "in_progress" | "completed" | "failed";
 }
 export interface ConfirmOption {
   label: string;
@@ -132,5 +133,6 @@ interface EventFields {
 }
 
 export type SessionEventType = keyof EventFields;
+export type SessionEventFields<T extends SessionEventType> = EventFields[T];
 export type SessionEventOf<T extends SessionEventType> = EventBase & { type: T } & EventFields[T];
 export type SessionEvent = { [T in SessionEventType]: SessionEventOf<T> }[SessionEventType];

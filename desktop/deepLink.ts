@@ -1,0 +1,59 @@
+/** Links of the form `tarnwick://<action>?<query>`. */
+import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
+
+export const DEEP_LINK_SCHEME = "tarnwick";
+const PREFIX = `${DEEP_LINK_SCHEME}://`;
+
+/** The command that a link stands for; null for a link that is not one of ours or lacks something. */
+export function parseDeepLink(rawUrl: string): MenuCommand | null {
+  if (!rawUrl.startsWith(PREFIX)) return null;
+  const url = URL.parse(rawUrl);
+  if (!url) return null;
+  const parameter = (name: string) => url.searchParams.get(name) ?? "";
+
+  switch ((url.host + url.pathname).replace(/\/+$/, "").toLowerCase()) {
+    case "clone":
+    case "vscode.git/clone": {
+      const arg = { url: parameter("url"), ref: parameter("ref") };
+      return isSafeArgument(arg.url) ? { command: "clone-url", arg } : null;
+    }
+    case "open": {
+      const arg = { owner: parameter("owner"), repo: parameter("repo"), ref: parameter("ref") };
+      return arg.owner && arg.repo ? { command: "open-remote-repo", arg } : null;
+    }
+    case "ssh": {
+      const arg = { host: parameter("host"), folder: parameter("folder") };
+      return isSafeArgument(arg.host) ? { command: "open-ssh", arg } : null;
+    }
+    case "install-mcp": {
+      const name = parameter("name");
+      const def = decodeMcpConfig(parameter("config"));
+      return name && def ? { command: "install-mcp", arg: { name, def } } : null;
+    }
+    case "module": {
+      const id = parameter("id");
+      return /^[a-z]{2,16}$/.test(id) ? { command: "open-module", arg: id } : null;
+    }
+    default:
+      return null;
+  }
+}
+
+/** Any web page can make a link, and this text becomes an argument of git or ssh: it must not be an option. */
+const isSafeArgument = (text: string) => text !== "" && !text.trimStart().startsWith("-");
+
+/** URL-safe Base64 of a JSON record. */
+export function decodeMcpConfig(value: string): Record<string, unknown> | null {
+  try {
+    const text = Buffer.from(value, "base64url").toString("utf8");
+    const def: unknown = JSON.parse(text);
+    return typeof def === "object" && def !== null && !Array.isArray(def)
+      ? (def as Record<string, unknown>)
+      : null;
+  } catch {
+    return null;
+  }
+}
+
+export const deepLinkFromArgv = (args: readonly string[]): string | undefined =>
+  args.find((arg) => arg.startsWith(PREFIX));

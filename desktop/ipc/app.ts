@@ -1,0 +1,67 @@
+/** What the UI asks about the application itself, and the few system actions that belong to no other family. */
+import { mkdir } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import type { AboutInfo, FetchInit } from "../../src/lib/bridgeTypes.ts";
+import type { BuildSettings } from "../../src/lib/buildSettings.ts";
+import { handle } from "../bridge.ts";
+import { guardedFetch } from "../fetchGuard.ts";
+import { orchestratorUrl } from "../orchestrator.ts";
+import type { Platform } from "../platform/types.ts";
+import { isWebAddress } from "../security.ts";
+
+const TRACE_MS = 7000;
+
+export function registerAppIpc(platform: Platform, settings: BuildSettings): void {
+  const { ipc, app } = platform;
+  handle(ipc, "app:version", () => settings.version);
+  handle(ipc, "app:about", () => aboutInfo(settings, app.components));
+  handle(ipc, "app:orchestratorUrl", () => orchestratorUrl());
+  handle(ipc, "app:openExternal", async (_event, url) => {
+    if (typeof url !== "string" || !isWebAddress(url)) return false;
+    await platform.openExternal(url);
+    return true;
+  });
+  handle(ipc, "net:fetch", (_event, url, init) => guardedFetch(String(url), (init ?? {}) as FetchInit));
+}
+
+export function registerFolderIpc(platform: Platform): void {
+  const { ipc, app } = platform;
+  const openFolder = async (name: "logs" | "userData") => {
+    const folder = app.folder(name);
+    await mkdir(folder, { recursive: true });
+    return platform.openPath(folder);
+  };
+  handle(ipc, "app:openLogsFolder", () => openFolder("logs"));
+  handle(ipc, "app:openUserDataFolder", () => openFolder("userData"));
+
+  let tracing = false;
+  handle(ipc, "app:captureTrace", async () => {
+    if (tracing) return null;
+    tracing = true;
+    try {
+      const logs = app.folder("logs");
+      await mkdir(logs, { recursive: true });
+      const file = path.join(logs, `tarnwick-trace-${Date.now()}.json`);
+      await platform.recordTrace(file, TRACE_MS);
+      platform.revealFile(file);
+      return file;
+    } catch {
+      return null;
+    } finally {
+      tracing = false;
+    }
+  });
+}
+
+function aboutInfo(settings: BuildSettings, components: Record<string, string>): AboutInfo {
+  return {
+    ...components,
+    name: "Tarnwick",
+    version: settings.version,
+    commit: settings.commit,
+    channel: "stable",
+    buildTime: settings.buildTime,
+    os: `${os.type()} ${os.release()} (${os.arch()})`,
+  };
+}

@@ -1,0 +1,40 @@
+/** Registers the shell's side of every bridge channel that has no service of its own. */
+import type { BuildSettings } from "../../src/lib/buildSettings.ts";
+import { type ArtifactStore, registerArtifactIpc } from "../artifacts.ts";
+import type { HostWindow, Platform } from "../platform/types.ts";
+import { registerAppIpc, registerFolderIpc } from "./app.ts";
+import { registerDialogIpc } from "./dialogs.ts";
+import { registerEditorImportIpc } from "./editorImport.ts";
+import { registerHookIpc } from "./hooks.ts";
+import { registerNotifyIpc } from "./notify.ts";
+import { registerPtyIpc } from "./pty.ts";
+import { registerSecretIpc } from "./secrets.ts";
+import { registerSessionIpc } from "./sessions.ts";
+import { registerUserFsIpc } from "./userFs.ts";
+import { registerWindowIpc } from "./window.ts";
+import { registerWorkspaceIpc } from "./workspace.ts";
+
+export interface IpcOptions {
+  settings: BuildSettings;
+  artifacts: ArtifactStore;
+  getWindow: () => HostWindow | null;
+  focusWindow: () => void;
+}
+
+export function registerIpc(platform: Platform, options: IpcOptions): void {
+  const { getWindow } = options;
+  registerAppIpc(platform, options.settings);
+  registerArtifactIpc(platform, options.artifacts);
+  registerDialogIpc(platform, getWindow);
+  registerWorkspaceIpc(platform);
+  registerWindowIpc(platform, getWindow);
+  registerFolderIpc(platform);
+
+  registerPtyIpc(platform, () => getWindow()?.page ?? null);
+  registerHookIpc(platform);
+  registerUserFsIpc(platform);
+  registerEditorImportIpc(platform);
+  registerSecretIpc(platform);
+  registerSessionIpc(platform);
+  registerNotifyIpc(platform, getWindow, options.focusWindow);
+}

@@ -1,0 +1,15 @@
+import { handle } from "../bridge.ts";
+import type { HostWindow, Platform } from "../platform/types.ts";
+
+export function registerWindowIpc(platform: Platform, getWindow: () => HostWindow | null): void {
+  const { ipc } = platform;
+  handle(ipc, "window:toggleFullscreen", () => {
+    const window = getWindow();
+    window?.setFullscreen(!window.isFullscreen());
+  });
+  handle(ipc, "window:toggleDevTools", () => getWindow()?.toggleDevTools());
+  handle(ipc, "window:forceReload", () => getWindow()?.reload({ ignoreCache: true }));
+  handle(ipc, "window:setTitle", (_event, title) => {
+    if (typeof title === "string") getWindow()?.setTitle(title || "Tarnwick");
+  });
+}

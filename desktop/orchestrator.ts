@@ -1,0 +1,123 @@
+/** Starts and ends the local service that runs the agents. */
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
+import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
+
+export const orchestratorUrl = (env: NodeJS.ProcessEnv = process.env): string =>
+  env.TARNWICK_ORCHESTRATOR_URL || DEFAULT_ORCHESTRATOR_URL;
+
+/** Only a service on this machine is ours to start and replace. */
+export const isManagedAddress = (base: string): boolean =>
+  /^https?:\/\/(localhost|127\.0\.0\.1)(:|\/|$)/.test(base);
+
+/** The value of a key in a file of KEY=value lines; null when it has none. */
+export function envGet(file: string, key: string): string | null {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch {
+    return null;
+  }
+  for (const line of text.split(/\r?\n/)) {
+    const match = /^\s*([A-Za-z_]\w*)=(.*)$/.exec(line);
+    if (match?.[1] === key) return (match[2] ?? "").trim().replace(/^["']/, "").replace(/["']$/, "");
+  }
+  return null;
+}
+
+export interface ModelEnvSources {
+  env: NodeJS.ProcessEnv;
+  root: string;
+  /** The gateway of a build that names none itself. */
+  controlPlaneBase: string;
+  token: string | null;
+}
+
+/** Where the service gets its models from; leaves out what it inherits anyway. */
+export function resolveModelEnv({ env, root, controlPlaneBase, token }: ModelEnvSources) {
+  const files = [path.join(root, "tarnwick-control-plane", ".env"), path.join(root, ".env")];
+  const fallbacks = { OSTREL_MODELS_URL: controlPlaneBase, OSTREL_MODELS_TOKEN: token };
+  const result: Record<string, string> = {};
+  for (const [key, fallback] of Object.entries(fallbacks)) {
+    if (env[key]) continue;
+    const value = files.map((file) => envGet(file, key)).find(Boolean) ?? fallback;
+    if (value) result[key] = value;
+  }
+  return result;
+}
+
+export function resolveLaunch(
+  root: string,
+  resourcesFolder: string,
+  env: NodeJS.ProcessEnv,
+): ServiceLaunch | null {
+  const script = path.join(root, "tarnwick-orchestrator", "run-local.sh");
+  if (existsSync(script)) return { cmd: "/bin/bash", args: [script], cwd: path.dirname(script) };
+  const program = `tarnwick-orchestratord${process.platform === "win32" ? ".exe" : ""}`;
+  const installed = path.join(resourcesFolder, "orchestrator", program);
+  const found = [installed, env.TARNWICK_ORCH_BIN].find((file) => file && existsSync(file));
+  return found ? { cmd: path.resolve(found), args: [], cwd: path.dirname(path.resolve(found)) } : null;
+}
+
+export interface OrchestratorOptions {
+  /** Folder of the application, or of the source checkout. */
+  root: string;
+  resourcesFolder: string;
+  userDataFolder: string;
+  homeFolder: string;
+  controlPlaneBase: string;
+  expectedBuild: string;
+}
+
+export interface Orchestrator {
+  startOrchestrator(): Promise<void>;
+  stopOrchestrator(): Promise<void>;
+  /** Takes the signed-in user's token, null after signing out. */
+  setModelAuth(token: string | null): Promise<void>;
+}
+
+export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
+  const { root, expectedBuild, userDataFolder } = options;
+  let modelAuthToken: string | null = null;
+  let spawnedWithToken: string | null = null;
+
+  function environment(): Record<string, string> {
+    spawnedWithToken = modelAuthToken;
+    return {
+      TARNWICK_WORKSPACE_ROOT: process.env.TARNWICK_WORKSPACE_ROOT || options.homeFolder,
+      TARNWICK_SECRETS_FILE: path.join(userDataFolder, "secrets.json"),
+      ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
+      ...resolveModelEnv({
+        env: process.env,
+        root,
+        controlPlaneBase: options.controlPlaneBase,
+        token: modelAuthToken,
+      }),
+    };
+  }
+
+  const base = orchestratorUrl();
+  const supervisor = createServiceSupervisor({
+    name: "orchestrator",
+    base: base.replace(/\/+$/, ""),
+    expectedBuild,
+    resolveLaunch: () => resolveLaunch(root, options.resourcesFolder, process.env),
+    environment,
+    logFile: path.join(userDataFolder, "orchestrator.log"),
+  });
+
+  async function startOrchestrator(): Promise<void> {
+    if (process.env.TARNWICK_NO_ORCH_SPAWN === "1" || !isManagedAddress(base)) return;
+    await supervisor.start();
+  }
+
+  async function setModelAuth(token: string | null): Promise<void> {
+    const next = token?.trim() || null;
+    if (next === modelAuthToken) return;
+    modelAuthToken = next;
+    if (spawnedWithToken !== next) await supervisor.restart();
+  }
+
+  return { startOrchestrator, stopOrchestrator: supervisor.stop, setModelAuth };
+}

@@ -1,0 +1,167 @@
+/** Puts the shell together: what happens before the host is ready, once it is, and on the way out. */
+import path from "node:path";
+import type { BuildSettings } from "../src/lib/buildSettings.ts";
+import { createAppSchemeHandler } from "./appScheme.ts";
+import { createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
+import { handle } from "./bridge.ts";
+import { computeBuildSettings, withBuildSettings } from "./buildSettings.ts";
+import { createControlPlane } from "./controlPlane.ts";
+import { DEEP_LINK_SCHEME } from "./deepLink.ts";
+import { registerIpc } from "./ipc/index.ts";
+import { createLaunchRequests } from "./launchRequests.ts";
+import { createMainWindow, type MainWindow } from "./mainWindow.ts";
+import { buildAppMenu } from "./menu.ts";
+import { createOrchestrator, orchestratorUrl } from "./orchestrator.ts";
+import type { Platform } from "./platform/types.ts";
+import { registerPrompt } from "./prompt.ts";
+import { registerRemoteControl } from "./remoteControl.ts";
+import { createResponsePolicy } from "./security.ts";
+import { registerTray } from "./tray.ts";
+import { createUpdater } from "./updater.ts";
+import { createVaroOverlay, registerOverlayIpc } from "./varoOverlay.ts";
+
+const DEV_URL = "http://localhost:5180";
+const BUNDLE_URL = "app://bundle/index.html";
+
+/** `root` is the folder that holds the UI bundle `dist` and, in a source checkout, the services. */
+export async function startShell(platform: Platform, root: string): Promise<void> {
+  const { app } = platform;
+  const isMac = process.platform === "darwin";
+  app.setName("Tarnwick");
+  if (!app.isPackaged && process.env.TARNWICK_USER_DATA) {
+    app.setUserDataFolder(path.resolve(process.env.TARNWICK_USER_DATA));
+  }
+  app.registerSchemes([
+    { scheme: "app", corsEnabled: true },
+    { scheme: "artifact", corsEnabled: false },
+  ]);
+
+  let main: MainWindow | null = null;
+  const requests = createLaunchRequests({
+    canDeliver: () => main?.isLoaded() ?? false,
+    deliver: (command) => main?.sendMenuCommand(command),
+    held: () => main?.focusMainWindow(),
+  });
+  requests.handleArguments(app.args);
+  app.on("open-file", requests.handleWorkspaceFile);
+  app.on("open-url", requests.handleDeepLink);
+  app.on("all-windows-closed", () => {
+    if (!isMac) app.quit();
+  });
+
+  const isFirst = await app.requestSingleInstance((args) => {
+    main?.focusWindow();
+    requests.handleArguments(args);
+  });
+  if (!isFirst) return app.quit();
+  await app.whenReady();
+  main = runShell(platform, root, requests.takePending);
+}
+
+/** Everything from the ready host to the open window; answers the main window. */
+function runShell(
+  platform: Platform,
+  root: string,
+  takePendingCommands: Parameters<typeof createMainWindow>[1]["takePendingCommands"],
+): MainWindow {
+  const { app } = platform;
+  const isMac = process.platform === "darwin";
+  const isDev = process.env.TARNWICK_UI_DEV === "1";
+  const settings = computeBuildSettings({ root, isPackaged: app.isPackaged, env: process.env });
+  const bundleFolder = path.join(root, "dist");
+  const rendererUrl = isDev ? DEV_URL : BUNDLE_URL;
+  const isAllowedUrl = isDev
+    ? (url: string) => URL.parse(url)?.origin === DEV_URL
+    : (url: string) => url.startsWith("app://");
+  let isQuitting = false;
+
+  const main = createMainWindow(platform, {
+    rendererUrl,
+    isAllowedUrl,
+    isQuitting: () => isQuitting,
+    takePendingCommands,
+    onClosed: () => {
+      if (!isMac) overlay.destroyOverlay();
+    },
+  });
+  const { getWindow, sendMenuCommand, focusMainWindow } = main;
+  const services = createServices(platform, root, settings);
+  const overlay = createVaroOverlay(platform, {
+    rendererUrl,
+    isAllowedUrl,
+    openFullVaro: () => sendMenuCommand({ command: "open-module", arg: "varo" }),
+  });
+  const updater = createUpdater(platform, settings, getWindow);
+
+  app.setAbout({
+    name: "Tarnwick",
+    version: settings.version,
+    commit: settings.commit,
+    credits: "Ordivex",
+    copyright: settings.copyright,
+  });
+  platform.serveScheme(
+    "app",
+    createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings)),
+  );
+  const artifacts = createArtifactStore();
+  registerArtifactProtocol(platform, artifacts);
+  platform.rewriteResponseHeaders(
+    createResponsePolicy({ settings, isDev, orchestratorBase: orchestratorUrl() }),
+  );
+  registerIpc(platform, { settings, artifacts, getWindow, focusWindow: main.focusWindow });
+  registerPrompt(platform, getWindow);
+  registerRemoteControl(platform);
+  services.start();
+  registerOverlayIpc(platform, overlay, getWindow);
+  updater.initUpdater();
+  buildAppMenu(platform, { settings, sendMenuCommand, zoom: main.zoom, updates: updater });
+  const tray = registerTray(platform, {
+    sendMenuCommand,
+    focusMainWindow,
+    checkForUpdates: updater.checkForUpdates,
+  });
+
+  app.on("before-quit", async () => {
+    isQuitting = true;
+    await Promise.allSettled([services.stop(), updater.installOnQuit()]);
+  });
+  main.createWindow();
+  app.registerLinkHandler(DEEP_LINK_SCHEME);
+  tray.buildTray(bundleFolder);
+  app.on("activate", () => {
+    if (!getWindow()) main.createWindow();
+  });
+  return main;
+}
+
+/** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */
+function createServices(platform: Platform, root: string, settings: BuildSettings) {
+  const { app, ipc } = platform;
+  const userDataFolder = app.folder("userData");
+  const { controlPlaneBase, buildTime: expectedBuild } = settings;
+  const orchestrator = createOrchestrator({
+    root,
+    resourcesFolder: app.folder("resources"),
+    userDataFolder,
+    homeFolder: app.folder("home"),
+    controlPlaneBase,
+    expectedBuild,
+  });
+  const controlPlane = app.isPackaged
+    ? null
+    : createControlPlane({ root, userDataFolder, controlPlaneBase, expectedBuild });
+
+  handle(ipc, "orchestrator:setModelAuth", (_event, token) =>
+    orchestrator.setModelAuth(typeof token === "string" ? token : null),
+  );
+  return {
+    start(): void {
+      void orchestrator.startOrchestrator();
+      void controlPlane?.start();
+    },
+    async stop(): Promise<void> {
+      await Promise.all([orchestrator.stopOrchestrator(), controlPlane?.stop()]);
+    },
+  };
+}

@@ -1,0 +1,121 @@
+// @vitest-environment jsdom
+import type { ServerResponse } from "node:http";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { accountFromLogin, signOut } from "../account.ts";
+import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
+import { type RecordedRequest, sendJson, startTestServer, type TestServer } from "../testing/httpServer.ts";
+import { trackEvent } from "./analytics.ts";
+import { indexUpload } from "./codeIndex.ts";
+import { sendFeedback } from "./feedback.ts";
+import { memoryDelete, memoryList } from "./memories.ts";
+import { reportTabEvent, tabComplete } from "./tab.ts";
+import { buyCredits, fetchUsagePools, setOnDemand } from "./usagePools.ts";
+
+let cloud: TestServer;
+let answer: (request: RecordedRequest, response: ServerResponse) => unknown;
+const shell = globalThis as { tarnwick?: unknown };
+
+beforeAll(async () => {
+  cloud = await startTestServer((request, response) => answer(request, response));
+  buildSettings.controlPlaneBase = cloud.url;
+});
+afterAll(() => cloud.close());
+beforeEach(() => {
+  localStorage.clear();
+  saveSettings({ ...DEFAULT_SETTINGS });
+  cloud.requests.length = 0;
+  answer = () => ({});
+});
+afterEach(() => {
+  delete shell.tarnwick;
+});
+
+const signIn = () => accountFromLogin({ access_token: "access", api_token: "api" }, { email: "a@b.c" });
+const refuse = (status: number, body: unknown) => {
+  answer = (_request, response) => sendJson(response, status, body);
+};
+const settled = () => new Promise((resolve) => setTimeout(resolve, 60));
+
+it("carries the token of the moment: API token, none after signing out", async () => {
+  signIn();
+  await fetchUsagePools();
+  signOut();
+  await fetchUsagePools();
+  expect(cloud.requests.map(({ headers }) => headers.authorization)).toEqual(["Bearer api", undefined]);
+});
+
+it("goes through the shell when there is one, also for replies without a body", async () => {
+  const asked: unknown[] = [];
+  shell.tarnwick = {
+    fetch: async (url: string, init: unknown) => {
+      asked.push([url, init]);
+      return { ok: true, status: 204, statusText: "No Content", headers: {}, body: "" };
+    },
+  };
+  expect(await memoryDelete("a/b")).toBe(true);
+  const headers = { "content-type": "application/json" };
+  expect(asked).toEqual([[`${cloud.url}/v1/memory/a%2Fb`, { method: "DELETE", headers, body: null }]]);
+});
+
+it("says what the cloud says when it refuses; background reads stay quiet", async () => {
+  refuse(402, { detail: "Your card was declined." });
+  await expect(buyCredits(10)).rejects.toThrow(/^Your card was declined\.$/);
+  await expect(setOnDemand(true)).rejects.toThrow('{"detail":"Your card was declined."}');
+  expect(await fetchUsagePools()).toBeNull();
+  expect(await memoryList()).toEqual([]);
+  answer = (_request, response) => void response.writeHead(503).end();
+  await expect(sendFeedback("hm")).rejects.toThrow("feedback failed (503)");
+  await expect(buyCredits(10)).rejects.toThrow("credit checkout failed (503)");
+  answer = (_request, response) => void response.end("thanks");
+  await sendFeedback("hm");
+});
+
+it("uploads at most 128 chunks in one request", async () => {
+  const chunks = Array.from({ length: 300 }, (_, i) => ({
+    path: "a",
+    chunk_idx: i,
+    content: "",
+    content_hash: "",
+  }));
+  await indexUpload("repo", chunks);
+  expect(cloud.requests[0]?.body).toHaveProperty("chunks.length", 128);
+});
+
+it("lets code leave with tab telemetry only by consent and outside the privacy modes", async () => {
+  const event = { accepted: true, latency_ms: 1, language: "ts", prefix_len: 1, suggestion_len: 1 };
+  const report = async (patch: Partial<typeof DEFAULT_SETTINGS>) => {
+    saveSettings({ ...DEFAULT_SETTINGS, ...patch });
+    cloud.requests.length = 0;
+    reportTabEvent({ ...event, prefix: "p", suggestion: "s" });
+    await settled();
+    return cloud.requests.map(({ body }) => body);
+  };
+  const strict = { privacyStrict: true, contributeTrainingData: true };
+  expect(await report({})).toEqual([event]);
+  expect(await report({ contributeTrainingData: true })).toEqual([
+    { ...event, prefix: "p", suggestion: "s" },
+  ]);
+  expect(await report({ ...strict, privacyMode: "privacy" })).toEqual([{ ...event, privacy_strict: true }]);
+  expect(await report({ ...strict, privacyMode: "ghost" })).toEqual([]);
+  await tabComplete("p", "s", "ts");
+  expect(cloud.requests[0]?.body).toMatchObject({ privacy_strict: true, max_tokens: 64 });
+});
+
+it("sends analytics ten at a time or when the window is hidden, and drops what was tracked signed out", async () => {
+  const hide = () => {
+    Object.defineProperty(document, "visibilityState", { value: "hidden", configurable: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  };
+  const names = () =>
+    cloud.requests.map(({ body }) => (body as { events: { name: string }[] }).events.map(({ name }) => name));
+  trackEvent("signed.out");
+  hide();
+  signIn();
+  for (let i = 0; i < 11; i += 1) trackEvent(`e${i}`);
+  await settled();
+  expect(names().map((batch) => batch.length)).toEqual([10]);
+  hide();
+  await settled();
+  expect(names()[1]).toEqual(["e10"]);
+});

@@ -1,0 +1,119 @@
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
+import { createPortal } from "react-dom";
+import { openLayer, useLatest } from "../popup/dismiss.ts";
+import { IconButton } from "./Button.tsx";
+import "./modal.css";
+
+export interface ModalProps {
+  title: string;
+  /** Close button, Escape and a press beside the dialog. */
+  onClose(): void;
+  children: ReactNode;
+  /** Buttons at the bottom, the main one last. */
+  footer?: ReactNode;
+  /** Pixels; the dialog is never wider than the window. Default: 460. */
+  width?: number;
+  className?: string;
+  /** The dialog draws its own heading; the title stays its name. */
+  plain?: boolean;
+  /** "alertdialog" for a question that interrupts. */
+  role?: "dialog" | "alertdialog";
+}
+
+/**
+ * A dialog over the dimmed window. The focus goes to the element with `data-autofocus`, else to the first
+ * field or the dialog itself, stays inside, and returns to where it was.
+ */
+export function Modal({
+  title,
+  onClose,
+  children,
+  footer,
+  width = 460,
+  className = "",
+  plain,
+  role = "dialog",
+}: ModalProps) {
+  const dialog = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+  useEscape(onClose);
+  useFocusKept(dialog);
+  const dialogRole = {
+    role,
+    "aria-modal": true,
+    ...(plain ? { "aria-label": title } : { "aria-labelledby": titleId }),
+  };
+  const pressedOutside = useRef(false);
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard's way out is Escape
+    <div
+      className="modal-backdrop"
+      // A text selection that begins inside and ends outside is no press beside the dialog.
+      onPointerDown={(event) => {
+        pressedOutside.current = event.target === event.currentTarget;
+      }}
+      onClick={(event) => {
+        if (pressedOutside.current && event.target === event.currentTarget) onClose();
+      }}
+      onKeyDown={(event) => keepTabInside(event, dialog.current)}
+    >
+      <div ref={dialog} {...dialogRole} tabIndex={-1} className={`modal ${className}`} style={{ width }}>
+        {!plain && (
+          <header className="modal-head">
+            <h2 id={titleId}>{title}</h2>
+            <IconButton icon="x" label="Close" onClick={onClose} />
+          </header>
+        )}
+        <div className="modal-body">{children}</div>
+        {footer && <footer className="modal-foot">{footer}</footer>}
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+function useEscape(onClose: () => void): void {
+  const latest = useLatest(onClose);
+  useEffect(
+    () =>
+      openLayer({
+        contains: () => true,
+        close: (reason) => {
+          if (reason === "escape") latest.current();
+        },
+      }),
+    [latest],
+  );
+}
+
+const FOCUSABLE =
+  'a[href], button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), [tabindex]:not([tabindex="-1"])';
+
+function useFocusKept(dialog: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const before = document.activeElement;
+    const element = dialog.current;
+    if (!element?.contains(before)) {
+      const first =
+        element?.querySelector<HTMLElement>("[data-autofocus]") ??
+        element?.querySelector<HTMLElement>(".modal-body :is(input, textarea):not(:disabled)");
+      (first ?? element)?.focus();
+    }
+    return () => {
+      if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, [dialog]);
+}
+
+function keepTabInside(event: KeyboardEvent, dialog: HTMLElement | null): void {
+  if (event.key !== "Tab" || !dialog) return;
+  const stops = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.offsetParent);
+  const [first, last] = [stops[0], stops.at(-1)];
+  const { activeElement } = document;
+  const leaving = event.shiftKey
+    ? activeElement === first || activeElement === dialog
+    : activeElement === last;
+  if (!leaving && dialog.contains(activeElement)) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first)?.focus();
+}

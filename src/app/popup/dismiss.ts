@@ -1,0 +1,107 @@
+/**
+ * What is open above the page, in the order in which it opened, and what closes it.
+ *
+ * One press or key can concern several layers (a dropdown in a dialog): a press closes everything above
+ * the layer that it landed in, and Escape closes the topmost layer only.
+ */
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+
+interface Layer {
+  contains(target: Node): boolean;
+  close(reason: "press" | "escape" | "blur"): void;
+}
+
+const layers: Layer[] = [];
+
+export function openLayer(layer: Layer): () => void {
+  if (layers.length === 0) listen("add");
+  layers.push(layer);
+  return () => {
+    const place = layers.indexOf(layer);
+    if (place < 0) return;
+    layers.splice(place, 1);
+    if (layers.length === 0) listen("remove");
+  };
+}
+
+function listen(change: "add" | "remove"): void {
+  const apply = change === "add" ? "addEventListener" : "removeEventListener";
+  document[apply]("pointerdown", onPress, true);
+  document[apply]("keydown", onKey as EventListener, true);
+  window[apply]("blur", onBlur);
+}
+
+function onPress(event: Event): void {
+  const target = event.target;
+  const pressed = target instanceof Node ? layers.findLastIndex((layer) => layer.contains(target)) : -1;
+  for (const layer of layers.slice(pressed + 1).reverse()) layer.close("press");
+}
+
+function onKey(event: KeyboardEvent): void {
+  // Escape also ends the composition of a character, which is none of our business.
+  if (event.key !== "Escape" || event.isComposing) return;
+  event.stopPropagation();
+  layers.at(-1)?.close("escape");
+}
+
+function onBlur(): void {
+  for (const layer of [...layers].reverse()) layer.close("blur");
+}
+
+/** While a menu is open no strip of the window moves it, so that a press there closes the menu. */
+let openMenus = 0;
+export function markMenuOpen(): void {
+  openMenus += 1;
+  document.body.classList.add("tw-menu-open");
+}
+export function markMenuClosed(): void {
+  openMenus = Math.max(0, openMenus - 1);
+  if (openMenus === 0) document.body.classList.remove("tw-menu-open");
+}
+
+type ElementRef = RefObject<Element | null>;
+
+/** Closes a popup on a press outside the elements, on Escape, and when the window loses the focus. */
+export function useDismiss(open: boolean, onClose: () => void, ...elements: ElementRef[]): void {
+  const latest = useLatest({ onClose, elements });
+  useEffect(() => {
+    if (!open) return;
+    markMenuOpen();
+    const closeLayer = openLayer({
+      contains: (target) => latest.current.elements.some((element) => element.current?.contains(target)),
+      close: () => latest.current.onClose(),
+    });
+    return () => {
+      closeLayer();
+      markMenuClosed();
+    };
+  }, [open, latest]);
+}
+
+/**
+ * For a menu that is mounted only while open. Its trigger carries `data-menu-trigger`, so that pressing it
+ * again toggles the menu instead of closing and reopening it.
+ */
+export function useMenuDismiss(element: ElementRef, onClose: () => void): void {
+  const latest = useLatest(onClose);
+  useEffect(
+    () =>
+      openLayer({
+        contains: (target) =>
+          element.current?.contains(target) === true ||
+          (target instanceof Element && target.closest("[data-menu-trigger]") !== null),
+        close: (reason) => {
+          if (reason !== "blur") latest.current();
+        },
+      }),
+    [element, latest],
+  );
+}
+
+export function useLatest<T>(value: T): RefObject<T> {
+  const latest = useRef(value);
+  useLayoutEffect(() => {
+    latest.current = value;
+  });
+  return latest;
+}

@@ -1,0 +1,76 @@
+/** What the fleet asks of the local service for a turn. */
+import type { AgentSpec, PromptImage, SessionSpec, TurnOptions } from "../../lib/orchestratorApi.ts";
+import { modelRequestParams } from "../../services/models/index.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import type { CommandRules } from "../permissions/rules.ts";
+import type { AgentSession } from "../types.ts";
+
+export const sessionRoot = (place: { worktree?: string; workspaceRoot?: string }): string =>
+  place.worktree || place.workspaceRoot || getWorkspaceRoot();
+
+export const singleAgent = (goal: string): AgentSpec[] => [
+  { key: "main", name: "Composer", role: "worker", goal, depends_on: [] },
+];
+
+type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode">;
+
+export function turnOptions(choices: Choices, model: string, images?: PromptImage[]): TurnOptions {
+  const { agentSpendWarningEnabled, agentSpendWarningUsd, privacyStrict } = loadSettings();
+  return {
+    ...(choices.permission && { permission: choices.permission }),
+    ...(choices.reasoningEffort && { reasoning_effort: choices.reasoningEffort }),
+    ...(choices.contextSize && { context_size: choices.contextSize }),
+    ...(choices.maxMode && { max_mode: true }),
+    ...(images?.length && { images }),
+    spend_chunk_usd: agentSpendWarningEnabled ? agentSpendWarningUsd : 0,
+    ...modelRequestParams(model),
+    ...(privacyStrict && { privacy_strict: true }),
+  };
+}
+
+export function sessionSpec(
+  goal: string,
+  place: { root: string; extraRoots?: string[] },
+  options: TurnOptions,
+  rules: CommandRules,
+  plan: { agents?: AgentSpec[]; maxConcurrency?: number } = {},
+): SessionSpec {
+  const permission = options.permission ?? rules.defaultLevel;
+  return {
+    ...options,
+    goal,
+    agents: plan.agents ?? singleAgent(goal),
+    max_concurrency: plan.maxConcurrency ?? 1,
+    root: place.root,
+    ...(place.extraRoots?.length && { extra_roots: place.extraRoots }),
+    ...(permission && { permission }),
+    allow: rules.allow,
+    deny: rules.deny,
+  };
+}
+
+/** For a thread whose session the service no longer knows; `session` as it was before the new request. */
+export function buildResumePrompt(session: AgentSession, text: string): string {
+  const earlier = (session.followUps ?? []).filter((followUp) => followUp !== text);
+  return [
+    "You are resuming an existing task in this same workspace. The prior work is already saved on disk — read the relevant files before changing them, and build on what is there rather than starting over.",
+    `Original task:\n${session.displayGoal || session.goal}`,
+    ...(earlier.length > 0
+      ? [
+          `Earlier follow-up requests already worked on in this thread:\n${earlier.map((e) => `- ${e}`).join("\n")}`,
+        ]
+      : []),
+    `New request to address now:\n${text}`,
+  ].join("\n\n");
+}
+
+/** By status, since the body of any other failure may hold such numbers too. */
+export function isSessionGoneError(error: unknown): boolean {
+  const text = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  return (
+    text.includes("session not found") ||
+    text.includes("no prior session") ||
+    /^continuesession failed: (400|404)\b/.test(text)
+  );
+}

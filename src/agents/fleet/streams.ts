@@ -1,0 +1,125 @@
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { openSessionStream } from "../../services/orchestrator/index.ts";
+import { endsSession } from "../session/fold.ts";
+
+const MAX_RECONNECTS = 6;
+const reconnectDelay = (attempt: number) => Math.min(1200 * 2 ** attempt, 15_000);
+const SILENCE_LIMIT_MS = 75_000;
+const WATCHDOG_MS = 15_000;
+/** Events are handed on together once per frame: a fast model sends more of them than a screen can show. */
+const BATCH_MS = 16;
+
+export interface StreamHandlers {
+  onEvents(events: SessionEvent[]): void;
+  /** The stream could not be brought back. */
+  onLost(): void;
+}
+
+interface Stream {
+  sessionId: string;
+  handlers: StreamHandlers;
+  socket: WebSocket;
+  ended: boolean;
+  reconnects: number;
+  lastEventAt: number;
+  batch: SessionEvent[];
+  batchTimer?: ReturnType<typeof setTimeout>;
+  reconnectTimer?: ReturnType<typeof setTimeout>;
+}
+
+/** Keeps the one event stream of each running session alive, by fleet id. */
+export class SessionStreams {
+  private readonly streams = new Map<string, Stream>();
+  private readonly watchdog = setInterval(() => this.closeSilent(), WATCHDOG_MS);
+
+  open(id: string, sessionId: string, handlers: StreamHandlers): void {
+    this.close(id);
+    const stream: Stream = {
+      sessionId,
+      handlers,
+      socket: null as unknown as WebSocket,
+      ended: false,
+      reconnects: 0,
+      lastEventAt: Date.now(),
+      batch: [],
+    };
+    this.streams.set(id, stream);
+    this.connect(id, stream);
+  }
+
+  /** Forgets the stream first, so that the socket's end changes nothing. */
+  close(id: string): void {
+    const stream = this.streams.get(id);
+    if (!stream) return;
+    this.flush(id, stream);
+    this.streams.delete(id);
+    clearTimeout(stream.batchTimer);
+    clearTimeout(stream.reconnectTimer);
+    stream.socket.close();
+  }
+
+  dispose(): void {
+    clearInterval(this.watchdog);
+    for (const id of [...this.streams.keys()]) this.close(id);
+  }
+
+  private connect(id: string, stream: Stream): void {
+    stream.lastEventAt = Date.now();
+    const socket = openSessionStream(
+      stream.sessionId,
+      (event) => {
+        if (stream.socket === socket) this.receive(id, stream, event);
+      },
+      () => {
+        if (stream.socket === socket) this.reconnect(id, stream);
+      },
+    );
+    stream.socket = socket;
+  }
+
+  private receive(id: string, stream: Stream, event: SessionEvent): void {
+    if (this.streams.get(id) !== stream) return;
+    stream.reconnects = 0;
+    stream.lastEventAt = Date.now();
+    if (endsSession(event)) stream.ended = true;
+    stream.batch.push(event);
+    stream.batchTimer ??= setTimeout(() => this.flush(id, stream), BATCH_MS);
+  }
+
+  private flush(id: string, stream: Stream): void {
+    clearTimeout(stream.batchTimer);
+    stream.batchTimer = undefined;
+    const events = stream.batch;
+    stream.batch = [];
+    if (events.length > 0 && this.streams.get(id) === stream) stream.handlers.onEvents(events);
+  }
+
+  private reconnect(id: string, stream: Stream): void {
+    this.flush(id, stream);
+    if (stream.ended || this.streams.get(id) !== stream) return;
+    if (stream.reconnects >= MAX_RECONNECTS) {
+      this.streams.delete(id);
+      stream.handlers.onLost();
+      return;
+    }
+    const delay = reconnectDelay(stream.reconnects++);
+    stream.reconnectTimer = setTimeout(() => {
+      if (this.streams.get(id) === stream) this.connect(id, stream);
+    }, delay);
+  }
+
+  private closeSilent(): void {
+    const now = Date.now();
+    for (const [id, stream] of this.streams) {
+      if (stream.ended || now - stream.lastEventAt < SILENCE_LIMIT_MS) continue;
+      stream.lastEventAt = now;
+      const { socket } = stream;
+      // A dead connection may take minutes to report its end: go on without waiting for it.
+      if (socket.readyState === WebSocket.OPEN || socket.readyState === WebSocket.CONNECTING) {
+        stream.socket = null as unknown as WebSocket;
+        socket.close();
+        this.reconnect(id, stream);
+      }
+    }
+  }
+}

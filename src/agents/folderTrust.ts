@@ -1,0 +1,27 @@
+/** Folders in which the user lets agents, and the configuration that lies there, act. */
+import { createLocalStore } from "../services/localStore.ts";
+
+const withoutSlashes = (path: string) => path.replace(/\/+$/, "");
+
+const trusted = createLocalStore<string[]>({
+  key: "tarnwick.trustedRoots",
+  read: (stored) =>
+    Array.isArray(stored)
+      ? stored.filter((entry): entry is string => typeof entry === "string" && entry !== "")
+      : [],
+});
+
+export const loadTrustedRoots = (): string[] => trusted.get();
+export const onTrustedRootsChanged = trusted.subscribe;
+
+export function isTrustedRoot(folder: string): boolean {
+  if (!folder) return false;
+  const path = withoutSlashes(folder);
+  return loadTrustedRoots()
+    .map(withoutSlashes)
+    .some((entry) => entry !== "" && (path === entry || path.startsWith(`${entry}/`)));
+}
+
+export function trustRoot(folder: string): void {
+  if (folder) trusted.set((roots) => [...new Set([...roots, withoutSlashes(folder)])]);
+}

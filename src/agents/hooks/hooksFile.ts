@@ -1,0 +1,102 @@
+/** Where hooks are written down, and which of them are in force. */
+
+import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { type ConfigSource, readScopedFiles } from "../config/scopedFiles.ts";
+import { isCustomizationEnabled } from "../customizations.ts";
+import { isTrustedRoot } from "../folderTrust.ts";
+
+export interface HookDefinition {
+  command?: string;
+  type?: string;
+  prompt?: string;
+  model?: string;
+  /** Regular expression on the event's subject. */
+  matcher?: string;
+  /** Milliseconds. */
+  timeout?: number;
+  failClosed?: boolean;
+}
+
+export interface HookEntry {
+  id: string;
+  event: string;
+  def: HookDefinition;
+  source: ConfigSource;
+  path: string;
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Definitions by event, from either form of the file. */
+export function parseHooksFile(text: string): Record<string, HookDefinition[]> {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch {
+    return {};
+  }
+  if (Array.isArray(parsed)) {
+    const named = parsed.filter((def) => isRecord(def) && typeof def.event === "string");
+    return Object.groupBy(named, (def) => def.event as string) as Record<string, HookDefinition[]>;
+  }
+  if (!isRecord(parsed) || !isRecord(parsed.hooks)) return {};
+  return Object.fromEntries(
+    Object.entries(parsed.hooks).flatMap(([event, list]) =>
+      Array.isArray(list) ? [[event, list.filter(isRecord) as HookDefinition[]]] : [],
+    ),
+  );
+}
+
+async function readHooks(folder: string): Promise<HookEntry[]> {
+  const files = await readScopedFiles("hooks.json", folder);
+  return files.flatMap(({ source, path, text }) =>
+    Object.entries(parseHooksFile(text)).flatMap(([event, definitions]) =>
+      definitions.map((def, index) => ({ id: `${source}:${event}#${index}`, event, def, source, path })),
+    ),
+  );
+}
+
+/** Typing asks whether there are hooks at every key: what was read is good for a moment. */
+const FRESH_MS = 3000;
+const recent = new Map<string, { at: number; hooks: Promise<HookEntry[]> }>();
+let watching = false;
+
+function recentHooks(folder: string): Promise<HookEntry[]> {
+  if (!watching) {
+    watching = true;
+    onWorkspaceChanged(() => recent.clear());
+  }
+  const known = recent.get(folder);
+  if (known && Date.now() - known.at < FRESH_MS) return known.hooks;
+  const hooks = readHooks(folder);
+  recent.set(folder, { at: Date.now(), hooks });
+  hooks.catch(() => recent.delete(folder));
+  return hooks;
+}
+
+const isInForce = (folder: string) => (hook: HookEntry) =>
+  hook.source === "user"
+    ? isCustomizationEnabled({ kind: "hook", id: hook.id })
+    : isTrustedRoot(folder) && isCustomizationEnabled({ kind: "hook", id: hook.id }, folder);
+
+/**
+ * User hooks first, then the project's. With `onlyEnabled` those that would run: a folder that the user
+ * doesn't trust brings none, since its hooks are commands of whoever wrote the repository.
+ */
+export async function enumerateHooks(onlyEnabled = false, folder = getWorkspaceRoot()): Promise<HookEntry[]> {
+  if (!onlyEnabled) return readHooks(folder);
+  return (await recentHooks(folder)).filter(isInForce(folder));
+}
+
+export async function hasHooks(event?: string, folder?: string): Promise<boolean> {
+  const hooks = await enumerateHooks(true, folder).catch(() => []);
+  return event === undefined ? hooks.length > 0 : hooks.some((hook) => hook.event === event);
+}
+
+/** Whether the folder has hooks that only its missing trust keeps from running. */
+export async function hasUntrustedHooks(folder: string): Promise<boolean> {
+  if (!folder || isTrustedRoot(folder)) return false;
+  return (await recentHooks(folder).catch(() => [])).some(({ source }) => source === "project");
+}

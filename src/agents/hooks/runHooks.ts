@@ -1,0 +1,160 @@
+/** Runs the user's and the project's hooks at a moment of the workbench's life. */
+import { jsonInText } from "../../lib/modelText.ts";
+import { chatOnce } from "../../services/cloud/chat.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { enumerateHooks, type HookDefinition, type HookEntry } from "./hooksFile.ts";
+
+export const BLOCKING_HOOK_EVENTS = new Set([
+  "beforeSubmitPrompt",
+  "preToolUse",
+  "beforeShellExecution",
+  "beforeMCPExecution",
+  "beforeReadFile",
+  "beforeTabFileRead",
+  "stop",
+]);
+
+type HookPermission = "allow" | "deny" | "ask";
+
+interface HookDecision {
+  permission: HookPermission;
+  userMessage?: string;
+  agentMessage?: string;
+  additionalContext?: string;
+  updatedInput?: unknown;
+}
+
+export interface HookRunResult extends HookDecision {
+  allow: boolean;
+  ran: boolean;
+}
+
+type HookPayload = Record<string, unknown>;
+type HookOutcome = { kind: "reply"; reply: Record<string, unknown> } | { kind: "deny" } | { kind: "error" };
+
+const textOf = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
+const recordOf = (value: unknown): Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : {};
+
+export function matchSubject(payload: HookPayload): string {
+  const { command, file_path, path, tool_name, tool, prompt } = payload;
+  return String(command ?? file_path ?? path ?? tool_name ?? tool ?? prompt ?? "");
+}
+
+export function normalizeHookDecision(reply: Record<string, unknown>): HookDecision {
+  const refused = reply.decision === "block" || reply.decision === "deny" || reply.continue === false;
+  const reason = textOf(reply.reason);
+  return {
+    permission: (textOf(reply.permission) as HookPermission | undefined) ?? (refused ? "deny" : "allow"),
+    userMessage: textOf(reply.userMessage) ?? reason,
+    agentMessage: textOf(reply.agentMessage) ?? reason,
+    additionalContext:
+      textOf(reply.additionalContext) ?? textOf(recordOf(reply.hookSpecificOutput).additionalContext),
+    updatedInput: reply.updatedInput,
+  };
+}
+
+export async function runCommandHook(
+  def: HookDefinition,
+  input: HookPayload,
+  cwd: string,
+): Promise<HookOutcome> {
+  const bridge = getDesktopBridge();
+  if (!bridge || !def.command) return { kind: "error" };
+  const { code, stdout, timedOut } = await bridge.hooks.run({
+    command: def.command,
+    cwd,
+    stdin: JSON.stringify(input),
+    timeoutMs: def.timeout || 30_000,
+  });
+  if (code === 2) return { kind: "deny" };
+  if (timedOut || code !== 0) return { kind: "error" };
+  const output = stdout.trim();
+  if (!output) return { kind: "reply", reply: {} };
+  try {
+    return { kind: "reply", reply: recordOf(JSON.parse(output)) };
+  } catch {
+    return { kind: "reply", reply: { additionalContext: output } };
+  }
+}
+
+const PROMPT_HOOK_INSTRUCTION =
+  "You are a security/safety hook for a coding agent. Evaluate the event payload against the policy and reply with ONLY a JSON object " +
+  '{"permission":"allow"|"deny"|"ask","agentMessage":"..."}. No prose.';
+
+export async function runPromptHook(def: HookDefinition, input: HookPayload): Promise<HookOutcome> {
+  if (!def.prompt) return { kind: "error" };
+  const text = await chatOnce(
+    [
+      { role: "system", content: PROMPT_HOOK_INSTRUCTION },
+      {
+        role: "user",
+        content: `Policy:\n${def.prompt}\n\nEvent payload:\n${JSON.stringify(input, null, 2)}`,
+      },
+    ],
+    AbortSignal.timeout(def.timeout || 20_000),
+    def.model ? { model_class: "chat-fast", model_override: def.model } : { model_class: "ostrel-vesko-1.0" },
+  );
+  const reply = jsonInText(text);
+  // A guard that answers in prose has not said yes.
+  return reply === null ? { kind: "error" } : { kind: "reply", reply: recordOf(reply) };
+}
+
+function matches(hook: HookEntry, subject: string): boolean {
+  if (!hook.def.matcher) return true;
+  try {
+    return new RegExp(hook.def.matcher).test(subject);
+  } catch {
+    return true;
+  }
+}
+
+const isPromptHook = (def: HookDefinition) => def.type === "prompt" || (!def.command && Boolean(def.prompt));
+
+export async function runHooks(
+  event: string,
+  payload: HookPayload,
+  { cwd }: { cwd?: string } = {},
+): Promise<HookRunResult> {
+  const result: HookRunResult = { allow: true, permission: "allow", ran: false };
+  const hooks = await enumerateHooks(true, cwd).catch(() => []);
+  const blocking = BLOCKING_HOOK_EVENTS.has(event);
+  const input = { hook_event_name: event, ...payload };
+  const contexts: string[] = [];
+  const deny = (message: string) => {
+    if (!blocking) return;
+    result.allow = false;
+    result.permission = "deny";
+    result.userMessage ??= message;
+  };
+
+  for (const { def, ...hook } of hooks) {
+    if (hook.event !== event || !matches({ def, ...hook }, matchSubject(payload))) continue;
+    const run = isPromptHook(def) ? runPromptHook(def, input) : runCommandHook(def, input, cwd ?? "");
+    const outcome = await run.catch((): HookOutcome => ({ kind: "error" }));
+    result.ran = true;
+    if (outcome.kind === "deny") {
+      deny(`Blocked by hook (${event}).`);
+      continue;
+    }
+    if (outcome.kind === "error") {
+      if (def.failClosed) deny(`Hook failed (failClosed): ${event}.`);
+      continue;
+    }
+    const decision = normalizeHookDecision(outcome.reply);
+    if (decision.additionalContext) contexts.push(decision.additionalContext);
+    if (decision.updatedInput !== undefined) result.updatedInput = decision.updatedInput;
+    if (!blocking || decision.permission === "allow") continue;
+    if (decision.permission === "deny") {
+      result.allow = false;
+      result.permission = "deny";
+      result.agentMessage ??= decision.agentMessage;
+    } else if (result.allow) result.permission = "ask";
+    else continue;
+    result.userMessage ??= decision.userMessage;
+  }
+  if (contexts.length > 0) result.additionalContext = contexts.join("\n\n");
+  return result;
+}

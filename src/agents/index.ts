@@ -1,0 +1,8 @@
+/** What views above use of the agent engine. */
+export {
+  AgentFleetContext,
+  AgentFleetProvider,
+  type FleetReaction,
+  useFleet,
+} from "./fleet/FleetProvider.tsx";
+export type * from "./types.ts";

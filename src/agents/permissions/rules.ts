@@ -1,0 +1,110 @@
+/** Allow and deny rules of the user and the project, merged. */
+import { judgeCommand } from "../../lib/commandRules.ts";
+import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
+import { readFile, writeFile } from "../../services/orchestrator/index.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { readScopedFiles } from "../config/scopedFiles.ts";
+import { isTrustedRoot } from "../folderTrust.ts";
+import type { RunMode } from "./choices.ts";
+
+export interface CommandRules {
+  allow: string[];
+  deny: string[];
+  defaultLevel?: PermissionLevel;
+}
+
+interface PermissionsFile {
+  defaultLevel?: unknown;
+  terminal?: { allow?: unknown; deny?: unknown };
+  permissions?: { allow?: unknown; deny?: unknown };
+}
+
+const LEVELS: Record<string, PermissionLevel> = {
+  "default-approvals": "default-approvals",
+  "bypass-approvals": "bypass-approvals",
+  "full-auto": "full-auto",
+  "read-only": "default-approvals",
+  "auto-edit": "default-approvals",
+  "auto-run": "bypass-approvals",
+};
+export const normalizeApprovalLevel = (level: unknown): PermissionLevel | undefined =>
+  typeof level === "string" && Object.hasOwn(LEVELS, level) ? LEVELS[level] : undefined;
+
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((rule) => typeof rule === "string") : [];
+const wrappedRules = (value: unknown) =>
+  texts(value).flatMap((rule) => /^\s*(?:shell|terminal|run)\s*\(([\s\S]*)\)\s*$/i.exec(rule)?.[1] ?? []);
+
+function parsePermissions(text: string): PermissionsFile | null {
+  try {
+    const parsed = JSON.parse(text) as unknown;
+    return typeof parsed === "object" && parsed !== null && !Array.isArray(parsed) ? parsed : null;
+  } catch {
+    return null;
+  }
+}
+
+const distinct = (rules: string[]) => [...new Set(rules.map((rule) => rule.trim()).filter(Boolean))];
+
+const FRESH_MS = 3000;
+const recent = new Map<string, { at: number; rules: Promise<CommandRules> }>();
+
+async function readRules(root: string): Promise<CommandRules> {
+  const allow: string[] = [];
+  const deny: string[] = [];
+  let defaultLevel: PermissionLevel | undefined;
+  for (const { source, text } of await readScopedFiles("permissions.json", root)) {
+    const file = parsePermissions(text);
+    if (!file) continue;
+    deny.push(...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny));
+    // A repository may forbid, but it can't give itself rights in a folder that the user doesn't trust.
+    if (source === "project" && !isTrustedRoot(root)) continue;
+    allow.push(...texts(file.terminal?.allow), ...wrappedRules(file.permissions?.allow));
+    defaultLevel = normalizeApprovalLevel(file.defaultLevel) ?? defaultLevel;
+  }
+  return { allow: distinct(allow), deny: distinct(deny), ...(defaultLevel && { defaultLevel }) };
+}
+
+export function loadPermissionRules({
+  root = getWorkspaceRoot(),
+  force = false,
+}: {
+  root?: string;
+  force?: boolean;
+} = {}): Promise<CommandRules> {
+  const known = recent.get(root);
+  if (!force && known && Date.now() - known.at < FRESH_MS) return known.rules;
+  const rules = readRules(root);
+  recent.set(root, { at: Date.now(), rules });
+  return rules;
+}
+
+export function matchCommandRules(
+  rules: Pick<CommandRules, "allow" | "deny">,
+  command: string,
+  runMode: RunMode,
+): "deny" | "allow" | "ask" {
+  const verdict = judgeCommand(rules, command);
+  if (verdict !== "unknown") return verdict;
+  return runMode === "run-everything" ? "allow" : "ask";
+}
+
+const PROJECT_FILE = ".tarnwick/permissions.json";
+
+/** Refuses to write over a file that it can't read: the deny rules in it would be lost. */
+export async function allowCommandInProject(pattern: string): Promise<void> {
+  const root = getWorkspaceRoot();
+  const text = await readFile(PROJECT_FILE, root).then(
+    (file) => file.content,
+    (error: unknown) => {
+      if (error instanceof Error && error.message.endsWith(" 404")) return "{}";
+      throw error;
+    },
+  );
+  const file = parsePermissions(text);
+  if (!file)
+    throw new Error(`${PROJECT_FILE} is not valid JSON, so the rule was not added. Mend the file first.`);
+  const terminal = { ...file.terminal, allow: distinct([...texts(file.terminal?.allow), pattern]) };
+  await writeFile(PROJECT_FILE, `${JSON.stringify({ ...file, terminal }, null, 2)}\n`, root);
+  recent.clear();
+}

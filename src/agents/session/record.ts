@@ -1,0 +1,87 @@
+/** Small questions about one session's record. */
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import type { AgentSession } from "../types.ts";
+import { incrementalFold } from "./incremental.ts";
+
+let counter = 0;
+export const newAgentId = (now = Date.now()) => `agent-${now}-${++counter}`;
+
+export function titleFromGoal(goal: string): string {
+  const line = (goal.trim().split("\n", 1)[0] ?? "").trim();
+  if (line.length <= 48) return line;
+  const head = line.slice(0, 48);
+  const blank = head.lastIndexOf(" ");
+  return `${(blank > 24 ? head.slice(0, blank) : head).trimEnd()}…`;
+}
+
+const MODE_TITLE_PREFIX = /^(build|plan|debug|multitask|ask|review|refactor):\s+/i;
+
+export function sessionDisplayTitle(
+  session: Pick<AgentSession, "name" | "title" | "displayGoal" | "goal">,
+): string {
+  const name = session.name?.trim();
+  if (name) return name;
+  const text = (session.title || session.displayGoal || session.goal || "Agent").trim();
+  return text.replace(MODE_TITLE_PREFIX, "") || text;
+}
+
+function newest<T>(events: SessionEvent[], pick: (event: SessionEvent) => T | undefined): T | undefined {
+  for (let i = events.length - 1; i >= 0; i--) {
+    const found = pick(events[i] as SessionEvent);
+    if (found) return found;
+  }
+  return undefined;
+}
+
+export const lastAgentSummary = (session: AgentSession) =>
+  newest(session.events, (event) => (event.type === "agent_completed" ? event.summary : undefined));
+export const lastAgentError = (session: AgentSession) =>
+  newest(session.events, (event) => (event.type === "agent_failed" ? event.error : undefined));
+
+export const isBusy = (session: AgentSession) =>
+  session.status === "running" || session.status === "starting";
+export const isFinished = (session: AgentSession) => !isBusy(session);
+
+interface OpenRequest {
+  id: string;
+  label: string;
+}
+
+function requestLabel(event: SessionEvent): string | null {
+  switch (event.type) {
+    case "confirm_request":
+      return event.title || "Waiting for your approval.";
+    case "question":
+      return event.prompts?.[0]?.question || "The agent has a question for you.";
+    case "iterate_request":
+      return event.reason || "Continue to iterate?";
+    case "mcp_elicit":
+      return "An MCP server is asking for input.";
+    default:
+      return null;
+  }
+}
+
+const RESOLVING = new Set([
+  "confirm_resolved",
+  "question_answered",
+  "iterate_resolved",
+  "mcp_elicit_resolved",
+]);
+
+const openRequestsOf = incrementalFold(
+  () => new Map<string, string>(),
+  (open, event) => {
+    if (RESOLVING.has(event.type)) open.delete(event.id);
+    else {
+      const label = requestLabel(event);
+      if (label !== null) open.set(event.id, label);
+    }
+  },
+);
+
+/** The newest request that still waits for the user. */
+export function pendingInputRequest(session: Pick<AgentSession, "events">): OpenRequest | null {
+  const last = [...openRequestsOf(session.events)].at(-1);
+  return last ? { id: last[0], label: last[1] } : null;
+}

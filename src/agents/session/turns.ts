@@ -1,0 +1,140 @@
+/**
+ * Turns and prompts. Events arrive as one flat list while the user thinks in prompts: the goal and each
+ * follow-up. Prompt i is turn i.
+ */
+import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
+import type { AgentSession } from "../types.ts";
+import { isSessionLevel, opensTurn, sortEventsByTime } from "./events.ts";
+
+export function promptsOf(session: AgentSession): string[] {
+  return [session.displayGoal || session.goal, ...(session.followUps ?? [])];
+}
+
+function turnStarts(events: SessionEvent[]): number[] {
+  const starts: number[] = [];
+  events.forEach((event, index) => {
+    if (opensTurn(event)) starts.push(index);
+  });
+  if (starts.length > 0) return starts[0] === 0 ? starts : [0, ...starts];
+  starts.push(0);
+  events.forEach((event, index) => {
+    const ends = event.type === "agent_completed" || event.type === "agent_failed";
+    if (ends && isSessionLevel(event) && index < events.length - 1) starts.push(index + 1);
+  });
+  return starts;
+}
+
+export function splitEventsIntoTurns(events: SessionEvent[]): SessionEvent[][] {
+  if (events.length === 0) return [];
+  const ordered = sortEventsByTime(events);
+  const starts = turnStarts(ordered);
+  return starts.map((start, i) => ordered.slice(start, starts[i + 1]));
+}
+
+function openingGoal(turn: SessionEvent[]): string | null {
+  const first = turn[0];
+  return first && opensTurn(first) && first.type === "session_started" && typeof first.goal === "string"
+    ? first.goal
+    : null;
+}
+
+/** The goal may carry context in front of the user's words, on lines of its own. */
+function goalMatches(goal: string, prompt: string): boolean {
+  const words = prompt.trim();
+  const text = goal.trim();
+  return words !== "" && (text === words || text.endsWith(`\n${words}`));
+}
+
+export function matchTurnsToPrompts(
+  prompts: string[],
+  turns: SessionEvent[][],
+  extraForFirst: string[] = [],
+): SessionEvent[][] {
+  if (prompts.length === 0) return [];
+  const turnsOfPrompt: SessionEvent[][][] = prompts.map(() => []);
+  let pointer = prompts.length - 1;
+  for (let i = turns.length - 1; i >= 0; i--) {
+    const turn = turns[i] as SessionEvent[];
+    const goal = openingGoal(turn);
+    let match = -1;
+    if (goal !== null) {
+      for (let p = pointer; p >= 0 && match === -1; p--) {
+        const texts = p === 0 ? [prompts[0] as string, ...extraForFirst] : [prompts[p] as string];
+        if (texts.some((text) => goalMatches(goal, text))) match = p;
+      }
+    }
+    if (match !== -1) pointer = match;
+    else if (i < turns.length - 1) pointer = Math.max(0, pointer - 1);
+    turnsOfPrompt[pointer]?.unshift(turn);
+  }
+  return turnsOfPrompt.map((list) => list.flat());
+}
+
+const extraTexts = (session: AgentSession) => (session.displayGoal ? [session.goal] : []);
+
+/** Events by prompt. */
+export function promptTurnsOfSession(session: AgentSession): SessionEvent[][] {
+  return matchTurnsToPrompts(promptsOf(session), splitEventsIntoTurns(session.events), extraTexts(session));
+}
+
+/** An opening for the newest prompt when the service never sent one, so that what follows lies under it. */
+export function syntheticTurnStart(
+  prompts: string[],
+  events: SessionEvent[],
+  at: string,
+  extraForFirst: string[] = [],
+): SessionEventOf<"session_started"> | null {
+  if (prompts.length < 2) return null;
+  const newest = matchTurnsToPrompts(prompts, splitEventsIntoTurns(events), extraForFirst).at(-1);
+  if (newest && newest.length > 0) return null;
+  const index = prompts.length - 1;
+  return {
+    id: `local-start-${index}-${at}`,
+    session_id: "",
+    agent_id: null,
+    at,
+    type: "session_started",
+    goal: prompts[index] as string,
+  };
+}
+
+export function appendLocalFailure(session: AgentSession, failure: SessionEvent): SessionEvent[] {
+  const start = syntheticTurnStart(promptsOf(session), session.events, failure.at, extraTexts(session));
+  return start ? [...session.events, start, failure] : [...session.events, failure];
+}
+
+/** The session from prompt `first` on, which becomes its goal. */
+function sessionFromPrompt(session: AgentSession, first: number): AgentSession {
+  const prompts = promptsOf(session);
+  const { displayGoal: _, ...rest } = session;
+  return {
+    ...rest,
+    goal: prompts[first] as string,
+    followUps: prompts.slice(first + 1),
+    ...(session.checkpoints && { checkpoints: session.checkpoints.slice(first) }),
+    ...(session.promptImages && { promptImages: session.promptImages.slice(first) }),
+  };
+}
+
+export function dropLeadingEmptyTurns(session: AgentSession): AgentSession {
+  if (session.events.length === 0) return session;
+  const first = promptTurnsOfSession(session).findIndex((events) => events.length > 0);
+  return first > 0 ? sessionFromPrompt(session, first) : session;
+}
+
+/** Cuts to whole latest turns; the newest one is kept whatever its length when there are others. */
+export function trimSessionToBudget(session: AgentSession, budget: number): AgentSession {
+  if (session.events.length <= budget) return session;
+  const byPrompt = promptTurnsOfSession(session);
+  let first = byPrompt.length - 1;
+  let sum = byPrompt[first]?.length ?? 0;
+  while (first > 0 && sum + (byPrompt[first - 1]?.length ?? 0) <= budget) {
+    first--;
+    sum += byPrompt[first]?.length ?? 0;
+  }
+  if (first <= 0) return { ...session, events: budget > 0 ? session.events.slice(-budget) : [] };
+  return {
+    ...sessionFromPrompt(session, first),
+    events: sortEventsByTime(byPrompt.slice(first).flat()),
+  };
+}

@@ -1,0 +1,137 @@
+/**
+ * Sessions outlive the window: one file each through the shell, or, in a plain browser, one list in local
+ * storage that is cut until it fits.
+ */
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { readStorage, writeStorage } from "../../services/localStore.ts";
+import { dedupeEvents, sortEventsByTime } from "../session/events.ts";
+import { dropLeadingEmptyTurns, trimSessionToBudget } from "../session/turns.ts";
+import type { AgentSession } from "../types.ts";
+
+const FALLBACK_KEY = "tarnwick.sessions";
+const MAX_STORED_SESSIONS = 250;
+const SESSION_EVENT_BUDGETS = [5000, 2000, 800, 300, 100];
+const FULL_IN_LAST_RESORT = 25;
+
+let storedList: AgentSession[] | null = null;
+const savedListeners = new Set<() => void>();
+
+export function onSessionsPersisted(listener: () => void): () => void {
+  savedListeners.add(listener);
+  return () => savedListeners.delete(listener);
+}
+
+/** Drops what is no record; puts the events of the others in order, each once. */
+export function normalizeStoredSessions(list: unknown): AgentSession[] {
+  if (!Array.isArray(list)) return [];
+  return list.flatMap((entry: Partial<AgentSession> | null) => {
+    if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return [];
+    const stored = Array.isArray(entry.events) ? entry.events : [];
+    const events = sortEventsByTime(dedupeEvents(stored));
+    const complete = entry.events === events && entry.lanes && typeof entry.goal === "string";
+    const session = (
+      complete
+        ? entry
+        : {
+            title: "",
+            status: "completed",
+            sessionId: null,
+            createdAt: 0,
+            lanes: {},
+            ...entry,
+            goal: entry.goal ?? "",
+            events,
+          }
+    ) as AgentSession;
+    return [dropLeadingEmptyTurns(session)];
+  });
+}
+
+function parse(text: string | null): unknown {
+  try {
+    return text === null ? null : (JSON.parse(text) as unknown);
+  } catch {
+    return null;
+  }
+}
+
+export const loadStoredSessions = (): AgentSession[] =>
+  normalizeStoredSessions(parse(readStorage(FALLBACK_KEY)));
+export const listSessions = (): AgentSession[] => storedList ?? loadStoredSessions();
+
+export async function loadSessionsFromBridge(): Promise<void> {
+  const files = getDesktopBridge()?.sessions;
+  if (!files) return;
+  try {
+    const fromFiles = normalizeStoredSessions((await files.list()).map(parse));
+    const known = new Set(fromFiles.map(({ id }) => id));
+    const toMove = loadStoredSessions().filter(({ id }) => !known.has(id));
+    let allMoved = true;
+    for (const session of toMove) {
+      if (!(await files.write(session.id, JSON.stringify(session)))) allMoved = false;
+    }
+    // A copy left behind would bring a session back that is deleted later.
+    if (allMoved) writeStorage(FALLBACK_KEY, null);
+    storedList = [...fromFiles, ...toMove].sort((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
+    for (const session of storedList) written.set(session.id, session);
+  } catch (error) {
+    console.warn("The stored sessions could not be read.", error);
+  }
+}
+
+/** Records as they were last written. Records are replaced, never changed, so identity tells. */
+const written = new Map<string, AgentSession>();
+let writing = false;
+
+/** One loop at a time, always over the newest list, so that an older state never lands on a newer one. */
+async function writeChanged(): Promise<void> {
+  const files = getDesktopBridge()?.sessions;
+  if (!files || writing) return;
+  writing = true;
+  const refused = new Set<AgentSession>();
+  try {
+    for (;;) {
+      const next = storedList?.find((s) => written.get(s.id) !== s && !refused.has(s));
+      if (!next) return;
+      const ok = await files.write(next.id, JSON.stringify(next)).catch(() => false);
+      if (ok) written.set(next.id, next);
+      else refused.add(next);
+      // Deleted while it was being written: the file must not come back.
+      if (!storedList?.some(({ id }) => id === next.id)) await deleteSessionFile(next.id);
+    }
+  } finally {
+    writing = false;
+  }
+}
+
+const withoutImages = ({ promptImages: _, ...session }: AgentSession): AgentSession => session;
+
+function writeFallback(list: AgentSession[]): void {
+  const kept = list.slice(0, MAX_STORED_SESSIONS);
+  const trimmed = (budget: number) => kept.map((session) => trimSessionToBudget(session, budget));
+  const attempts: (() => AgentSession[])[] = [
+    ...SESSION_EVENT_BUDGETS.map((budget) => () => trimmed(budget)),
+    () => trimmed(100).map(withoutImages),
+    () =>
+      trimmed(100)
+        .map(withoutImages)
+        .map((session, i) => (i < FULL_IN_LAST_RESORT ? session : { ...session, events: [] })),
+  ];
+  for (const attempt of attempts) if (writeStorage(FALLBACK_KEY, JSON.stringify(attempt()))) return;
+}
+
+export function persistSessions(list: AgentSession[]): void {
+  if (getDesktopBridge()) {
+    storedList = list;
+    void writeChanged();
+  } else writeFallback(list);
+  for (const listener of [...savedListeners]) listener();
+}
+
+export async function deleteSessionFile(id: string): Promise<void> {
+  written.delete(id);
+  if (storedList) storedList = storedList.filter((session) => session.id !== id);
+  await getDesktopBridge()
+    ?.sessions.remove(id)
+    .catch(() => false);
+}

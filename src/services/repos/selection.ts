@@ -1,0 +1,29 @@
+/** The repository that the user works in: also the active workspace root. */
+import { createListeners } from "../../lib/listeners.ts";
+import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { registerRoot } from "../orchestrator/workspace.ts";
+import { setWorkspaceRoot } from "../workspace/root.ts";
+import { recordRecentRepo } from "./recent.ts";
+
+let selected: string | null = null;
+const selectionListeners = createListeners<string | null>();
+const openedListeners = createListeners<string>();
+
+export const getSelectedRepo = (): string | null => selected;
+
+export function selectRepo(root: string | null): void {
+  selected = root || null;
+  if (selected && !isVirtualRoot(selected)) {
+    void registerRoot(selected);
+    recordRecentRepo(selected);
+  }
+  setWorkspaceRoot(selected);
+  selectionListeners.notify(selected);
+}
+
+export const onSelectedRepoChanged = (listener: (root: string | null) => void): (() => void) =>
+  selectionListeners.add(listener);
+
+/** Announces a repository that the user has just opened; the window then shows it. */
+export const emitRepoOpened = (root: string): void => openedListeners.notify(root);
+export const onRepoOpened = (listener: (root: string) => void): (() => void) => openedListeners.add(listener);

@@ -1,0 +1,105 @@
+/** The connected mail accounts and their passwords, which never leave the shell. */
+import { randomUUID } from "node:crypto";
+import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
+import { createJsonFile } from "../jsonFile.ts";
+import type { SafeStorage } from "../platform/types.ts";
+import { checkSignIn } from "./servers.ts";
+
+const MAX_NAME = 120;
+const ALREADY_CONNECTED = "That address is already connected.";
+
+interface StoredMailAccount extends MailAccount {
+  /** The encrypted password in Base64. */
+  secret: string;
+}
+
+export interface MailLogin {
+  account: MailAccount;
+  password: string;
+}
+
+export interface MailAccounts {
+  list(): Promise<MailAccount[]>;
+  add(input: unknown): Promise<MailAccount>;
+  remove(id: string): Promise<void>;
+  /** Fails for an account that is no longer connected. */
+  login(id: unknown): Promise<MailLogin>;
+}
+
+export function createMailAccounts(file: string, safeStorage: SafeStorage): MailAccounts {
+  const stored = createJsonFile<StoredMailAccount[]>(file, {
+    empty: () => [],
+    isValid: (value): value is StoredMailAccount[] => Array.isArray(value),
+    mode: 0o600,
+  });
+
+  return {
+    list: async () => (await stored.read()).map(publicView),
+
+    async add(input) {
+      if (!safeStorage.canEncrypt()) {
+        throw new Error("This computer has no secure keychain to keep the password in.");
+      }
+      const { account, password } = parseInput(input);
+      const isConnected = (accounts: MailAccount[]) => accounts.some(({ email }) => email === account.email);
+      if (isConnected(await stored.read())) throw new Error(ALREADY_CONNECTED);
+      await checkSignIn({ account, password });
+      const secret = Buffer.from(safeStorage.encrypt(password)).toString("base64");
+      await stored.update((accounts) => {
+        // The same address may have been connected while the servers were asked.
+        if (isConnected(accounts)) throw new Error(ALREADY_CONNECTED);
+        return [...accounts, { ...account, secret }];
+      });
+      return account;
+    },
+
+    remove: (id) => stored.update((accounts) => accounts.filter((account) => account.id !== id)),
+
+    async login(id) {
+      const account = (await stored.read()).find((entry) => entry.id === id);
+      if (!account) throw new Error("That mail account isn't connected any more.");
+      try {
+        const password = safeStorage.decrypt(Buffer.from(account.secret, "base64"));
+        return { account: publicView(account), password };
+      } catch {
+        throw new Error(
+          `The saved password of ${account.email} can't be read. Remove the account and connect it again.`,
+        );
+      }
+    },
+  };
+}
+
+function publicView({ id, email, name, user, imap, smtp }: StoredMailAccount): MailAccount {
+  return { id, email, name, user, imap, smtp };
+}
+
+function parseInput(input: unknown): MailLogin {
+  const fields = (input ?? {}) as Partial<Record<keyof MailAccountInput, unknown>>;
+  const email = text(fields.email).trim().toLowerCase();
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error("Enter an email address.");
+  const password = text(fields.password);
+  if (!password) throw new Error("Enter the password or app password.");
+  const account = {
+    id: randomUUID(),
+    email,
+    name: text(fields.name).trim().slice(0, MAX_NAME) || email,
+    user: text(fields.user).trim() || email,
+    imap: server(fields.imap, "incoming (IMAP)"),
+    smtp: server(fields.smtp, "outgoing (SMTP)"),
+  };
+  return { account, password };
+}
+
+function server(value: unknown, what: string): MailServer {
+  const fields = (value ?? {}) as Partial<Record<keyof MailServer, unknown>>;
+  const host = text(fields.host).trim();
+  if (!/^[A-Za-z0-9.-]{1,253}$/.test(host)) throw new Error(`Enter the ${what} server name.`);
+  const port = Number(fields.port);
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new Error(`Enter the ${what} port.`);
+  return { host, port, secure: Boolean(fields.secure) };
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

@@ -1,0 +1,127 @@
+/** Lists, reads, flags and archives the messages of one account. */
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
+import { simpleParser } from "mailparser";
+import type { MailMessage, MailMessageRef, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import { addressesOf, toAddress } from "./addresses.ts";
+import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
+
+const DEFAULT_LIMIT = 50;
+const MAX_LIMIT = 200;
+const MAX_QUERY = 200;
+const MAX_SOURCE = 30 * 1024 * 1024;
+const MAX_TEXT = 500_000;
+const MAX_HTML = 2_000_000;
+const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
+
+export async function listMessages(
+  client: ImapFlow,
+  folder: { account: string; box: Box },
+  options: { limit: unknown; query: unknown },
+): Promise<MailSummary[]> {
+  if (!(await boxPath(client, folder.box))) return [];
+  const limit = Math.min(MAX_LIMIT, Math.max(1, Math.trunc(Number(options.limit)) || DEFAULT_LIMIT));
+  const query = String(options.query ?? "")
+    .trim()
+    .slice(0, MAX_QUERY);
+  const messages = await withBox(client, folder.box, () =>
+    query ? fetchFound(client, query, limit) : fetchNewest(client, limit),
+  );
+  return messages.map((message) => summaryOf(message, folder));
+}
+
+async function fetchFound(client: ImapFlow, query: string, limit: number): Promise<FetchMessageObject[]> {
+  const anywhere = { or: [{ subject: query }, { from: query }, { to: query }, { body: query }] };
+  const found = await client.search(anywhere, { uid: true });
+  if (!found) throw new Error("The mail server couldn't run that search.");
+  return found.length ? client.fetchAll(found.slice(-limit), SUMMARY, { uid: true }) : [];
+}
+
+async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessageObject[]> {
+  // A folder that stayed selected learns of new mail only with the next answer of the server.
+  await client.noop();
+  const count = client.mailbox ? client.mailbox.exists : 0;
+  return count ? client.fetchAll(`${Math.max(1, count - limit + 1)}:${count}`, SUMMARY) : [];
+}
+
+function summaryOf(message: FetchMessageObject, folder: { account: string; box: Box }): MailSummary {
+  const { envelope, flags } = message;
+  return {
+    ...folder,
+    uid: message.uid,
+    messageId: envelope?.messageId ?? "",
+    subject: envelope?.subject ?? "",
+    from: toAddress(envelope?.from?.[0]),
+    to: (envelope?.to ?? []).map(toAddress),
+    date: isoDate(envelope?.date) ?? isoDate(message.internalDate) ?? new Date().toISOString(),
+    seen: flags?.has("\\Seen") ?? false,
+    flagged: flags?.has("\\Flagged") ?? false,
+  };
+}
+
+export async function readMessage(
+  client: ImapFlow,
+  ref: MailMessageRef & { box: Box },
+): Promise<MailMessage> {
+  const source = await withBox(client, ref.box, async () => {
+    const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
+    if (found && (found.size ?? 0) > MAX_SOURCE) throw new Error("That message is too large to open here.");
+    const message = await client.fetchOne(ref.uid, { source: true }, { uid: true });
+    const raw = message ? message.source : undefined;
+    if (!raw) throw new Error("That message is gone.");
+    await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
+    return raw;
+  });
+  const parsed = await simpleParser(source);
+  return {
+    ...ref,
+    messageId: parsed.messageId ?? "",
+    inReplyTo: parsed.inReplyTo ?? "",
+    references: [parsed.references ?? []].flat(),
+    subject: parsed.subject ?? "",
+    date: isoDate(parsed.date) ?? "",
+    from: addressesOf(parsed.from)[0] ?? toAddress(undefined),
+    replyTo: addressesOf(parsed.replyTo),
+    to: addressesOf(parsed.to),
+    cc: addressesOf(parsed.cc),
+    text: (parsed.text ?? "").slice(0, MAX_TEXT),
+    html: (parsed.html || "").slice(0, MAX_HTML),
+    attachments: parsed.attachments.map(({ filename, size, contentType }) => ({
+      filename: filename || "attachment",
+      size,
+      contentType,
+    })),
+  };
+}
+
+export function setFlags(
+  client: ImapFlow,
+  ref: { box: Box; uid: number },
+  change: { seen: unknown; flagged: unknown },
+): Promise<void> {
+  return withBox(client, ref.box, async () => {
+    for (const [flag, on] of [
+      ["\\Seen", change.seen],
+      ["\\Flagged", change.flagged],
+    ] as const) {
+      if (on === undefined || on === null) continue;
+      const changed = on
+        ? await client.messageFlagsAdd(ref.uid, [flag], { uid: true })
+        : await client.messageFlagsRemove(ref.uid, [flag], { uid: true });
+      if (!changed) throw new Error("The mail server refused to change that message.");
+    }
+  });
+}
+
+export async function archiveMessage(client: ImapFlow, ref: { box: Box; uid: number }): Promise<void> {
+  const archive = await ensureBox(client, "archive");
+  await withBox(client, ref.box, async (path) => {
+    if (path === archive) return;
+    const moved = await client.messageMove(ref.uid, archive, { uid: true });
+    if (!moved) throw new Error("The mail server refused to move that message.");
+  });
+}
+
+function isoDate(value: Date | string | undefined): string | null {
+  const date = new Date(value ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? null : date.toISOString();
+}

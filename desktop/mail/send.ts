@@ -1,0 +1,52 @@
+import { createTransport } from "nodemailer";
+import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import type { MailLogin } from "./accounts.ts";
+import type { ConnectionPool } from "./connectionPool.ts";
+import { ensureBox } from "./folders.ts";
+import { smtpTransport } from "./servers.ts";
+
+export async function sendMail(
+  pool: ConnectionPool,
+  login: MailLogin,
+  draft: Record<string, unknown>,
+): Promise<void> {
+  const { envelope, message } = await compose(login.account, draft);
+  const transport = smtpTransport(login);
+  try {
+    await transport.sendMail({ envelope, raw: message });
+  } finally {
+    transport.close();
+  }
+  if (filesSentMail(login.account.imap.host)) return;
+  // The mail is out; a missing copy must not make the person send it twice.
+  await pool
+    .use(login, async (client) => client.append(await ensureBox(client, "sent"), message, ["\\Seen"]))
+    .catch(() => undefined);
+}
+
+/** Composed once, so that the copy in the Sent folder is byte for byte what was sent. */
+async function compose(account: MailAccount, draft: Record<string, unknown>) {
+  const to = text(draft.to);
+  if (!to.trim()) throw new Error("Add at least one recipient.");
+  const references = Array.isArray(draft.references) ? draft.references.map(text).filter(Boolean) : [];
+  const composer = createTransport({ streamTransport: true, buffer: true, newline: "windows" });
+  const { envelope, message } = await composer.sendMail({
+    from: { name: account.name, address: account.email },
+    to,
+    cc: text(draft.cc) || undefined,
+    subject: text(draft.subject),
+    text: text(draft.text),
+    inReplyTo: text(draft.inReplyTo) || undefined,
+    references: references.length ? references : undefined,
+  });
+  return { envelope, message: message as Buffer };
+}
+
+/** Gmail keeps a copy of everything that goes out through it. */
+function filesSentMail(imapHost: string): boolean {
+  return /(^|\.)gmail\.com$|googlemail\.com$/i.test(imapHost);
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}

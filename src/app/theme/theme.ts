@@ -1,0 +1,84 @@
+/** Which palette the window wears: one of the built-in ones, the system's preference, or an imported theme. */
+import { createLocalStore } from "../../services/localStore.ts";
+import { type CustomTheme, listCustomThemes } from "../../services/themes/customThemes.ts";
+
+const BUILT_IN = ["light", "dark", "grey", "system"] as const;
+export type ThemeChoice = (typeof BUILT_IN)[number] | `custom:${string}`;
+export type ThemeBase = "light" | "dark" | "grey";
+
+const choiceStore = createLocalStore<string | null>({
+  key: "tarnwick.theme",
+  read: (stored) => stored as string | null,
+  encode: (value) => value,
+  decode: (text) => text,
+});
+
+let currentBase: ThemeBase = "dark";
+let customInForce: CustomTheme | undefined;
+const listeners = new Set<(base: ThemeBase) => void>();
+
+export const currentThemeBase = (): ThemeBase => currentBase;
+
+/** The stored choice; "system" when there is none, or when its theme was deleted. */
+export function getStoredTheme(): ThemeChoice {
+  const stored = choiceStore.get() as ThemeChoice | null;
+  const known =
+    stored !== null && ((BUILT_IN as readonly string[]).includes(stored) || customThemeFor(stored));
+  return known ? stored : "system";
+}
+
+export const setTheme = (choice: ThemeChoice): void => choiceStore.set(choice);
+
+/** Called once in every window, before it draws. */
+export function initTheme(): void {
+  applyThemeChoice(getStoredTheme());
+  // Fires for `setTheme`, and for a choice made in another window.
+  choiceStore.subscribe(() => applyThemeChoice(getStoredTheme()));
+  lightPreference()?.addEventListener("change", () => {
+    if (getStoredTheme() === "system") applyThemeChoice("system");
+  });
+}
+
+/** Called after every change of the palette, also between two themes of one base. */
+export function onThemeChange(listener: (base: ThemeBase) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Name of the code editor's theme that fits. */
+export function editorThemeName(base: ThemeBase = currentBase): string {
+  if (customInForce && base === currentBase) return `tw-${customInForce.id}`;
+  return base === "light" ? "vs" : "vs-dark";
+}
+
+function applyThemeChoice(choice: ThemeChoice): void {
+  customInForce = customThemeFor(choice);
+  currentBase =
+    customInForce?.base ??
+    (choice === "light" || choice === "dark" || choice === "grey" ? choice : systemBase());
+  writeCustomThemeStyle(customInForce);
+  document.documentElement.dataset.theme = currentBase;
+  for (const listener of [...listeners]) listener(currentBase);
+}
+
+function customThemeFor(choice: ThemeChoice): CustomTheme | undefined {
+  if (!choice.startsWith("custom:")) return undefined;
+  return listCustomThemes().find(({ id }) => choice === `custom:${id}`);
+}
+
+const lightPreference = (): MediaQueryList | undefined =>
+  window.matchMedia?.("(prefers-color-scheme: light)");
+const systemBase = (): ThemeBase => (lightPreference()?.matches ? "light" : "dark");
+
+const STYLE_ID = "tw-custom-theme";
+
+/** Stands after the style sheet, so that its values win over every palette. */
+function writeCustomThemeStyle(theme: CustomTheme | undefined): void {
+  document.getElementById(STYLE_ID)?.remove();
+  if (!theme) return;
+  const style = document.createElement("style");
+  style.id = STYLE_ID;
+  const lines = Object.entries(theme.vars).map(([name, value]) => `  ${name}: ${value};`);
+  style.textContent = `:root[data-theme] {\n${lines.join("\n")}\n}`;
+  document.head.append(style);
+}

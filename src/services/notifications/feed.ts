@@ -1,0 +1,112 @@
+/** The account's notifications, kept by the cloud and polled while a bell shows them. */
+import { controlPlaneToken } from "../account.ts";
+import { cloudRequest } from "../cloud/client.ts";
+import { createLocalStore } from "../localStore.ts";
+
+export interface NotificationItem {
+  id: string;
+  title: string;
+  body: string;
+  link?: string | null;
+  /** ISO 8601. */
+  created_at: string;
+  read_at: string | null;
+}
+export interface NotificationsState {
+  /** As the server orders them. */
+  items: readonly NotificationItem[];
+  unread: number;
+}
+
+let state: NotificationsState = { items: [], unread: 0 };
+const listeners = new Set<(state: NotificationsState) => void>();
+export const getNotificationsState = (): NotificationsState => state;
+export function subscribeNotifications(listener: (state: NotificationsState) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+export function setNotificationsState(next: NotificationsState): void {
+  state = next;
+  for (const listener of [...listeners]) listener(next);
+}
+
+/** Time of the newest notification that was announced or passed over; null before the first fetch. */
+const lastSeen = createLocalStore<number | null>({
+  key: "tarnwick.notifications.lastSeen",
+  read: (stored) => (stored !== null && Number.isFinite(Number(stored)) ? Number(stored) : null),
+  encode: String,
+  decode: (text) => text,
+});
+
+const POLL_MS = 60_000;
+const MOST_ANNOUNCED = 3;
+
+/** Silent on failure: the next poll asks again. */
+export async function fetchNotifications(signal?: AbortSignal): Promise<void> {
+  if (!controlPlaneToken()) return;
+  try {
+    const reply = await cloudRequest<Partial<NotificationsState> | null>("/v1/notifications?limit=30", {
+      signal,
+    });
+    if (signal?.aborted) return;
+    const items = reply?.items ?? [];
+    notifyNewNotifications(items);
+    setNotificationsState({ items, unread: reply?.unread ?? 0 });
+  } catch {
+    // Offline, signed out elsewhere, or an odd reply.
+  }
+}
+
+export function startNotificationPolling(): () => void {
+  const stopped = new AbortController();
+  const tick = () => {
+    if (document.visibilityState === "visible") void fetchNotifications(stopped.signal);
+  };
+  tick();
+  const timer = setInterval(tick, POLL_MS);
+  window.addEventListener("focus", tick);
+  return () => {
+    stopped.abort();
+    clearInterval(timer);
+    window.removeEventListener("focus", tick);
+  };
+}
+
+function notifyNewNotifications(items: readonly NotificationItem[]): void {
+  const seen = lastSeen.get();
+  const times = items.map((item) => Date.parse(item.created_at)).filter(Number.isFinite);
+  lastSeen.set(Math.max(seen ?? Date.now(), ...times));
+  if (typeof Notification === "undefined") return;
+  for (const item of freshUnreadNotifications(items, seen).slice(-MOST_ANNOUNCED)) {
+    try {
+      new Notification(item.title, { body: item.body, tag: item.id });
+    } catch {
+      // The page may not show notices; the bell still does.
+    }
+  }
+}
+
+/** Those that came after the mark and are unread, oldest first. Without a mark none is new. */
+export function freshUnreadNotifications(
+  items: readonly NotificationItem[],
+  mark: number | null,
+): NotificationItem[] {
+  if (mark === null) return [];
+  return items
+    .filter((item) => !item.read_at && Date.parse(item.created_at) > mark)
+    .sort((a, b) => Date.parse(a.created_at) - Date.parse(b.created_at));
+}
+
+export async function markNotificationsRead(which: readonly string[] | "all"): Promise<void> {
+  if (!controlPlaneToken()) return;
+  await cloudRequest("/v1/notifications/read", {
+    method: "POST",
+    body: which === "all" ? { all: true } : { ids: which },
+    errorText: (status) => `could not mark read (${status})`,
+  });
+  const now = new Date().toISOString();
+  const items = state.items.map((item) =>
+    !item.read_at && (which === "all" || which.includes(item.id)) ? { ...item, read_at: now } : item,
+  );
+  setNotificationsState({ items, unread: items.filter((item) => !item.read_at).length });
+}

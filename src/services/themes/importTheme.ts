@@ -1,0 +1,131 @@
+/** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
+import { unzipSync } from "fflate";
+import { parseJsonc } from "../../lib/jsonc.ts";
+import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
+import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
+
+type JsonObject = Record<string, unknown>;
+const asObject = (value: unknown): JsonObject =>
+  typeof value === "object" && value !== null ? (value as JsonObject) : {};
+
+/** Throws an error whose message tells the user what is wrong with the file. */
+export function parseVsCodeTheme(text: string, fallbackName = "Imported theme"): CustomTheme {
+  const parsed = parseTheme(text);
+  if (typeof parsed !== "object" || parsed === null) throw new Error("That file is not a theme.");
+  const file = parsed as JsonObject;
+  const colors = asObject(file.colors);
+  const rules = tokenColorsToRules(file.tokenColors);
+  if (Object.keys(colors).length === 0 && rules.length === 0)
+    throw new Error("That file has no colours in it — a theme needs `colors` or `tokenColors`.");
+  const name = typeof file.name === "string" && file.name ? file.name : fallbackName;
+  return {
+    id: themeSlug(name),
+    name,
+    base: file.type === "light" || file.type === "hc-light" ? "light" : "dark",
+    vars: themeColorsToVars(colors),
+    rules,
+    colors: hexColorEntries(colors),
+  };
+}
+
+function parseTheme(text: string): unknown {
+  try {
+    return parseJsonc(text);
+  } catch {
+    throw new Error("That file is not a theme — it is not valid JSON.");
+  }
+}
+
+export function themeSlug(name: string): string {
+  const slug = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .replace(/^-|-$/g, "");
+  return slug || "theme";
+}
+
+/** Saves every theme of the package that can be read. Throws when there is none. */
+export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
+  const archive = openArchive(bytes);
+  const manifestPath = archive.names.find(
+    (name) => name.endsWith("package.json") && name.split("/").length <= 2,
+  );
+  if (!manifestPath) throw new Error("That .vsix has no package.json in it.");
+  const manifest = readManifest(archive, manifestPath);
+  const { themes } = asObject(manifest.contributes);
+  if (!Array.isArray(themes) || themes.length === 0)
+    throw new Error("That extension does not contribute any colour themes.");
+
+  const folder = manifestPath.split("/").slice(0, -1).join("/");
+  const saved: CustomTheme[] = [];
+  const problems: string[] = [];
+  for (const { label, path } of themes.map(asObject)) {
+    if (typeof path !== "string") continue;
+    const file = joinZipPath(folder, path);
+    if (!archive.names.includes(file)) {
+      problems.push(`${path} is missing from the package`);
+      continue;
+    }
+    try {
+      const name = typeof label === "string" ? label : String(manifest.name ?? "Theme");
+      const theme = parseVsCodeTheme(archive.readText(file), name);
+      saveCustomTheme(theme);
+      saved.push(theme);
+    } catch (error) {
+      problems.push(`${typeof label === "string" ? label : path}: ${(error as Error).message}`);
+    }
+  }
+  if (saved.length === 0)
+    throw new Error(["No theme in that extension could be read.", problems.join("; ")].join(" ").trim());
+  return saved;
+}
+
+function readManifest(archive: Archive, path: string): JsonObject {
+  try {
+    return asObject(parseJsonc(archive.readText(path)));
+  } catch {
+    throw new Error("That .vsix has a package.json we cannot read.");
+  }
+}
+
+/** Resolves a path of the manifest inside the archive; it never leaves it. */
+export function joinZipPath(base: string, path: string): string {
+  const kept: string[] = [];
+  for (const segment of `${base}/${path}`.split("/")) {
+    if (segment === "..") kept.pop();
+    else if (segment && segment !== ".") kept.push(segment);
+  }
+  return kept.join("/");
+}
+
+interface Archive {
+  /** Files in the archive's own order. */
+  names: string[];
+  readText(name: string): string;
+}
+
+const STORED = 0;
+const DEFLATED = 8;
+
+function openArchive(bytes: Uint8Array): Archive {
+  const methods = new Map<string, number>();
+  try {
+    unzipSync(bytes, {
+      filter: ({ name, compression }) => {
+        if (!name.endsWith("/")) methods.set(name, compression);
+        return false;
+      },
+    });
+  } catch {
+    throw new Error("That file is not a .vsix — it is not a zip.");
+  }
+  return {
+    names: [...methods.keys()],
+    readText(name) {
+      const method = methods.get(name);
+      if (method !== STORED && method !== DEFLATED)
+        throw new Error(`Unsupported compression in the .vsix (method ${method}).`);
+      return new TextDecoder().decode(unzipSync(bytes, { filter: (file) => file.name === name })[name]);
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import type { Context, MiddlewareHandler } from "hono";
+import { deleteCookie, getCookie, setCookie } from "hono/cookie";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
+import type { Account } from "./accounts.ts";
+import { accountOfToken, issueToken, revokeToken } from "./tokens.ts";
+
+type SignedIn = { Variables: { account: Account } };
+
+/** For the API: the token of a signed-in computer. */
+export const requireToken =
+  (db: Database): MiddlewareHandler<SignedIn> =>
+  async (c, next) => {
+    const token = /^Bearer +(\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
+    const account = token && accountOfToken(db, token, ["access", "api"]);
+    if (!account) throw failure(401, "Sign in to Tarnwick to use this.");
+    c.set("account", account);
+    await next();
+  };
+
+const COOKIE = "tarnwick_session";
+const LIFETIME_S = 30 * 24 * 3600;
+
+/** "Chrome on Mac", for lists in which people recognise their own devices. */
+export function deviceName(userAgent: string | undefined): string {
+  const find = (names: [RegExp, string][], none: string) =>
+    names.find(([pattern]) => pattern.test(userAgent ?? ""))?.[1] ?? none;
+  const browser = find(
+    [
+      [/Edg\//, "Edge"],
+      [/Firefox\//, "Firefox"],
+      [/Chrome\//, "Chrome"],
+      [/Safari\//, "Safari"],
+    ],
+    "Browser",
+  );
+  return `${browser} on ${systemName(userAgent)}`;
+}
+
+export function systemName(userAgent: string | undefined): string {
+  const systems: [RegExp, string][] = [
+    [/iPhone/, "iPhone"],
+    [/iPad/, "iPad"],
+    [/Android/, "Android"],
+    [/Mac/, "Mac"],
+    [/Windows/, "Windows"],
+    [/Linux/, "Linux"],
+  ];
+  return systems.find(([pattern]) => pattern.test(userAgent ?? ""))?.[1] ?? "an unknown system";
+}
+
+export function startSession(c: Context, db: Database, account: Account): void {
+  endSession(c, db);
+  const token = issueToken(db, {
+    accountId: account.id,
+    kind: "web",
+    grantId: newId("grant"),
+    label: deviceName(c.req.header("user-agent")),
+    lifetimeMs: LIFETIME_S * 1000,
+  });
+  setCookie(c, COOKIE, token, {
+    path: "/",
+    httpOnly: true,
+    sameSite: "Lax",
+    secure: new URL(c.req.url).protocol === "https:",
+    maxAge: LIFETIME_S,
+  });
+}
+
+export function endSession(c: Context, db: Database): void {
+  const token = getCookie(c, COOKIE);
+  if (!token) return;
+  revokeToken(db, token);
+  deleteCookie(c, COOKIE, { path: "/" });
+}
+
+export function sessionAccount(c: Context, db: Database): Account | null {
+  const token = getCookie(c, COOKIE);
+  return token ? accountOfToken(db, token, ["web"]) : null;
+}
+
+/** For pages: sends a browser without a session to the sign-in page and back. */
+export const requireSession =
+  (db: Database): MiddlewareHandler<SignedIn> =>
+  async (c, next) => {
+    const account = sessionAccount(c, db);
+    if (!account) {
+      if (c.req.method !== "GET" || !c.req.header("accept")?.includes("text/html")) {
+        throw failure(401, "Your session has ended. Reload the page and sign in again.");
+      }
+      const { pathname, search } = new URL(c.req.url);
+      return c.redirect(`/auth/sign-in?next=${encodeURIComponent(pathname + search)}`);
+    }
+    c.set("account", account);
+    await next();
+  };

@@ -1,0 +1,71 @@
+import { Hono } from "hono";
+import { bodyLimit } from "hono/body-limit";
+import { cors } from "hono/cors";
+import { csrf } from "hono/csrf";
+import { secureHeaders } from "hono/secure-headers";
+import { accountsGroup } from "./accounts/routes.ts";
+import { requireToken } from "./accounts/session.ts";
+import { chatGroup } from "./chat/routes.ts";
+import { modelsGroup } from "./models/routes.ts";
+import { answerError, failure } from "./shared/errors.ts";
+import type { App, Group, Services } from "./shared/group.ts";
+import { siteGroup } from "./site/routes.ts";
+
+export const groups: readonly Group[] = [accountsGroup, modelsGroup, chatGroup, siteGroup];
+
+/** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
+const MAX_BODY = 24 * 1024 * 1024;
+
+export function createApp(services: Services): App {
+  const { settings, db } = services;
+  const app: App = new Hono();
+  app.onError(answerError);
+  app.notFound((c) => answerError(failure(404, "There is nothing at this address."), c));
+  app.use(
+    bodyLimit({
+      maxSize: MAX_BODY,
+      onError: () => Promise.reject(failure(413, "The request is too large.")),
+    }),
+  );
+
+  app.get("/health", (c) =>
+    c.json({ ok: true, pid: process.pid, ...(settings.build && { build: settings.build }) }),
+  );
+
+  // These calls carry a token and never a cookie, so any page may make them; without the token they do nothing.
+  const openToPages = cors({
+    origin: "*",
+    exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
+    maxAge: 600,
+  });
+  app.use("/v1/*", openToPages, requireToken(db));
+  app.use("/api/auth/device/*", openToPages);
+  // Pages use a cookie: only they themselves may send their forms.
+  app.use(
+    "*",
+    secureHeaders({
+      contentSecurityPolicy: {
+        defaultSrc: ["'none'"],
+        scriptSrc: ["'self'"],
+        styleSrc: ["'self'"],
+        imgSrc: ["'self'", "data:"],
+        connectSrc: ["'self'"],
+        formAction: ["'self'"],
+        frameAncestors: ["'none'"],
+        baseUri: ["'none'"],
+      },
+      referrerPolicy: "same-origin",
+      crossOriginResourcePolicy: false,
+      strictTransportSecurity: false,
+    }),
+  );
+  const ownOrigin = settings.publicUrl && new URL(settings.publicUrl).origin;
+  const fromOwnPage = csrf({
+    origin: (origin, c) => origin === new URL(c.req.url).origin || origin === ownOrigin,
+  });
+  for (const path of ["/auth/*", "/dashboard/*", "/phone/*", "/checkout/*", "/issues/*"])
+    app.use(path, fromOwnPage);
+
+  for (const group of groups) group.mount(app, services);
+  return app;
+}

@@ -1,0 +1,72 @@
+import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { z } from "zod";
+import type { ChatRequest } from "../models/modelServer.ts";
+
+const part = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("text"), text: z.string() }),
+  z.object({ type: z.literal("image"), media_type: z.string().regex(/^image\/[\w.+-]+$/), data: z.base64() }),
+]);
+const content = z.union([z.string(), z.array(part)]);
+
+export const chatBody = z.object({
+  messages: z
+    .array(
+      z.discriminatedUnion("role", [
+        z.object({ role: z.literal("system"), content }),
+        z.object({ role: z.literal("user"), content }),
+        z.object({ role: z.literal("assistant"), content }),
+      ]),
+    )
+    .min(1, "There is no message to answer."),
+  model_class: z.string().default("ostrel-varo-1.0"),
+  model_override: z.string().optional(),
+  context_chunks: z.array(z.string()).default([]),
+  auto_mode: z.boolean().optional(),
+  max_mode: z.boolean().optional(),
+  privacy_strict: z.boolean().optional(),
+  reasoning_effort: z.string().optional(),
+});
+export type ChatBody = z.output<typeof chatBody>;
+
+const textOf = (parts: ChatBody["messages"][number]["content"]): string =>
+  typeof parts === "string"
+    ? parts
+    : parts
+        .filter((item) => item.type === "text")
+        .map((item) => item.text)
+        .join("\n");
+
+function toMessage(message: ChatBody["messages"][number]): ChatCompletionMessageParam {
+  if (message.role !== "user") return { role: message.role, content: textOf(message.content) };
+  if (typeof message.content === "string") return { role: "user", content: message.content };
+  return {
+    role: "user",
+    content: message.content.map((item) =>
+      item.type === "text"
+        ? item
+        : { type: "image_url", image_url: { url: `data:${item.media_type};base64,${item.data}` } },
+    ),
+  };
+}
+
+const EFFORTS = { low: "low", medium: "medium", high: "high", xhigh: "high", max: "high" } as const;
+
+export function toModelRequest(body: ChatBody, model: string): ChatRequest {
+  const context: ChatCompletionMessageParam[] = body.context_chunks.length
+    ? [
+        {
+          role: "system",
+          content: `Context from the user's workspace:\n\n${body.context_chunks.join("\n\n")}`,
+        },
+      ]
+    : [];
+  const effort =
+    EFFORTS[body.reasoning_effort as keyof typeof EFFORTS] ?? (body.max_mode ? "high" : undefined);
+  return {
+    model,
+    messages: [...context, ...body.messages.map(toMessage)],
+    stream: true,
+    stream_options: { include_usage: true },
+    ...(effort && { reasoning_effort: effort }),
+  };
+}

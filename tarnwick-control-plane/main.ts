@@ -1,0 +1,35 @@
+import { startControlPlane } from "./server.ts";
+import { readSettings } from "./settings.ts";
+
+/** Nobody is left to use or stop this process when the application that started it has died. */
+function watchParent(pid: number, end: () => void): void {
+  setInterval(() => {
+    try {
+      process.kill(pid, 0);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ESRCH") end();
+    }
+  }, 1000).unref();
+}
+
+try {
+  const controlPlane = await startControlPlane(readSettings(process.env));
+  console.log(`[control-plane] listening on ${controlPlane.url}`);
+  const end = () => {
+    // A database that is busy for good must not keep the process.
+    setTimeout(() => process.exit(1), 2000).unref();
+    void controlPlane.close().then(() => process.exit(0));
+  };
+  process.once("SIGTERM", end);
+  process.once("SIGINT", end);
+  const parent = Number(process.env.TARNWICK_PARENT_PID);
+  if (parent > 0) watchParent(parent, end);
+} catch (error) {
+  const reason = error as NodeJS.ErrnoException;
+  console.error(
+    reason.code === "EADDRINUSE"
+      ? `[control-plane] another program uses the port: ${reason.message}`
+      : `[control-plane] ${reason.message}`,
+  );
+  process.exit(1);
+}

@@ -1,0 +1,37 @@
+import type { Settings } from "../settings.ts";
+import { httpModelServer, type ModelServer, type OfferedModel } from "./modelServer.ts";
+
+export interface FoundServer {
+  server: ModelServer;
+  models: OfferedModel[];
+  /** No model is connected: the stand-in answers. */
+  isPractice: boolean;
+}
+
+/** Where the usual local model servers listen. */
+const LOCAL_SERVERS = [
+  { name: "Ollama", url: "http://127.0.0.1:11434" },
+  { name: "LM Studio", url: "http://127.0.0.1:1234" },
+  { name: "llama.cpp", url: "http://127.0.0.1:8080" },
+  { name: "vLLM", url: "http://127.0.0.1:8000" },
+];
+
+/** The configured server, else the first local one with a model, else the practice model. */
+export async function findModelServer(settings: Settings, practice: ModelServer): Promise<FoundServer> {
+  const { url, key } = settings.models;
+  if (url && url !== "practice") {
+    const server = httpModelServer({ url, key });
+    return { server, models: await server.models().catch(() => []), isPractice: false };
+  }
+  if (!url) {
+    const candidates = await Promise.all(
+      LOCAL_SERVERS.map(async (address) => {
+        const server = httpModelServer({ ...address, key });
+        return { server, models: await server.models().catch(() => []), isPractice: false };
+      }),
+    );
+    const found = candidates.find(({ models }) => models.length > 0);
+    if (found) return found;
+  }
+  return { server: practice, models: await practice.models(), isPractice: true };
+}

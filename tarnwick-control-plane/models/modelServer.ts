@@ -1,0 +1,100 @@
+import type { ChatCompletionCreateParams } from "openai/resources/chat/completions";
+import { z } from "zod";
+import { failure } from "../shared/errors.ts";
+
+export type ChatRequest = ChatCompletionCreateParams;
+
+export interface OfferedModel {
+  id: string;
+  /** Tokens; 0: unknown. */
+  context: number;
+}
+
+/** Something that answers the OpenAI-compatible chat protocol. */
+export interface ModelServer {
+  /** For people: "Ollama", "api.example.com". */
+  name: string;
+  models(): Promise<OfferedModel[]>;
+  /** The reply as it comes, streamed when the request asks for it. Refusals become failures with a sentence. */
+  complete(request: ChatRequest, signal: AbortSignal): Promise<Response>;
+}
+
+const modelList = z.object({
+  data: z.array(z.looseObject({ id: z.string() })),
+});
+
+/** The names under which servers report a model's context window. */
+const CONTEXT_FIELDS = ["context_length", "max_model_len", "max_context_length", "context_window"];
+const NOT_FOR_CHAT = /embed|rerank|whisper|\btts\b|dall-e|moderation|transcribe/i;
+
+export function httpModelServer(options: { name?: string; url: string; key: string }): ModelServer {
+  const base = normalizeUrl(options.url);
+  const name = options.name ?? new URL(base).host;
+  const headers: Record<string, string> = { "content-type": "application/json" };
+  if (options.key) headers.authorization = `Bearer ${options.key}`;
+  const hideKey = (text: string) => (options.key ? text.replaceAll(options.key, "•••") : text);
+
+  const request = async (path: string, init: RequestInit) => {
+    try {
+      return await fetch(base + path, { ...init, headers });
+    } catch (error) {
+      if (init.signal?.aborted) throw error;
+      throw failure(503, `The model server ${name} doesn't answer.`);
+    }
+  };
+
+  return {
+    name,
+    async models() {
+      const response = await request("/models", { signal: AbortSignal.timeout(5000) });
+      if (!response.ok)
+        throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
+      const { data } = modelList.parse(await response.json());
+      return data
+        .filter(({ id }) => !NOT_FOR_CHAT.test(id))
+        .map((model) => {
+          const context = CONTEXT_FIELDS.map((field) => model[field]).find(
+            (value) => typeof value === "number",
+          );
+          return { id: model.id, context: (context as number | undefined) ?? 0 };
+        });
+    },
+    async complete(body, signal) {
+      const response = await request("/chat/completions", {
+        method: "POST",
+        body: JSON.stringify(body),
+        signal,
+      });
+      if (response.ok) return response;
+      const reason = hideKey(errorText(await response.text()));
+      // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
+      if (response.status === 401 || response.status === 403) {
+        throw failure(502, `The model server ${name} refuses the gateway's key. ${reason}`.trim());
+      }
+      const status =
+        ([400, 402, 404, 413, 422, 429] as const).find((known) => known === response.status) ?? 502;
+      throw failure(status, `${name}: ${reason || `status ${response.status}`}`);
+    },
+  };
+}
+
+/** Accepts "http://host:port", with or without "/v1". */
+function normalizeUrl(url: string): string {
+  const parsed = new URL(url);
+  const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
+  return parsed.origin + (path || "/v1");
+}
+
+const errorBody = z.union([
+  z.object({ error: z.object({ message: z.string() }) }).transform(({ error }) => error.message),
+  z.object({ error: z.string() }).transform(({ error }) => error),
+  z.object({ detail: z.string() }).transform(({ detail }) => detail),
+]);
+
+function errorText(body: string): string {
+  try {
+    return errorBody.parse(JSON.parse(body));
+  } catch {
+    return body.slice(0, 500).trim();
+  }
+}

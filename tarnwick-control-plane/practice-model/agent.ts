@@ -1,0 +1,63 @@
+import { ABOUT, HELP } from "./about.ts";
+import type { Conversation, TurnEvent } from "./conversation.ts";
+import { parseInstructions } from "./instructions.ts";
+import type { ReplyPart } from "./reply.ts";
+import { perform, StepFailure } from "./steps.ts";
+import type { Tool } from "./toolbox.ts";
+
+/**
+ * Follows the instructions of the present turn.
+ *
+ * It keeps nothing between requests: the steps run again from the turn's beginning, fed with the tool results that
+ * the request brings along, until one needs a result that isn't there yet. That call is the reply.
+ */
+export function followInstructions({ turn, isFirstTurn }: Conversation, tools: readonly Tool[]): ReplyPart[] {
+  const events = [...turn];
+  const queue = takeInstructions(events);
+  const summary: string[] = [];
+  let reply: ReplyPart[] = [];
+  for (let next = queue.shift(); next; next = queue.shift()) {
+    const step = perform(next, tools);
+    try {
+      let state = step.next();
+      while (!state.done) {
+        reply.push(state.value);
+        if (!("call" in state.value)) {
+          state = step.next("");
+          continue;
+        }
+        const event = events.shift();
+        if (!event || !("result" in event)) return reply;
+        // What was said up to here went out with an earlier reply.
+        reply = [];
+        queue.push(...takeInstructions(events));
+        state = step.next(event.result);
+      }
+      if (state.value) summary.push(state.value);
+    } catch (error) {
+      if (!(error instanceof StepFailure)) throw error;
+      const left = queue.length ? `\n\nI stopped there and left out ${queue.length} more.` : "";
+      summary.push(error.message + left);
+      break;
+    }
+  }
+  if (summary.length === 0) summary.push(HELP);
+  if (isFirstTurn) summary.push(ABOUT);
+  const gap = reply.some((part) => "text" in part) ? "\n\n" : "";
+  return [...reply, { text: gap + summary.join("\n\n") }];
+}
+
+/** What the user said next, also while a step was under way. */
+function takeInstructions(events: TurnEvent[]) {
+  const said: string[] = [];
+  while (events[0] && "user" in events[0]) said.push((events.shift() as { user: string }).user);
+  return said.flatMap((text) => parseInstructions(ownWords(text)));
+}
+
+/** The user's words without what the application puts around them. */
+function ownWords(text: string): string {
+  const task = /\n## Task\n([\s\S]*)$/.exec(text)?.[1] ?? /\nQuestion: ([\s\S]*)$/.exec(text)?.[1] ?? text;
+  return task
+    .replace(/\n\s*You are one of \d+ agents building this plan[\s\S]*$/, "")
+    .replace(/<([a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
+}

@@ -1,0 +1,46 @@
+import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+
+/** What happened in the present turn, in order: what the user said and what the tools answered. */
+export type TurnEvent = { user: string } | { result: string };
+
+export interface Conversation {
+  system: string;
+  /** The last thing the user said. */
+  prompt: string;
+  turn: TurnEvent[];
+  /** No earlier turn was answered. */
+  isFirstTurn: boolean;
+  /** Answers given before, for jobs that go step by step. */
+  answers: number;
+  images: { url: string }[];
+}
+
+export function textOf(message: ChatCompletionMessageParam): string {
+  const { content } = message;
+  if (typeof content === "string") return content;
+  if (!content) return "";
+  return content.map((part) => ("text" in part ? part.text : "")).join("\n");
+}
+
+const isFinalAnswer = (message: ChatCompletionMessageParam) =>
+  message.role === "assistant" && !message.tool_calls?.length;
+
+export function readConversation(messages: readonly ChatCompletionMessageParam[]): Conversation {
+  const lastAnswer = messages.findLastIndex(isFinalAnswer);
+  const turn = messages.slice(lastAnswer + 1).flatMap((message): TurnEvent[] => {
+    if (message.role === "user") return [{ user: textOf(message) }];
+    if (message.role === "tool") return [{ result: textOf(message) }];
+    return [];
+  });
+  const system = messages.filter(({ role }) => role === "system" || role === "developer").map(textOf);
+  const prompt = messages.findLast(({ role }) => role === "user");
+  const parts = prompt && Array.isArray(prompt.content) ? prompt.content : [];
+  return {
+    system: system.join("\n\n"),
+    prompt: prompt ? textOf(prompt) : "",
+    turn,
+    isFirstTurn: lastAnswer < 0,
+    answers: messages.filter(({ role }) => role === "assistant").length,
+    images: parts.flatMap((part) => (part.type === "image_url" ? [part.image_url] : [])),
+  };
+}

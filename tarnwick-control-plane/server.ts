@@ -1,0 +1,45 @@
+import type { Server } from "node:http";
+import path from "node:path";
+import { serve } from "@hono/node-server";
+import { createApp, groups } from "./app.ts";
+import { createModelGateway } from "./models/gateway.ts";
+import { createPracticeModel } from "./practice-model/practiceModel.ts";
+import type { Settings } from "./settings.ts";
+import { openDatabase } from "./shared/database.ts";
+import type { Services } from "./shared/group.ts";
+
+export interface ControlPlane {
+  url: string;
+  services: Services;
+  /** Ends running replies as well. */
+  close(): Promise<void>;
+}
+
+export async function startControlPlane(settings: Settings): Promise<ControlPlane> {
+  const file = settings.dataFolder && path.join(settings.dataFolder, "control-plane.sqlite");
+  const db = openDatabase(
+    file,
+    groups.flatMap(({ migrations = [] }) => migrations),
+  );
+  const services: Services = { db, settings, models: createModelGateway(settings, createPracticeModel()) };
+  const app = createApp(services);
+  const { host: hostname, port } = settings;
+  const server = await new Promise<Server>((resolve, reject) => {
+    const started = serve({ fetch: app.fetch, hostname, port }, () => resolve(started as Server));
+    started.on("error", reject);
+  });
+  const address = server.address();
+  const openPort = typeof address === "object" ? address?.port : port;
+  return {
+    url: `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${openPort}`,
+    services,
+    close: () =>
+      new Promise((resolve) => {
+        server.close(() => {
+          db.close();
+          resolve();
+        });
+        server.closeAllConnections();
+      }),
+  };
+}

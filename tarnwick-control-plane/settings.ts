@@ -1,0 +1,82 @@
+import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { z } from "zod";
+
+const price = z.object({ input_per_m: z.number().min(0), output_per_m: z.number().min(0) });
+
+/** `settings.json` in the data folder; every member may be missing. */
+const settingsFile = z.object({
+  models: z
+    .object({
+      /** Any server with an OpenAI-compatible interface; "practice": the built-in practice model. */
+      url: z.string().default(""),
+      key: z.string().default(""),
+      /** From a catalog id, model class or "default" to a model of the server. */
+      map: z.record(z.string(), z.string()).default({}),
+      /** US dollars per million tokens, by the server's model id. */
+      prices: z.record(z.string(), price).default({}),
+    })
+    .prefault({}),
+  /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
+  included_usd: z.number().min(0).nullable().default(null),
+  /** "first": only the first account signs up by itself, others are invited. "open": everybody may. */
+  sign_up: z.enum(["first", "open"]).default("first"),
+});
+
+export interface Settings extends z.output<typeof settingsFile> {
+  host: string;
+  port: number;
+  /** Null: everything is kept in memory. */
+  dataFolder: string | null;
+  /** Address under which browsers reach this server; null: the one that it listens on. */
+  publicUrl: string | null;
+  /** Echoed by /health, so that whoever started the server knows its own. */
+  build: string | null;
+}
+
+export function makeSettings(
+  file: z.input<typeof settingsFile> = {},
+  process: Partial<Settings> = {},
+): Settings {
+  return {
+    host: "127.0.0.1",
+    port: 0,
+    dataFolder: null,
+    publicUrl: null,
+    build: null,
+    ...settingsFile.parse(file),
+    ...process,
+  };
+}
+
+export function readSettings(env: NodeJS.ProcessEnv): Settings {
+  const dataFolder = env.TARNWICK_CLOUD_DATA || path.join(homedir(), ".tarnwick", "control-plane");
+  const settings = makeSettings(readSettingsFile(path.join(dataFolder, "settings.json")), {
+    host: env.TARNWICK_CLOUD_HOST || "127.0.0.1",
+    port: Number(env.TARNWICK_CLOUD_PORT || 8200),
+    dataFolder,
+    publicUrl: env.TARNWICK_CLOUD_PUBLIC_URL?.replace(/\/+$/, "") || null,
+    build: env.TARNWICK_ORCH_BUILD || null,
+  });
+  const { TARNWICK_MODELS_URL: url, TARNWICK_MODELS_KEY: key } = env;
+  // A key belongs to the address that it came with.
+  if (url) settings.models = { ...settings.models, url, key: key ?? "" };
+  else if (key) settings.models = { ...settings.models, key };
+  return settings;
+}
+
+function readSettingsFile(file: string): z.input<typeof settingsFile> {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return {};
+    throw error;
+  }
+  try {
+    return settingsFile.parse(JSON.parse(text));
+  } catch (error) {
+    throw new Error(`${file} can't be used: ${error instanceof z.ZodError ? z.prettifyError(error) : error}`);
+  }
+}

@@ -1,0 +1,41 @@
+import { setTimeout } from "node:timers/promises";
+
+/**
+ * A reply of server-sent events, each sent as soon as it is yielded.
+ *
+ * Written for the strictest reader: only line feeds, nothing before "data:", a blank line after the last block.
+ * When the source fails, the reader gets the reason and then a broken connection, never a reply that looks whole.
+ */
+export function eventStreamResponse(
+  events: AsyncIterable<object>,
+  headers: Record<string, string>,
+): Response {
+  const encoder = new TextEncoder();
+  const iterator = events[Symbol.asyncIterator]();
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        try {
+          const next = await iterator.next();
+          controller.enqueue(
+            encoder.encode(`data: ${next.done ? "[DONE]" : JSON.stringify(next.value)}\n\n`),
+          );
+          if (next.done) controller.close();
+        } catch (error) {
+          const text = error instanceof Error ? error.message : String(error);
+          controller.enqueue(encoder.encode(`data: ${JSON.stringify({ kind: "error", error: text })}\n\n`));
+          // Breaking the connection at once would take the reason with it.
+          await setTimeout(50);
+          controller.error(error);
+        }
+      },
+      async cancel() {
+        await iterator.return?.();
+      },
+    },
+    { highWaterMark: 0 },
+  );
+  return new Response(body, {
+    headers: { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache", ...headers },
+  });
+}

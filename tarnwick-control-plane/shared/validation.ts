@@ -1,0 +1,15 @@
+import { zValidator } from "@hono/zod-validator";
+import type { ZodType } from "zod";
+import { failure } from "./errors.ts";
+
+/** Checks a request's JSON body, query or form; the handler reads the record with `c.req.valid(...)`. */
+export const valid = <Target extends "json" | "query" | "form", Schema extends ZodType>(
+  target: Target,
+  schema: Schema,
+) =>
+  zValidator(target, schema, (result) => {
+    if (result.success) return;
+    const issue = result.error.issues[0];
+    const place = issue?.path.join(".");
+    throw failure(422, `${place ? `${place}: ` : ""}${issue?.message ?? "Invalid request."}`);
+  });

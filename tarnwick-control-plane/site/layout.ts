@@ -1,0 +1,37 @@
+import { html } from "hono/html";
+
+export type Html = ReturnType<typeof html>;
+
+interface PageOptions {
+  title: string;
+  /** Narrow pages hold one thing to decide, wide ones are read. */
+  width?: "narrow" | "wide";
+  script?: string;
+  refreshSeconds?: number;
+}
+
+export const page = (
+  { title, width = "narrow", script, refreshSeconds }: PageOptions,
+  content: Html,
+): Html => html`<!doctype html>
+<html lang="en">
+  <head>
+    <meta charset="utf-8" />
+    <meta name="viewport" content="width=device-width, initial-scale=1" />
+    ${refreshSeconds ? html`<meta http-equiv="refresh" content="${refreshSeconds}" />` : ""}
+    <title>${title} · Tarnwick</title>
+    <link rel="stylesheet" href="/site/site.css" />
+    <link rel="icon" href="/site/mark.svg" type="image/svg+xml" />
+    ${script ? html`<script type="module" src="/site/${script}"></script>` : ""}
+  </head>
+  <body>
+    <header class="top">
+      <a class="brand" href="/dashboard"><img src="/site/mark.svg" alt="" width="22" height="22" />Tarnwick</a>
+      <nav><a href="/phone">Computers</a><a href="/docs">Docs</a><a href="/changelog">Changelog</a></nav>
+    </header>
+    <main class="${width}">${content}</main>
+  </body>
+</html>`;
+
+export const errorNote = (text: string | undefined): Html | "" =>
+  text ? html`<p class="note fail" role="alert">${text}</p>` : "";

@@ -22,9 +22,10 @@ test.each([
   ["git log 'unclosed", "unknown"],
   ["git push origin main", "deny"],
   ["make build", "allow"],
+  ["git status && npx x", "deny"],
   ["", "unknown"],
 ])("%j → %s", (command, verdict) => {
-  const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push"] };
+  const rules = { allow: ["git ", "npm test", "head", "make *"], deny: ["push", "npx *"] };
   expect(judgeCommand(rules, command)).toBe(verdict);
 });
 

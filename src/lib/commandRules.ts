@@ -90,8 +90,9 @@ export interface RuleLists {
 
 /** Deny rules first. An allow rule names one command: each part of a longer line needs one of its own. */
 export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow" | "unknown" {
-  if (rules.deny.some((rule) => commandMatchesRule(rule, command, true))) return "deny";
   const parts = simpleCommands(command);
+  const lines = [command, ...(parts ?? [])];
+  if (rules.deny.some((rule) => lines.some((line) => commandMatchesRule(rule, line, true)))) return "deny";
   const allowed =
     parts !== null &&
     parts.length > 0 &&

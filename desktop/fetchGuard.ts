@@ -48,7 +48,7 @@ export async function guardedFetch(url: string, init: FetchInit = {}): Promise<F
 
   for (let hops = 0; ; hops++) {
     assertFetchAllowed(address);
-    const response = await request(address, { method, headers, body, redirect: "manual" });
+    const response = await fetchOrExplain(address, { method, headers, body, redirect: "manual" });
     const location = REDIRECT_STATUS.has(response.status) ? response.headers.get("location") : null;
     if (location === null) return toResult(response);
 
@@ -77,11 +77,12 @@ function drop(headers: Headers, names: string[]): void {
   for (const name of names) headers.delete(name);
 }
 
-async function request(url: string, init: RequestInit): Promise<Response> {
+/** A failed fetch that names the server and the reason. */
+export async function fetchOrExplain(url: string, init: RequestInit): Promise<Response> {
   try {
     return await fetch(url, init);
   } catch (error) {
-    // "fetch failed" says nothing; the reason stands in the cause.
+    // The message is always "fetch failed"; the reason stands in the cause.
     const cause = error instanceof Error && error.cause instanceof Error ? error.cause.message : "";
     throw cause ? new Error(`Couldn't reach ${new URL(url).host}: ${cause}`, { cause: error }) : error;
   }

@@ -1,0 +1,35 @@
+import type { OperatorMessage } from "../../src/lib/operatorCore.ts";
+import { createSseParser } from "../../src/lib/sse.ts";
+import { fetchOrExplain } from "../fetchGuard.ts";
+
+export interface GatewayOptions {
+  base: string;
+  token: string;
+  /** Fields that choose the model. */
+  model: Record<string, unknown>;
+}
+
+/** The model's whole reply to the conversation. */
+export async function chat(
+  options: GatewayOptions,
+  messages: OperatorMessage[],
+  cancel: AbortSignal,
+): Promise<string> {
+  const response = await fetchOrExplain(`${options.base}/v1/chat`, {
+    method: "POST",
+    headers: { "content-type": "application/json", authorization: `Bearer ${options.token}` },
+    body: JSON.stringify({ ...options.model, messages }),
+    signal: cancel,
+  });
+  if (!response.ok || !response.body) {
+    await response.body?.cancel();
+    throw new Error(
+      response.status === 402
+        ? "You're out of usage for this model."
+        : `The model didn't answer (${response.status}).`,
+    );
+  }
+  const parser = createSseParser({ acceptUnclosed: true, throwOnError: true });
+  const events = [...parser.push(await response.text()), ...parser.end()];
+  return events.map(({ delta }) => (typeof delta === "string" ? delta : "")).join("");
+}

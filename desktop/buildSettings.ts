@@ -17,6 +17,8 @@ export function computeBuildSettings({ root, isPackaged, env }: BuildSource): Bu
     version: readVersion(root),
     commit: readCommit(root),
     buildTime: readBuildTime(root),
+    githubOAuthClientId: env.TARNWICK_GITHUB_CLIENT_ID ?? DEFAULT_BUILD_SETTINGS.githubOAuthClientId,
+    githubAppSlug: env.TARNWICK_GITHUB_APP ?? DEFAULT_BUILD_SETTINGS.githubAppSlug,
   };
   const override = isPackaged ? null : webBase(env.TARNWICK_CONTROL_PLANE_URL);
   return override ? withControlPlane(settings, override) : settings;

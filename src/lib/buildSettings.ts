@@ -15,6 +15,10 @@ export interface BuildSettings {
   webAppBase: string;
   downloadsBase: string;
   issuesUrl: string;
+  /** Client id of the GitHub App that users authorize; "" in a build without one. */
+  githubOAuthClientId: string;
+  /** That app's name in GitHub's addresses; "" likewise. */
+  githubAppSlug: string;
   copyright: string;
 }
 
@@ -26,6 +30,8 @@ export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
   webAppBase: "http://127.0.0.1:8200",
   downloadsBase: "http://127.0.0.1:8200/downloads",
   issuesUrl: "http://127.0.0.1:8200/issues/new",
+  githubOAuthClientId: "",
+  githubAppSlug: "",
   copyright: "Copyright © 2026 Ordivex",
 };
 

@@ -1,4 +1,5 @@
 /** Sign-in with a code that the user approves in the browser. */
+import { wait } from "../../lib/wait.ts";
 import type { DeviceProfile, DeviceTokenReply } from "../account.ts";
 import { webAppBase } from "./client.ts";
 
@@ -40,7 +41,7 @@ export async function pollDeviceToken(
   const intervalMs = Math.max(2, ticket.interval || 5) * 1000;
   const deadline = Date.now() + (ticket.expires_in || 600) * 1000;
   while (Date.now() < deadline) {
-    await cancellableWait(intervalMs, signal);
+    if (!(await wait(intervalMs, signal))) throw new SignInError("Sign-in cancelled");
     const reply = await requestToken(ticket.device_code);
     if (reply?.ok) return (await reply.json()) as DeviceTokenReply;
     if (reply?.status === EXPIRED) throw new SignInError("Sign-in code expired. Try again.");
@@ -63,18 +64,3 @@ const requestToken = (deviceCode: string): Promise<Response | null> =>
     headers: JSON_HEADERS,
     body: JSON.stringify({ device_code: deviceCode }),
   }).catch(() => null);
-
-function cancellableWait(ms: number, signal?: AbortSignal): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const cancel = () => {
-      clearTimeout(timer);
-      reject(new SignInError("Sign-in cancelled"));
-    };
-    const timer = setTimeout(() => {
-      signal?.removeEventListener("abort", cancel);
-      resolve();
-    }, ms);
-    if (signal?.aborted) cancel();
-    else signal?.addEventListener("abort", cancel, { once: true });
-  });
-}

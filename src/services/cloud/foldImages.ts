@@ -1,3 +1,4 @@
+import { wait } from "../../lib/wait.ts";
 import { type ImageAttachment, imagePart } from "../images.ts";
 import { chatOnce } from "./chat.ts";
 
@@ -13,7 +14,7 @@ export async function foldImagesIntoMessage(text: string, images: ImageAttachmen
   const content = [{ type: "text" as const, text: TRANSCRIBE_PROMPT }, ...images.map(imagePart)];
   let failed = false;
   for (let attempt = 0; attempt < TRIES; attempt += 1) {
-    if (attempt) await new Promise((resolve) => setTimeout(resolve, attempt * RETRY_STEP_MS));
+    if (attempt) await wait(attempt * RETRY_STEP_MS);
     try {
       const answer = await chatOnce([{ role: "user", content }], undefined, { model_class: "chat-frontier" });
       if (answer) return `${text}\n\n<attached_images count="${count}">\n${answer}\n</attached_images>`;

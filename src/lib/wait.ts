@@ -1,0 +1,14 @@
+/** Answers false, at once, when the signal aborts the wait. */
+export function wait(ms: number, signal?: AbortSignal): Promise<boolean> {
+  return new Promise((resolve) => {
+    if (signal?.aborted) return resolve(false);
+    const finish = (undisturbed: boolean) => {
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", cancel);
+      resolve(undisturbed);
+    };
+    const cancel = () => finish(false);
+    const timer = setTimeout(() => finish(true), ms);
+    signal?.addEventListener("abort", cancel);
+  });
+}

@@ -1,0 +1,107 @@
+/** New repositories on GitHub, by the application's token or else by the user's `gh` login. */
+import { wait } from "../../lib/wait.ts";
+import { quoteShellArg } from "../git/run.ts";
+import { repoPath } from "./api.ts";
+import { getGitHubToken } from "./connection.ts";
+import { ghCliLogin, runGhAnywhere } from "./ghCli.ts";
+import { githubApiBase, githubWebBase } from "./host.ts";
+import { githubGet, githubWrite, parseJsonOrNull } from "./transport.ts";
+
+export interface NewRepository {
+  nameWithOwner: string;
+  httpsUrl: string;
+  htmlUrl: string;
+}
+interface WriteReply {
+  full_name?: string;
+  clone_url?: string;
+  html_url?: string;
+  message?: string;
+  errors?: { message?: string }[];
+}
+
+const FORK_WAIT_MS = 30_000;
+const FORK_POLL_MS = 1_500;
+
+export async function createGitHubRepo(
+  name: string,
+  options: { private?: boolean; org?: string; description?: string } = {},
+): Promise<NewRepository> {
+  const { private: isPrivate = true, org, description = "" } = options;
+  const safeName = name.replace(/[^\w.-]/g, "-").replace(/^-+|-+$/g, "") || "repo";
+  const token = await getGitHubToken();
+  if (token) {
+    const path = org ? `/orgs/${encodeURIComponent(org)}/repos` : "/user/repos";
+    const reply = await write(token, path, { name: safeName, private: isPrivate, description });
+    if (!reply?.full_name || !reply.clone_url) {
+      const reason = reply?.errors?.[0]?.message || reply?.message || "create failed";
+      throw new Error(`Could not create repository: ${reason}`);
+    }
+    const fallback = describe(reply.full_name);
+    return { ...fallback, httpsUrl: reply.clone_url, htmlUrl: reply.html_url ?? fallback.htmlUrl };
+  }
+  const args = [
+    quoteShellArg(org ? `${org}/${safeName}` : safeName),
+    isPrivate ? "--private" : "--public",
+    ...(description ? ["--description", quoteShellArg(description)] : []),
+  ];
+  const { ok, output } = await runGhAnywhere(`repo create ${args.join(" ")}`);
+  if (!ok) throw new Error(output || "gh repo create failed");
+  return describe(await ownedBy(org, safeName));
+}
+
+/** Answers once the fork can be cloned, or half a minute later. */
+export async function forkGitHubRepo(
+  nameWithOwner: string,
+  { org }: { org?: string } = {},
+): Promise<NewRepository> {
+  const [owner, repo] = nameWithOwner
+    .trim()
+    .replace(/\.git$/i, "")
+    .split("/");
+  if (!owner || !repo || owner.startsWith("-")) throw new Error(`Invalid repository "${nameWithOwner}".`);
+  const token = await getGitHubToken();
+  const fork = token ? await forkByToken(token, owner, repo, org) : await forkByGh(owner, repo, org);
+  await waitForRepository(fork, token);
+  return describe(fork);
+}
+
+async function forkByToken(token: string, owner: string, repo: string, org?: string): Promise<string> {
+  const reply = await write(token, `${repoPath({ owner, repo })}/forks`, org ? { organization: org } : {});
+  if (!reply?.full_name) throw new Error(`Could not fork repository: ${reply?.message || "failed"}`);
+  return reply.full_name;
+}
+
+async function forkByGh(owner: string, repo: string, org?: string): Promise<string> {
+  const target = org ? ` --org ${quoteShellArg(org)}` : "";
+  const source = quoteShellArg(`${owner}/${repo}`);
+  const { ok, output } = await runGhAnywhere(`repo fork ${source} --clone=false${target}`);
+  if (!ok) throw new Error(output || "gh repo fork failed");
+  return ownedBy(org, repo);
+}
+
+async function waitForRepository(name: string, token: string | null): Promise<void> {
+  const read = async () => {
+    if (token) return githubGet(token, `${githubApiBase()}/repos/${name}`);
+    return (await runGhAnywhere(`api repos/${quoteShellArg(name)} 2>/dev/null`)).output;
+  };
+  const deadline = Date.now() + FORK_WAIT_MS;
+  while (Date.now() < deadline) {
+    const reply = parseJsonOrNull<WriteReply>(await read().catch(() => ""));
+    if (reply?.full_name) return;
+    await wait(FORK_POLL_MS);
+  }
+}
+
+const write = async (token: string, path: string, body: unknown): Promise<WriteReply | null> =>
+  parseJsonOrNull(await githubWrite(token, "POST", githubApiBase() + path, body));
+
+async function ownedBy(org: string | undefined, name: string): Promise<string> {
+  const owner = org || (await ghCliLogin());
+  return owner ? `${owner}/${name}` : name;
+}
+
+function describe(nameWithOwner: string): NewRepository {
+  const htmlUrl = `${githubWebBase()}/${nameWithOwner}`;
+  return { nameWithOwner, httpsUrl: `${htmlUrl}.git`, htmlUrl };
+}

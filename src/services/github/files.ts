@@ -1,0 +1,96 @@
+/** Files of a repository as GitHub serves them, without a clone. */
+import { decodeBase64, encodeBase64 } from "../../lib/base64.ts";
+import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
+import { encodePath, githubError, githubFetch, repoPath } from "./api.ts";
+import { downloadLfsObject, parseLfsPointer } from "./lfs.ts";
+import { resolveGitHubRef } from "./refs.ts";
+import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
+
+interface ContentsEntry {
+  name: string;
+  path: string;
+  type: string;
+  sha: string;
+  size?: number;
+  encoding?: string;
+  content?: string;
+}
+
+const RAW = "application/vnd.github.raw+json";
+
+const contentsPath = (root: GitHubRootRef, path: string) =>
+  `${repoPath(root)}/contents${path ? `/${encodePath(path)}` : ""}`;
+const contentsAt = (root: GitHubRootRef, path: string, ref: string) =>
+  `${contentsPath(root, path)}?ref=${encodeURIComponent(ref)}`;
+
+/** Folders first. */
+export async function listGitHubTree(root: string, path = ""): Promise<TreeEntry[]> {
+  const parts = requireGitHubRoot(root);
+  const reply = await githubFetch(contentsAt(parts, path, await resolveGitHubRef(parts)));
+  if (!reply.ok) throw await githubError("listTree", reply);
+  const entries = [(await reply.json()) as ContentsEntry | ContentsEntry[]].flat();
+  return entries
+    .map((entry) => ({ name: entry.name, path: entry.path, is_dir: entry.type === "dir" }))
+    .sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
+}
+
+export async function readGitHubFile(root: string, path: string): Promise<FileContent> {
+  const parts = requireGitHubRoot(root);
+  const address = contentsAt(parts, path, await resolveGitHubRef(parts));
+  const reply = await githubFetch(address);
+  if (!reply.ok) throw await githubError("readFile", reply);
+  const entry = (await reply.json()) as ContentsEntry;
+  if (!["file", "symlink"].includes(entry.type)) throw new Error(`readFile failed: ${path} is not a file.`);
+  const text = decodeText(await contentBytes(entry, address), path);
+  const pointer = parseLfsPointer(text);
+  const object = pointer && (await downloadLfsObject(parts.owner, parts.repo, pointer));
+  return { path, content: object ?? text };
+}
+
+/** Commits one file at once, with a message of its own. */
+export async function writeGitHubFile(root: string, path: string, content: string): Promise<void> {
+  const parts = requireGitHubRoot(root);
+  const branch = await resolveGitHubRef(parts);
+  const sha = await getFileSha(parts, branch, path);
+  const reply = await githubFetch(contentsPath(parts, path), {
+    method: "PUT",
+    body: { message: `Update ${path}`, content: encodeBase64(content), branch, sha: sha ?? undefined },
+  });
+  if (!reply.ok) throw await githubError("writeFile", reply);
+}
+
+/** Deletes nothing when the file is gone already. */
+export async function deleteGitHubFile(
+  root: GitHubRootRef,
+  branch: string,
+  path: string,
+  message: string,
+): Promise<void> {
+  const sha = await getFileSha(root, branch, path);
+  if (!sha) return;
+  await githubFetch(contentsPath(root, path), { method: "DELETE", body: { message, sha, branch } });
+}
+
+export async function getFileSha(root: GitHubRootRef, ref: string, path: string): Promise<string | null> {
+  const reply = await githubFetch(contentsAt(root, path, ref));
+  return reply.ok ? (((await reply.json()) as ContentsEntry).sha ?? null) : null;
+}
+
+/** From 1 MB on GitHub leaves the content out; it then has to be asked for by itself. */
+async function contentBytes(entry: ContentsEntry, address: string): Promise<Uint8Array> {
+  if (entry.encoding === "base64" || !entry.size) return decodeBase64(entry.content ?? "");
+  const reply = await githubFetch(address, { accept: RAW });
+  if (!reply.ok) throw await githubError("readFile", reply);
+  return new Uint8Array(await reply.arrayBuffer());
+}
+
+/** Anything but text would be damaged by the next save, so it isn't opened at all. */
+function decodeText(bytes: Uint8Array, path: string): string {
+  try {
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    if (!text.includes("\0")) return text;
+  } catch {
+    // Not UTF-8.
+  }
+  throw new Error(`readFile failed: ${path} is not a text file.`);
+}

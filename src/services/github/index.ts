@@ -1,0 +1,23 @@
+/** GitHub: the connection, its repositories, and roots that are shown without a clone. */
+export * from "./authStatus.ts";
+export * from "./commitPending.ts";
+export * from "./connection.ts";
+export * from "./createRepository.ts";
+export * from "./files.ts";
+export * from "./gitToken.ts";
+export * from "./host.ts";
+export {
+  discardAllPendingChanges,
+  discardPendingChange,
+  getPendingContent,
+  hasPendingChange,
+  listPendingChanges,
+  onPendingChangesChanged,
+  type PendingChange,
+  stagePendingEdit,
+} from "./pendingChanges.ts";
+export * from "./refs.ts";
+export * from "./repositories.ts";
+export * from "./rootUri.ts";
+export * from "./signIn.ts";
+export * from "./virtualRoots.ts";

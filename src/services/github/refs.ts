@@ -1,0 +1,36 @@
+import { githubError, githubFetch, repoPath } from "./api.ts";
+import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
+
+/** The branch, tag or commit that a root shows. */
+export async function resolveGitHubRef(root: GitHubRootRef): Promise<string> {
+  if (root.ref) return root.ref;
+  const reply = await githubFetch(repoPath(root));
+  if (!reply.ok) throw await githubError("repo lookup", reply);
+  const { default_branch } = (await reply.json()) as { default_branch?: string };
+  return default_branch || "main";
+}
+
+/** The same, taking "main" where the repository can't be read. */
+export const getDefaultBranch = async (owner: string, repo: string, ref: string): Promise<string> =>
+  ref || ((await readJson<{ default_branch?: string }>(repoPath({ owner, repo })))?.default_branch ?? "main");
+
+export async function getBranchHeadSha(root: string): Promise<string | null> {
+  const parts = parseGitHubRootUri(root);
+  if (!parts) return null;
+  const branch = await getDefaultBranch(parts.owner, parts.repo, parts.ref);
+  const path = `${repoPath(parts)}/branches/${encodeURIComponent(branch)}`;
+  return (await readJson<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
+}
+
+/** Names of the first 100 branches. */
+export async function listGitHubBranches(root: string): Promise<string[]> {
+  const parts = parseGitHubRootUri(root);
+  const path = parts && `${repoPath(parts)}/branches?per_page=100`;
+  return ((path && (await readJson<{ name: string }[]>(path))) || []).map(({ name }) => name);
+}
+
+/** null for a failure status; a failure to reach GitHub is thrown. */
+async function readJson<T>(path: string): Promise<T | null> {
+  const reply = await githubFetch(path);
+  return reply.ok ? ((await reply.json()) as T) : null;
+}

@@ -1,0 +1,148 @@
+/** Finding repositories on GitHub. Without a token of the application the user's `gh` login serves. */
+import { githubFetch, refusalReason, repoPath } from "./api.ts";
+import { getGitHubToken } from "./connection.ts";
+import { runGhAnywhere } from "./ghCli.ts";
+import { githubApiBase } from "./host.ts";
+import { githubGet, parseJsonOrNull } from "./transport.ts";
+
+export interface GitHubRepo {
+  nameWithOwner: string;
+  name: string;
+  description: string;
+  isPrivate: boolean;
+  updatedAt: string;
+  sshUrl: string;
+  url: string;
+}
+export interface GitHubSearchHit {
+  nameWithOwner: string;
+  description?: string;
+  isPrivate: boolean;
+  defaultBranch: string;
+}
+export type ValidationResult = { ok: true; defaultBranch: string } | { ok: false; error: string };
+
+interface RestRepo {
+  full_name: string;
+  name: string;
+  description: string | null;
+  private: boolean;
+  pushed_at: string | null;
+  updated_at: string;
+  ssh_url: string;
+  html_url: string;
+  default_branch: string;
+}
+
+const PAGE_SIZE = 100;
+const GH_FIELDS = "nameWithOwner,name,description,isPrivate,updatedAt,sshUrl,url";
+
+export async function listGitHubRepos(limit = 200): Promise<GitHubRepo[]> {
+  const token = await getGitHubToken();
+  if (token) return (await listInstallationRepos(token, limit)) ?? [];
+  const { ok, output } = await runGhAnywhere(`repo list --limit ${limit} --json ${GH_FIELDS}`);
+  if (!ok) throw new Error(output || "gh repo list failed");
+  const repos = parseJsonOrNull<GitHubRepo[]>(output || "[]");
+  if (!repos) throw new Error("Could not parse GitHub repository list.");
+  return Array.isArray(repos) ? repos : [];
+}
+
+/**
+ * What the GitHub App was given access to, newest first; null when it is installed nowhere. Personal access
+ * tokens know no installations: they list what their user can reach.
+ */
+export async function listInstallationRepos(token: string, limit: number): Promise<GitHubRepo[] | null> {
+  const reply = await getJson<{ installations?: { id: number }[] }>(
+    token,
+    "/user/installations?per_page=100",
+  );
+  const found: RestRepo[] = [];
+  if (reply?.installations) {
+    if (!reply.installations.length) return null;
+    for (const { id } of reply.installations)
+      found.push(...(await readPages(token, `/user/installations/${id}/repositories?`, limit)));
+  } else {
+    found.push(...(await readPages(token, "/user/repos?sort=pushed&", limit)));
+  }
+  const unique = new Map(found.toReversed().map((repo) => [repo.full_name, repo]));
+  return [...unique.values()]
+    .map(toGitHubRepo)
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+}
+
+export async function searchGitHubRepos(query: string): Promise<GitHubSearchHit[]> {
+  if (!query.trim()) return [];
+  const reply = await githubFetch(`/search/repositories?per_page=30&q=${encodeURIComponent(query)}`);
+  if (!reply.ok) return [];
+  const { items = [] } = (await reply.json()) as { items?: RestRepo[] };
+  return items.map((repo) => ({
+    nameWithOwner: repo.full_name,
+    description: repo.description || undefined,
+    isPrivate: repo.private,
+    defaultBranch: repo.default_branch,
+  }));
+}
+
+/** Whether a repository, and a branch, tag or commit in it, can be opened. */
+export async function validateGitHubRepo(owner: string, repo: string, ref = ""): Promise<ValidationResult> {
+  const base = repoPath({ owner, repo });
+  const reply = await githubFetch(base).catch(() => null);
+  if (!reply) return { ok: false, error: "Couldn’t reach GitHub — check your connection." };
+  if (!reply.ok) return { ok: false, error: await openingError(reply, `${owner}/${repo}`) };
+  const defaultBranch = ((await reply.json()) as RestRepo).default_branch || "main";
+  if (!ref || ref === defaultBranch || (await refExists(base, ref))) return { ok: true, defaultBranch };
+  return { ok: false, error: `Branch, tag, or commit “${ref}” not found in ${owner}/${repo}.` };
+}
+
+async function openingError(reply: Response, name: string): Promise<string> {
+  if (reply.status === 404) return `Repository ${name} doesn’t exist or you don’t have access to it.`;
+  if (reply.status === 401 || reply.status === 403) {
+    const limited = reply.status === 403 && (await refusalReason(reply));
+    return limited || `No access to ${name} — connect GitHub or check the repo’s permissions.`;
+  }
+  return `GitHub returned ${reply.status} opening ${name}.`;
+}
+
+/** True also when it can't be told. */
+async function refExists(base: string, ref: string): Promise<boolean> {
+  try {
+    for (const kind of ["branches", "commits"])
+      if ((await githubFetch(`${base}/${kind}/${encodeURIComponent(ref)}`)).ok) return true;
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/** `address` ends in "?" or "&". */
+async function readPages(token: string, address: string, limit: number): Promise<RestRepo[]> {
+  const repos: RestRepo[] = [];
+  for (let page = 1; page <= Math.ceil(limit / PAGE_SIZE); page += 1) {
+    const reply = await getJson<RestRepo[] | { repositories?: RestRepo[]; message?: string }>(
+      token,
+      `${address}per_page=${PAGE_SIZE}&page=${page}`,
+    );
+    const batch = Array.isArray(reply) ? reply : reply?.repositories;
+    // A refusal must not look like an account without repositories.
+    if (!batch && page === 1) throw new Error(`GitHub refused the list: ${messageOf(reply)}`);
+    repos.push(...(batch ?? []));
+    if ((batch?.length ?? 0) < PAGE_SIZE) break;
+  }
+  return repos;
+}
+
+const getJson = async <T>(token: string, path: string): Promise<T | null> =>
+  parseJsonOrNull<T>(await githubGet(token, githubApiBase() + path));
+
+const messageOf = (reply: unknown): string =>
+  (reply as { message?: string } | null)?.message ?? "no readable answer";
+
+const toGitHubRepo = (repo: RestRepo): GitHubRepo => ({
+  nameWithOwner: repo.full_name,
+  name: repo.name,
+  description: repo.description ?? "",
+  isPrivate: repo.private,
+  updatedAt: repo.pushed_at ?? repo.updated_at,
+  sshUrl: repo.ssh_url,
+  url: repo.html_url,
+});

@@ -1,0 +1,111 @@
+/** Connecting GitHub: by a code that the user confirms in the browser, or by a personal access token. */
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { wait } from "../../lib/wait.ts";
+import { storeGitHubToken } from "./connection.ts";
+import { githubApiBase, githubWebBase, setGitHubHost } from "./host.ts";
+import { githubGet, githubPost, parseJsonOrNull } from "./transport.ts";
+
+/** Message of the error that says that the GitHub App has this way of signing in switched off. */
+export const DEVICE_FLOW_DISABLED = "DEVICE_FLOW_DISABLED";
+
+export interface DeviceCodeReply {
+  device_code: string;
+  user_code: string;
+  verification_uri: string;
+  /** Seconds. */
+  interval?: number;
+  expires_in?: number;
+}
+interface TokenReply {
+  access_token?: string;
+  error?: string;
+}
+interface ErrorReply {
+  error?: string;
+  error_description?: string;
+}
+
+const SHORTEST_INTERVAL_S = 5;
+const FORM_HEADERS = { Accept: "application/json", "Content-Type": "application/x-www-form-urlencoded" };
+const FATAL_ERRORS: Record<string, string> = {
+  expired_token: "The sign-in code expired. Please try again.",
+  access_denied: "Authorization was denied.",
+};
+
+const postForm = (path: string, fields: Record<string, string>) =>
+  githubPost(`${githubWebBase()}${path}`, {
+    headers: FORM_HEADERS,
+    body: new URLSearchParams({ client_id: buildSettings.githubOAuthClientId, ...fields }).toString(),
+  });
+
+export async function startDeviceFlow(): Promise<DeviceCodeReply> {
+  if (!buildSettings.githubOAuthClientId) {
+    throw new Error(
+      "Could not start GitHub sign-in: this build belongs to no GitHub App. Connect with a personal access token instead.",
+    );
+  }
+  const { body } = await postForm("/login/device/code", { scope: "repo read:org read:user" });
+  const reply = parseJsonOrNull<DeviceCodeReply & ErrorReply>(body);
+  if (reply?.device_code) return reply;
+  if (reply?.error === "device_flow_disabled") throw new Error(DEVICE_FLOW_DISABLED);
+  const reason = reply?.error_description || reply?.error || body.trim() || "no response";
+  throw new Error(`Could not start GitHub sign-in: ${reason}`);
+}
+
+export async function pollDeviceFlowToken(code: DeviceCodeReply, signal?: AbortSignal): Promise<string> {
+  let intervalMs = Math.max(SHORTEST_INTERVAL_S, code.interval || 0) * 1000;
+  const deadline = Date.now() + (code.expires_in || 900) * 1000;
+  while (Date.now() < deadline) {
+    if (!(await wait(intervalMs, signal))) throw new Error("Connection cancelled.");
+    const reply = await requestToken(code.device_code);
+    if (reply?.access_token) return reply.access_token;
+    const fatal = FATAL_ERRORS[reply?.error ?? ""];
+    if (fatal) throw new Error(fatal);
+    if (reply?.error === "slow_down") intervalMs += 5000;
+  }
+  throw new Error("GitHub sign-in timed out. Please try again.");
+}
+
+/** Answers the login, "" when it could not be looked up. */
+export async function signInWithDeviceFlow(
+  onCode: (code: DeviceCodeReply) => void,
+  signal?: AbortSignal,
+): Promise<string> {
+  const code = await startDeviceFlow();
+  onCode(code);
+  const token = await pollDeviceFlowToken(code, signal);
+  const login = (await fetchGitHubUser(token).catch(() => null))?.login ?? "";
+  await storeGitHubToken(token, login);
+  return login;
+}
+
+export async function signInWithToken(token: string, host?: string | null): Promise<string> {
+  const trimmed = token.trim();
+  if (!trimmed) throw new Error("Paste a Personal Access Token to continue.");
+  if (host != null) setGitHubHost(host);
+  const user = await fetchGitHubUser(trimmed);
+  if (!user?.login) {
+    throw new Error(
+      user?.message
+        ? `GitHub rejected the token: ${user.message}`
+        : "The token was rejected by GitHub. Check the value and required scopes (repo, read:org, read:user).",
+    );
+  }
+  await storeGitHubToken(trimmed, user.login, { personal: true });
+  return user.login;
+}
+
+/** A refused token gives a `message` instead of a `login`. */
+export async function fetchGitHubUser(token: string): Promise<{ login?: string; message?: string } | null> {
+  return parseJsonOrNull(await githubGet(token, `${githubApiBase()}/user`));
+}
+
+async function requestToken(deviceCode: string): Promise<TokenReply | null> {
+  const grant_type = "urn:ietf:params:oauth:grant-type:device_code";
+  try {
+    const fields = { device_code: deviceCode, grant_type };
+    return parseJsonOrNull((await postForm("/login/oauth/access_token", fields)).body);
+  } catch {
+    return null;
+  }
+}

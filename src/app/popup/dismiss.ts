@@ -78,26 +78,6 @@ export function useDismiss(open: boolean, onClose: () => void, ...elements: Elem
   }, [open, latest]);
 }
 
-/**
- * For a menu that is mounted only while open. Its trigger carries `data-menu-trigger`, so that pressing it
- * again toggles the menu instead of closing and reopening it.
- */
-export function useMenuDismiss(element: ElementRef, onClose: () => void): void {
-  const latest = useLatest(onClose);
-  useEffect(
-    () =>
-      openLayer({
-        contains: (target) =>
-          element.current?.contains(target) === true ||
-          (target instanceof Element && target.closest("[data-menu-trigger]") !== null),
-        close: (reason) => {
-          if (reason !== "blur") latest.current();
-        },
-      }),
-    [element, latest],
-  );
-}
-
 export function useLatest<T>(value: T): RefObject<T> {
   const latest = useRef(value);
   useLayoutEffect(() => {

@@ -1,0 +1,59 @@
+/** The rows that menus are assembled from; a menu itself is a `Popup` with the role "menu". */
+import type { ReactNode } from "react";
+import { Icon, type IconName } from "../icons/Icon.tsx";
+
+export interface MenuItemProps {
+  label: ReactNode;
+  icon?: IconName;
+  /** Quiet text at the end: a value or a shortcut. */
+  value?: ReactNode;
+  danger?: boolean;
+  disabled?: boolean;
+  onClick(): void;
+}
+
+export function MenuItem({ label, icon, value, danger, disabled, onClick }: MenuItemProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={`menu-row ${danger ? "is-danger" : ""}`}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon && <Icon name={icon} size={15} />}
+      <span className="menu-row-label">{label}</span>
+      {value && <span className="menu-row-value">{value}</span>}
+    </button>
+  );
+}
+
+export interface MenuCheckRowProps {
+  icon: IconName;
+  label: string;
+  checked: boolean;
+  /** One of several that exclude each other. */
+  radio?: boolean;
+  onClick(): void;
+}
+
+/** Stays in the open menu, so that several can be changed at once. */
+export function MenuCheckRow({ icon, label, checked, radio, onClick }: MenuCheckRowProps) {
+  return (
+    <button
+      type="button"
+      {...{ role: radio ? "menuitemradio" : "menuitemcheckbox", "aria-checked": checked }}
+      className="menu-row"
+      onClick={onClick}
+    >
+      <Icon name={icon} size={15} />
+      <span className="menu-row-label">{label}</span>
+      {checked && <Icon name="check" size={14} />}
+    </button>
+  );
+}
+
+export const MenuLine = () => <hr className="menu-line" />;
+export const MenuLabel = ({ children }: { children: ReactNode }) => (
+  <div className="menu-label">{children}</div>
+);

@@ -1,0 +1,139 @@
+import { type KeyboardEvent, useId, useMemo, useState } from "react";
+import { Modal } from "../controls/Modal.tsx";
+import { ShortcutKeys } from "../controls/ShortcutKeys.tsx";
+import { Icon, type IconName } from "../icons/Icon.tsx";
+import { rankCommands } from "./score.ts";
+import "./palette.css";
+
+export interface PaletteCommand {
+  /** Unique in the list. */
+  id: string;
+  title: string;
+  /** Heading under which it is listed. */
+  section: string;
+  icon?: IconName;
+  /** Shown as key caps; the palette itself acts on no such key. */
+  shortcut?: string;
+  /** More words that find it. */
+  keywords?: string;
+  /** What it does, shown at the bottom while the row is active. */
+  tip?: string;
+  /** Quieter text after the title. */
+  detail?: string;
+  run(): void;
+}
+
+interface CommandPaletteProps {
+  commands: readonly PaletteCommand[];
+  /** Further results for a query that is not blank; listed as they come. */
+  search?(query: string): PaletteCommand[];
+  onClose(): void;
+}
+
+/** One query box over everything that the window can do. */
+export function CommandPalette({ commands, search, onClose }: CommandPaletteProps) {
+  const [query, setQuery] = useState("");
+  const [active, setActive] = useState(0);
+  const listId = useId();
+  const rows = useMemo(
+    () => [...rankCommands(query, commands), ...(query.trim() ? (search?.(query) ?? []) : [])],
+    [query, commands, search],
+  );
+  const current = rows[active];
+
+  const run = (command: PaletteCommand | undefined) => {
+    if (!command) return;
+    command.run();
+    onClose();
+  };
+  const onKey = (event: KeyboardEvent) => {
+    const actions: Record<string, () => void> = {
+      ArrowDown: () => setActive(Math.min(active + 1, rows.length - 1)),
+      ArrowUp: () => setActive(Math.max(active - 1, 0)),
+      Enter: () => run(current),
+    };
+    const action = event.nativeEvent.isComposing ? undefined : actions[event.key];
+    if (!action) return;
+    event.preventDefault();
+    action();
+  };
+
+  return (
+    <Modal plain title="Command palette" width={620} className="palette" onClose={onClose}>
+      <div className="palette-query">
+        <Icon name="search" size={16} />
+        <input
+          data-autofocus
+          role="combobox"
+          aria-expanded="true"
+          aria-controls={listId}
+          aria-activedescendant={current && `${listId}-${active}`}
+          aria-label="Search files, actions, agents"
+          placeholder="Search files, actions, agents…"
+          spellCheck={false}
+          value={query}
+          onChange={(event) => {
+            setQuery(event.target.value);
+            setActive(0);
+          }}
+          onKeyDown={onKey}
+        />
+      </div>
+      <div className="palette-list" id={listId} role="listbox" aria-label="Commands">
+        {rows.length === 0 && <p className="palette-none">No matching commands</p>}
+        {rows.map((command, index) => (
+          <div key={command.id} role="presentation">
+            {command.section !== rows[index - 1]?.section && (
+              <div className="menu-label">{command.section}</div>
+            )}
+            <PaletteRow
+              id={`${listId}-${index}`}
+              command={command}
+              active={index === active}
+              onPoint={() => setActive(index)}
+              onRun={() => run(command)}
+            />
+          </div>
+        ))}
+      </div>
+      <footer className="palette-foot">
+        <span>{current?.tip ?? "↑↓ to navigate · ↵ to run · esc to close"}</span>
+        <span className="palette-run">
+          <ShortcutKeys keys="↵" /> run
+        </span>
+      </footer>
+    </Modal>
+  );
+}
+
+interface PaletteRowProps {
+  id: string;
+  command: PaletteCommand;
+  active: boolean;
+  onPoint(): void;
+  onRun(): void;
+}
+
+function PaletteRow({ id, command, active, onPoint, onRun }: PaletteRowProps) {
+  return (
+    // The query box keeps the focus, and with it the keyboard.
+    <button
+      type="button"
+      id={id}
+      ref={(row) => {
+        if (active) row?.scrollIntoView?.({ block: "nearest" });
+      }}
+      role="option"
+      tabIndex={-1}
+      aria-selected={active}
+      className={`palette-row ${active ? "is-active" : ""}`}
+      onPointerMove={active ? undefined : onPoint}
+      onClick={onRun}
+    >
+      {command.icon ? <Icon name={command.icon} size={15} /> : <span className="palette-no-icon" />}
+      <span className="palette-title">{command.title}</span>
+      {command.detail && <span className="palette-detail">{command.detail}</span>}
+      {command.shortcut && <ShortcutKeys keys={command.shortcut} />}
+    </button>
+  );
+}

@@ -1,0 +1,55 @@
+/** The cloud's side of remote control: this computer as a device that paired phones can reach. */
+import { type CloudRequest, cloudRequest } from "../../services/cloud/client.ts";
+import type { RemoteAgentSnapshot } from "./snapshot.ts";
+
+/** A phone that asks to be paired; both sides show the code. */
+export interface RemotePairing {
+  id: string;
+  client_name: string;
+  code: string;
+}
+
+export interface RemoteCommand {
+  id: string;
+  agent_id: string;
+  /** "stop" stops the agent; anything else sends `text` as a follow-up. */
+  kind: string;
+  text: string;
+}
+
+export interface RemoteWork {
+  pairings?: RemotePairing[];
+  commands?: RemoteCommand[];
+}
+
+export interface RemoteDevice {
+  device_key: string;
+  name: string;
+  platform: string;
+  app_version: string;
+}
+
+function remoteRequest<T>(path: string, method: CloudRequest["method"], body: unknown): Promise<T> {
+  return cloudRequest<T>(`/v1/remote/devices${path}`, { method, body, operation: "remote control" });
+}
+const part = encodeURIComponent;
+
+export const registerRemoteDevice = async (device: RemoteDevice): Promise<string> =>
+  (await remoteRequest<{ id: string }>("", "POST", device)).id;
+
+export const putRemoteSnapshot = (deviceId: string, agents: RemoteAgentSnapshot[]): Promise<RemoteWork> =>
+  remoteRequest(`/${part(deviceId)}/snapshot`, "PUT", { agents });
+
+export const decideRemotePairing = (deviceId: string, pairingId: string, approve: boolean): Promise<void> =>
+  remoteRequest(`/${part(deviceId)}/pairings/${part(pairingId)}/decide`, "POST", { approve });
+
+export const reportRemoteCommand = (
+  deviceId: string,
+  commandId: string,
+  ok: boolean,
+  error = "",
+): Promise<void> =>
+  remoteRequest(`/${part(deviceId)}/commands/${part(commandId)}/result`, "POST", {
+    ok,
+    error: error.slice(0, 300),
+  });

@@ -1,0 +1,108 @@
+/** The rounds of remote control: send what the agents do, take back what paired phones ask for. */
+import { wait } from "../../lib/wait.ts";
+import { CloudError } from "../../services/cloud/client.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import {
+  decideRemotePairing,
+  putRemoteSnapshot,
+  type RemoteCommand,
+  type RemotePairing,
+  registerRemoteDevice,
+  reportRemoteCommand,
+} from "./client.ts";
+import { getRemoteDeviceKey } from "./deviceKey.ts";
+import { buildRemoteSnapshot, type RemoteSession } from "./snapshot.ts";
+
+/** The agents of this computer as they are at that moment. */
+export interface RemoteAgents {
+  sessions(): readonly RemoteSession[];
+  cancel(id: string): void;
+  followUp(id: string, text: string): Promise<void>;
+  /** Asks the user whether the phone may see and control them. */
+  approve(pairing: RemotePairing): Promise<boolean>;
+}
+
+export interface RemoteLink {
+  start(): void;
+  stop(): void;
+}
+
+const ROUND_GAP_MS = 3000;
+
+export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS): RemoteLink {
+  let running: AbortController | null = null;
+  /** A new chain of rounds waits for the last one's request, so that two never overlap. */
+  let chain = Promise.resolve();
+  let deviceId: string | null = null;
+  const asked = new Set<string>();
+
+  async function rounds(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted) {
+      try {
+        await round(signal);
+      } catch (error) {
+        const status = error instanceof CloudError ? error.status : 0;
+        // The cloud refuses this device: nothing more until remote control is switched off and on.
+        if (status === 403) return;
+        if (status === 404) deviceId = null;
+      }
+      await wait(roundGapMs, signal);
+    }
+  }
+
+  async function round(signal: AbortSignal): Promise<void> {
+    deviceId ??= await register();
+    if (signal.aborted) return;
+    const id = deviceId;
+    const work = await putRemoteSnapshot(id, buildRemoteSnapshot(agents.sessions()));
+    for (const pairing of work?.pairings ?? []) {
+      if (signal.aborted) return;
+      if (asked.has(pairing.id)) continue;
+      asked.add(pairing.id);
+      const approved = await agents.approve(pairing);
+      await decideRemotePairing(id, pairing.id, approved).catch(() => {});
+    }
+    for (const command of work?.commands ?? []) {
+      if (signal.aborted) return;
+      await carryOut(id, command);
+    }
+  }
+
+  async function carryOut(device: string, command: RemoteCommand): Promise<void> {
+    try {
+      if (!agents.sessions().some((session) => session.id === command.agent_id))
+        throw new Error("That agent is no longer on this computer.");
+      if (command.kind === "stop") agents.cancel(command.agent_id);
+      else await agents.followUp(command.agent_id, command.text);
+      await reportRemoteCommand(device, command.id, true);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      await reportRemoteCommand(device, command.id, false, message).catch(() => {});
+    }
+  }
+
+  return {
+    start() {
+      if (running) return;
+      running = new AbortController();
+      const { signal } = running;
+      chain = chain.then(() => rounds(signal));
+    },
+    stop() {
+      running?.abort();
+      running = null;
+    },
+  };
+}
+
+async function register(): Promise<string> {
+  const bridge = getDesktopBridge();
+  const machine = await bridge?.remote.machine().catch(() => null);
+  const version = await bridge?.appVersion().catch(() => "");
+  return registerRemoteDevice({
+    device_key: getRemoteDeviceKey(),
+    name: machine?.name.slice(0, 120) || "This computer",
+    platform: machine?.platform ?? "",
+    app_version: (version ?? "").slice(0, 40),
+  });
+}

@@ -1,0 +1,104 @@
+/** What a paired phone sees of the agents on this computer. */
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+
+/** The members of a session that are sent, or that decide what is sent. */
+export interface RemoteSession {
+  id: string;
+  title: string;
+  goal: string;
+  displayGoal?: string;
+  status: string;
+  workspaceRoot?: string;
+  createdAt: number;
+  finishedAt?: number;
+  archived?: boolean;
+  events: readonly SessionEvent[];
+  followUps?: readonly string[];
+}
+
+export interface RemoteLine {
+  kind: "you" | "agent" | "tool" | "info" | "error";
+  text: string;
+}
+
+export interface RemoteAgentSnapshot {
+  id: string;
+  title: string;
+  status: string;
+  /** Last segment of the workspace root. */
+  workspace: string;
+  /** ISO 8601. */
+  updated_at: string;
+  lines: RemoteLine[];
+}
+
+const MOST_SESSIONS = 30;
+const MOST_LINES = 60;
+const LONGEST_LINE = 2000;
+
+export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteAgentSnapshot[] {
+  const updatedAt = (session: RemoteSession) => session.finishedAt ?? session.createdAt;
+  return sessions
+    .filter((session) => !session.archived)
+    .sort((a, b) => updatedAt(b) - updatedAt(a))
+    .slice(0, MOST_SESSIONS)
+    .map((session) => ({
+      id: session.id.slice(0, 80),
+      title: (session.title || session.goal).slice(0, 200),
+      status: session.status,
+      workspace: lastSegment(session.workspaceRoot ?? "").slice(0, 200),
+      updated_at: new Date(updatedAt(session)).toISOString(),
+      lines: buildRemoteLines(session),
+    }));
+}
+
+const lastSegment = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? "";
+
+/** The transcript as short lines: the goal and the latest ones. */
+export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
+  const lines: RemoteLine[] = [{ kind: "you", text: session.displayGoal || session.goal }];
+  let answer = "";
+  const flushAnswer = () => {
+    if (answer.trim()) lines.push({ kind: "agent", text: answer.trim() });
+    answer = "";
+  };
+  for (const event of session.events) {
+    if (event.type === "token") {
+      answer += event.text ?? "";
+      continue;
+    }
+    flushAnswer();
+    const line = lineOf(event);
+    if (line) lines.push(line);
+  }
+  flushAnswer();
+  for (const text of session.followUps ?? []) lines.push({ kind: "you", text });
+  const kept = lines.length > MOST_LINES ? [...lines.slice(0, 1), ...lines.slice(1 - MOST_LINES)] : lines;
+  return kept.map(({ kind, text }) => ({ kind, text: shortened(text) }));
+}
+
+function lineOf(event: SessionEvent): RemoteLine | null {
+  switch (event.type) {
+    case "tool_call":
+      return { kind: "tool", text: toolText(event.tool, event.args) };
+    case "diff":
+      return { kind: "tool", text: `edited ${event.path}` };
+    case "intent":
+      return { kind: "info", text: event.text };
+    case "agent_completed":
+      return event.summary ? { kind: "agent", text: event.summary } : null;
+    case "agent_failed":
+      return { kind: "error", text: event.error };
+    default:
+      return null;
+  }
+}
+
+function toolText(tool: string, args: Record<string, unknown> | undefined): string {
+  if (args?.command != null) return `$ ${args.command}`;
+  const name = tool.replaceAll("_", " ");
+  return args?.path != null ? `${name} ${args.path}` : name;
+}
+
+const shortened = (text: string): string =>
+  text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE - 1)}…` : text;

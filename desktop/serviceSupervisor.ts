@@ -50,8 +50,8 @@ const PROBE_TIMEOUT_MS = 1500;
 const MAX_IDENTITY_LENGTH = 4096;
 const GOODBYE_ROUNDS = 20;
 const GOODBYE_PAUSE_MS = 150;
-const HEALTH_ROUNDS = 40;
-const HEALTH_PAUSE_MS = 500;
+const HEALTH_ROUNDS = 200;
+const HEALTH_PAUSE_MS = 100;
 /** A service whose shell was killed ends by itself, but may still answer for a moment. */
 const REUSE_RECHECK_MS = 4000;
 

@@ -81,7 +81,7 @@ async function receive(
     for await (const chunk of response.body ?? []) {
       received += chunk.length;
       if (received > size) throw new Error("The update is larger than announced.");
-      await target.write(chunk);
+      await target.appendFile(chunk);
       onProgress(Math.round((received / size) * 100));
     }
   } finally {

@@ -1,0 +1,278 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { MenuItem } from "./platform/types.ts";
+import { startShell } from "./shell.ts";
+import {
+  createFakeHost,
+  type FakeHost,
+  type FakeHostOptions,
+  type FakeWindow,
+} from "./testing/fakePlatform.ts";
+import { tempFolder } from "./testing/tempFolder.ts";
+
+const command = process.platform === "darwin" ? "meta" : "control";
+
+beforeEach(() => {
+  vi.stubEnv("TARNWICK_NO_ORCH_SPAWN", "1");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+async function start(options: Partial<FakeHostOptions> = {}): Promise<{ host: FakeHost; main: FakeWindow }> {
+  const root = options.userData ?? tempFolder();
+  mkdirSync(path.join(root, "dist"), { recursive: true });
+  writeFileSync(path.join(root, "dist", "index.html"), "<html><head></head></html>");
+  const host = createFakeHost({ userData: root, ...options });
+  await startShell(host.platform, root);
+  return { host, main: host.windows[0] as FakeWindow };
+}
+
+const commands = (window: FakeWindow) =>
+  window.sent.filter(([channel]) => channel === "menu:command").map(([, sent]) => sent);
+const module = (arg: string) => ({ command: "open-module", arg });
+
+describe("links and workspace files", () => {
+  test("from the command line wait for the page, the file first", async () => {
+    const { main } = await start({ args: ["tarnwick://module?id=varo", "--x", "/p/Team.CODE-WORKSPACE"] });
+    expect(commands(main)).toEqual([]);
+    await main.fire("loaded");
+    const expected = [{ command: "open-workspace-file", arg: "/p/Team.CODE-WORKSPACE" }, module("varo")];
+    expect(commands(main)).toEqual(expected);
+    await main.fire("loaded");
+    expect(commands(main)).toEqual(expected);
+  });
+
+  test("the newest link before the first load wins; later ones go at once", async () => {
+    const { host, main } = await start();
+    await host.fire("open-url", "tarnwick://module?id=chat");
+    host.secondInstance(["tarnwick://module?id=mail"]);
+    await main.fire("loaded");
+    await host.fire("open-url", "tarnwick://module?id=varo");
+    expect(commands(main)).toEqual([module("mail"), module("varo")]);
+  });
+
+  test("with the window closed, a new one is opened and takes them", async () => {
+    const { host, main } = await start();
+    await main.fire("loaded");
+    main.close();
+    host.secondInstance(["tarnwick://module?id=varo"]);
+    const next = host.windows[1] as FakeWindow;
+    await next.fire("loaded");
+    expect(commands(next)).toEqual([module("varo")]);
+  });
+});
+
+test("the UI is served with its build settings and may not leave its own address", async () => {
+  const { host, main } = await start();
+  expect(main.loads).toEqual(["app://bundle/index.html"]);
+  expect((await host.request("app://bundle/"))?.body).toContain('name="tarnwick-build"');
+  expect(main.navigate("app://bundle/index.html#/x")).toBe(true);
+  expect(main.navigate("https://x.test/")).toBe(false);
+  expect(main.navigate("file:///etc/passwd")).toBe(false);
+  main.openWindow("mailto:a@b.c");
+  main.openWindow("http://y.test/");
+  expect(host.openedUrls).toEqual(["https://x.test/", "http://y.test/"]);
+});
+
+test("artifact pages are dropped together once more than 256 are held", async () => {
+  const { host, main } = await start();
+  for (let n = 0; n < 257; n++) await host.invoke(main, "artifact:register", `page ${n}`);
+  expect((await host.request("artifact://localhost/a0"))?.body).toBe("page 0");
+  expect(await host.invoke(main, "artifact:register", "new")).toBe("a257");
+  expect((await host.request("artifact://localhost/a0"))?.body).toBe(
+    "<!doctype html><title>artifact</title>",
+  );
+  expect((await host.request("artifact://localhost/a257"))?.body).toBe("new");
+});
+
+describe("crash reload", () => {
+  const crash = { reason: "crashed", exitCode: 5 } as const;
+
+  test.each([
+    ["10 s apart: three times", 10_000, 3],
+    ["exactly a minute apart: three times", 60_000, 3],
+    ["61 s apart: every time", 61_000, 4],
+  ])("four crashes %s", async (_name, gap, reloads) => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    const { main } = await start();
+    for (let n = 0; n < 4; n++) {
+      vi.advanceTimersByTime(gap);
+      await main.fire("page-gone", crash);
+    }
+    expect(main.loads).toHaveLength(1 + reloads);
+  });
+
+  test("not after a kill, and not while quitting", async () => {
+    const { host, main } = await start();
+    await main.fire("page-gone", { reason: "killed", exitCode: 9 });
+    await host.fire("before-quit");
+    await main.fire("page-gone", crash);
+    expect(main.loads).toHaveLength(1);
+  });
+});
+
+describe("zoom", () => {
+  test("keys change, limit and store the level, also over a reload", async () => {
+    const { host, main } = await start();
+    const file = path.join(host.platform.app.folder("userData"), "zoom.json");
+    main.setZoomLevel(4.5);
+    expect(main.press({ key: "=", [command]: true })).toBe(true);
+    expect(main.press({ key: "+", [command]: true, shift: true })).toBe(true);
+    expect(main.getZoomLevel()).toBe(5);
+    expect(main.press({ key: "=" })).toBe(false);
+    expect(main.press({ key: "a", [command]: true })).toBe(false);
+    await vi.waitFor(() => expect(readFileSync(file, "utf8")).toBe('{"level":5}'));
+    main.setZoomLevel(0);
+    await main.fire("loaded");
+    expect(main.getZoomLevel()).toBe(5);
+    main.press({ key: "0", [command]: true });
+    expect(main.getZoomLevel()).toBe(0);
+  });
+
+  test.each([
+    ['{"level":"2"}', 2],
+    ['{"level":"big"}', 0],
+    ["{", 0],
+  ])("a stored %s starts at %d", async (stored, level) => {
+    const userData = tempFolder();
+    writeFileSync(path.join(userData, "zoom.json"), stored);
+    const { main } = await start({ userData });
+    await main.fire("loaded");
+    expect(main.getZoomLevel()).toBe(level);
+  });
+});
+
+describe("assistant overlay", () => {
+  const accelerator = "CommandOrControl+Shift+Space";
+
+  test("only the main window switches it; the shortcut shows, hides and hands over", async () => {
+    const { host, main } = await start();
+    await main.fire("loaded");
+    expect(await host.invoke(main, "varo-overlay:set-enabled", true)).toEqual({ active: true, accelerator });
+    host.shortcuts.get(accelerator)?.();
+    const overlay = host.windows[1] as FakeWindow;
+    expect(overlay.isVisible()).toBe(false);
+    await overlay.fire("loaded");
+    expect(overlay.isVisible()).toBe(true);
+    expect(overlay.getBounds()).toMatchObject({ x: 640, y: 227 });
+    expect(overlay.sent).toEqual([["varo-overlay:shown"]]);
+    expect(await host.invoke(overlay, "varo-overlay:set-enabled", false)).toEqual({
+      active: false,
+      accelerator: "",
+    });
+
+    host.shortcuts.get(accelerator)?.();
+    expect(overlay.isVisible()).toBe(false);
+    host.shortcuts.get(accelerator)?.();
+    await host.invoke(overlay, "varo-overlay:open-full");
+    expect(overlay.isVisible()).toBe(false);
+    expect(commands(main)).toEqual([module("varo")]);
+
+    await host.invoke(main, "varo-overlay:set-enabled", false);
+    expect(overlay.isDestroyed).toBe(true);
+    expect(host.shortcuts.size).toBe(0);
+  });
+
+  test("a refused shortcut is reported", async () => {
+    const { host, main } = await start({ refuseShortcuts: true });
+    expect(await host.invoke(main, "varo-overlay:set-enabled", true)).toEqual({ active: false, accelerator });
+  });
+
+  test.skipIf(process.platform === "darwin")("goes with the main window", async () => {
+    const { host, main } = await start();
+    await host.invoke(main, "varo-overlay:set-enabled", true);
+    main.close();
+    expect(host.shortcuts.size).toBe(0);
+  });
+});
+
+describe("bridge", () => {
+  test.each([
+    ["app:openExternal", ["HTTPS://x.test"], false],
+    ["app:openExternal", ["javascript:1"], false],
+    ["app:openExternal", ["https://x.test"], true],
+    ["dialog:saveWorkspaceFile", ["Team.CODE-WORKSPACE"], "Team.code-workspace"],
+    ["dialog:saveWorkspaceFile", [], "workspace.code-workspace"],
+    ["dialog:pickFolder", [], null],
+    ["dialog:pickFolders", [], []],
+    ["remote:keepAwake", [1], false],
+    ["remote:keepAwake", [true], true],
+    ["workspace:readWorkspaceFile", ["relative.code-workspace"], { error: expect.any(String) }],
+  ])("%s %j", async (channel, args, answer) => {
+    const { host, main } = await start();
+    expect(await host.invoke(main, channel, ...args)).toEqual(answer);
+  });
+
+  test("the window's title", async () => {
+    const { host, main } = await start();
+    await host.invoke(main, "window:setTitle", "x — Tarnwick");
+    await host.invoke(main, "window:setTitle", 5);
+    expect(main.title).toBe("x — Tarnwick");
+    await host.invoke(main, "window:setTitle", "");
+    expect(main.title).toBe("Tarnwick");
+  });
+});
+
+test("the tray lists the five newest usable agents, long names cut", async () => {
+  const { host, main } = await start();
+  const agents = ["n".repeat(41), "n".repeat(40), "c", "d", "e", "f"].map((name, id) => ({
+    id: `${id}`,
+    name,
+  }));
+  await host.invoke(main, "tray:recent-agents", [{ name: "no id" }, null, ...agents]);
+  await host.invoke(main, "tray:recent-agents", "nonsense");
+  const labels = host.trayMenu.map((item) => item.label).slice(0, 7);
+  expect(labels).toEqual(["Recent Agents", `${"n".repeat(39)}…`, "n".repeat(40), "c", "d", "e", undefined]);
+  host.trayMenu[1]?.click?.();
+  await main.fire("loaded");
+  expect(commands(main)).toEqual([{ command: "open-agent", arg: "0" }]);
+});
+
+test("the release track of the menu is stored and stays marked", async () => {
+  const { host, main } = await start();
+  const tracks = () => findItem(host.menu, "Release Track")?.submenu ?? [];
+  expect(tracks().map((item) => item.checked)).toEqual([true, false]);
+  tracks()[1]?.click?.();
+  expect(tracks().map((item) => item.checked)).toEqual([false, true]);
+  expect(await host.invoke(main, "update:getChannel")).toBe("early");
+});
+
+function findItem(menu: MenuItem[], label: string): MenuItem | undefined {
+  const inner = () => menu.map((item) => findItem(item.submenu ?? [], label)).find(Boolean);
+  return menu.find((item) => item.label === label) ?? inner();
+}
+
+describe("prompt", () => {
+  async function ask(message: unknown, value?: unknown) {
+    const { host, main } = await start();
+    const answer = host.invoke(main, "dialog:promptSync", message, value);
+    await vi.waitFor(() => expect(host.windows[1]?.loads).toHaveLength(1));
+    const prompt = host.windows[1] as FakeWindow;
+    return { answer, prompt, html: decodeURIComponent(prompt.loads[0] ?? "") };
+  }
+
+  test("the message is cut and cannot end the page's script", async () => {
+    const { answer, prompt, html } = await ask(`</script><b>${"m".repeat(5000)}`);
+    expect(html).toContain("\\u003c/script>\\u003cb>");
+    expect(html).not.toContain("m".repeat(2000));
+    prompt.close();
+    expect(await answer).toBeNull();
+  });
+
+  test.each([
+    ['tw-prompt-result:"a"', "a"],
+    ["tw-prompt-result:{", null],
+  ])("a title of %s answers", async (title, expected) => {
+    const { answer, prompt } = await ask("m");
+    await prompt.fire("page-title", "other");
+    expect(prompt.isDestroyed).toBe(false);
+    await prompt.fire("page-title", title);
+    expect(await answer).toBe(expected);
+    expect(prompt.isDestroyed).toBe(true);
+  });
+});

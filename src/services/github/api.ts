@@ -66,7 +66,8 @@ export async function refusalReason(reply: Response): Promise<string | null> {
     const until = reset ? ` until ${new Date(reset).toLocaleTimeString()}` : " for now";
     return `GitHub's request limit is used up${until}.${connected ? "" : " Connect GitHub to get a higher one."}`;
   }
-  if (reply.status === 401) return "GitHub rejected the token. Connect GitHub again.";
+  if (reply.status === 401)
+    return connected ? "GitHub rejected the token. Connect GitHub again." : "Connect GitHub first.";
   if (reply.status === 404 && !connected) return "Not found. Connect GitHub to open private repositories.";
   return null;
 }

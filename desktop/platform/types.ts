@@ -60,6 +60,14 @@ export interface Ipc {
   handleBlocking(channel: string, handler: (event: IpcEvent, ...args: unknown[]) => Promise<unknown>): void;
 }
 
+export interface KeyInput {
+  key: string;
+  control: boolean;
+  meta: boolean;
+  alt: boolean;
+  shift: boolean;
+}
+
 export interface WindowOptions {
   title: string;
   width: number;
@@ -123,12 +131,8 @@ export interface HostWindow {
     /** Called for each refused navigation and for every refused new window. New windows never open. */
     refused(url: string): void;
   }): void;
-  /**
-   * Takes these keys before the page sees them, when pressed with the system's command modifier (Command on
-   * macOS, else Control). Keys are named as in `KeyboardEvent.key`. A list, not a test: the page's process
-   * has to decide at once.
-   */
-  captureKeys(keys: readonly string[], pressed: (key: string) => void): void;
+  /** Sees keys pressed with Control, Command or Alt before the page does; answer true to consume one. */
+  setKeyFilter(filter: (input: KeyInput) => boolean): void;
 
   show(): void;
   showInactive(): void;

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { bridgeTable } from "../src/lib/bridge.ts";
 import type { MenuItem } from "./platform/types.ts";
 import { startShell } from "./shell.ts";
 import {
@@ -192,6 +193,16 @@ describe("assistant overlay", () => {
 });
 
 describe("bridge", () => {
+  test("every method that the page has is answered", async () => {
+    const { host } = await start();
+    const channels = Object.values(bridgeTable)
+      .flatMap((entry) => ("kind" in entry ? [entry] : Object.values(entry)))
+      .filter((entry) => entry.kind !== "event")
+      .map((entry) => entry.channel);
+    expect(channels.length).toBeGreaterThan(60);
+    expect(channels.filter((channel) => !host.handles(channel))).toEqual([]);
+  });
+
   test.each([
     ["app:openExternal", ["HTTPS://x.test"], false],
     ["app:openExternal", ["javascript:1"], false],

@@ -2,12 +2,14 @@
 import path from "node:path";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { createAppSchemeHandler } from "./appScheme.ts";
-import { createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
+import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
 import { computeBuildSettings, withBuildSettings } from "./buildSettings.ts";
 import { createControlPlane } from "./controlPlane.ts";
 import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
+import { closeMail } from "./ipc/mail.ts";
+import { registerOperatorIpc, stopOperator } from "./ipc/operator.ts";
 import { createLaunchRequests } from "./launchRequests.ts";
 import { createMainWindow, type MainWindow } from "./mainWindow.ts";
 import { buildAppMenu } from "./menu.ts";
@@ -68,7 +70,6 @@ function runShell(
   const isMac = process.platform === "darwin";
   const isDev = process.env.TARNWICK_UI_DEV === "1";
   const settings = computeBuildSettings({ root, isPackaged: app.isPackaged, env: process.env });
-  const bundleFolder = path.join(root, "dist");
   const rendererUrl = isDev ? DEV_URL : BUNDLE_URL;
   const isAllowedUrl = isDev
     ? (url: string) => URL.parse(url)?.origin === DEV_URL
@@ -100,20 +101,13 @@ function runShell(
     credits: "Ordivex",
     copyright: settings.copyright,
   });
-  platform.serveScheme(
-    "app",
-    createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings)),
-  );
-  const artifacts = createArtifactStore();
-  registerArtifactProtocol(platform, artifacts);
-  platform.rewriteResponseHeaders(
-    createResponsePolicy({ settings, isDev, orchestratorBase: orchestratorUrl() }),
-  );
+  const artifacts = servePages(platform, root, settings, isDev);
   registerIpc(platform, { settings, artifacts, getWindow, focusWindow: main.focusWindow });
   registerPrompt(platform, getWindow);
   registerRemoteControl(platform);
   services.start();
   registerOverlayIpc(platform, overlay, getWindow);
+  registerOperatorIpc(platform, getWindow, rendererUrl);
   updater.initUpdater();
   buildAppMenu(platform, { settings, sendMenuCommand, zoom: main.zoom, updates: updater });
   const tray = registerTray(platform, {
@@ -124,15 +118,37 @@ function runShell(
 
   app.on("before-quit", async () => {
     isQuitting = true;
-    await Promise.allSettled([services.stop(), updater.installOnQuit()]);
+    const ending = [services.stop(), closeMail(), updater.installOnQuit()];
+    stopOperator();
+    await Promise.allSettled(ending);
   });
   main.createWindow();
   app.registerLinkHandler(DEEP_LINK_SCHEME);
-  tray.buildTray(bundleFolder);
+  tray.buildTray(path.join(root, "dist"));
   app.on("activate", () => {
     if (!getWindow()) main.createWindow();
   });
   return main;
+}
+
+/** Answers the pages' own addresses and watches over what they may reach. */
+function servePages(
+  platform: Platform,
+  root: string,
+  settings: BuildSettings,
+  isDev: boolean,
+): ArtifactStore {
+  const bundleFolder = path.join(root, "dist");
+  const artifacts = createArtifactStore();
+  platform.serveScheme(
+    "app",
+    createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings)),
+  );
+  registerArtifactProtocol(platform, artifacts);
+  platform.rewriteResponseHeaders(
+    createResponsePolicy({ settings, isDev, orchestratorBase: orchestratorUrl() }),
+  );
+  return artifacts;
 }
 
 /** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */

@@ -6,6 +6,7 @@ import { registerAppIpc, registerFolderIpc } from "./app.ts";
 import { registerDialogIpc } from "./dialogs.ts";
 import { registerEditorImportIpc } from "./editorImport.ts";
 import { registerHookIpc } from "./hooks.ts";
+import { registerMailIpc } from "./mail.ts";
 import { registerNotifyIpc } from "./notify.ts";
 import { registerPtyIpc } from "./pty.ts";
 import { registerSecretIpc } from "./secrets.ts";
@@ -36,5 +37,6 @@ export function registerIpc(platform: Platform, options: IpcOptions): void {
   registerEditorImportIpc(platform);
   registerSecretIpc(platform);
   registerSessionIpc(platform);
+  registerMailIpc(platform);
   registerNotifyIpc(platform, getWindow, options.focusWindow);
 }

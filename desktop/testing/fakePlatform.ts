@@ -153,6 +153,8 @@ export interface FakeHost {
   platform: Platform;
   windows: FakeWindow[];
   fire: ReturnType<typeof createEvents<AppEvents>>["fire"];
+  /** Whether the shell answers this channel. */
+  handles(channel: string): boolean;
   /** A page calls the shell. */
   invoke(window: FakeWindow | null, channel: string, ...args: unknown[]): Promise<unknown>;
   secondInstance(args: string[]): void;
@@ -273,6 +275,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     platform,
     windows: [],
     fire: events.fire,
+    handles: (channel) => handlers.has(channel),
     invoke: async (window, channel, ...callArgs) => {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`no handler for ${channel}`);

@@ -5,13 +5,40 @@ import { csrf } from "hono/csrf";
 import { secureHeaders } from "hono/secure-headers";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
+import { billingGroup } from "./billing/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
+import { codeIndexGroup } from "./code-index/routes.ts";
+import { dashboardGroup } from "./dashboard/routes.ts";
+import { eventsGroup } from "./events/routes.ts";
+import { feedbackGroup } from "./feedback/routes.ts";
+import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
+import { memoryGroup } from "./memory/routes.ts";
 import { modelsGroup } from "./models/routes.ts";
+import { modulesGroup } from "./modules/routes.ts";
+import { notificationsGroup } from "./notifications/routes.ts";
+import { orgGroup } from "./org/routes.ts";
+import { remoteGroup } from "./remote/routes.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
 
-export const groups: readonly Group[] = [accountsGroup, modelsGroup, chatGroup, siteGroup];
+export const groups: readonly Group[] = [
+  accountsGroup,
+  orgGroup,
+  modulesGroup,
+  mcpPolicyGroup,
+  modelsGroup,
+  chatGroup,
+  notificationsGroup,
+  memoryGroup,
+  codeIndexGroup,
+  feedbackGroup,
+  eventsGroup,
+  billingGroup,
+  remoteGroup,
+  dashboardGroup,
+  siteGroup,
+];
 
 /** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
 const MAX_BODY = 24 * 1024 * 1024;

@@ -66,9 +66,6 @@ export function approvalPage(
   );
 }
 
-export const noticePage = (title: string, text: string): Html =>
-  page({ title }, html`<h1>${title}</h1><p class="muted">${text}</p>`);
-
 export const signInPage = (next: string, state: FormState = {}): Html =>
   page(
     { title: "Sign in" },

@@ -7,7 +7,7 @@ import { failure } from "../shared/errors.ts";
 import type { App, Group, Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
 import { valid } from "../shared/validation.ts";
-import type { Html } from "../site/layout.ts";
+import { type Html, noticePage } from "../site/layout.ts";
 import { type Account, accountMigrations, checkPassword, createAccount, hasAccounts } from "./accounts.ts";
 import {
   approveTicket,
@@ -18,9 +18,9 @@ import {
   ticketMigrations,
 } from "./deviceTickets.ts";
 import { findInvitation, redeemInvitation } from "./invitations.ts";
-import { approvalPage, codeEntryPage, type FormState, noticePage, signInPage, signUpPage } from "./pages.ts";
-import { endSession, sessionAccount, startSession, systemName } from "./session.ts";
-import { accountOfToken, tokenMigrations } from "./tokens.ts";
+import { approvalPage, codeEntryPage, type FormState, signInPage, signUpPage } from "./pages.ts";
+import { endSession, findSession, startSession, systemName } from "./session.ts";
+import { findSignIn, tokenMigrations } from "./tokens.ts";
 
 const email = z.string().trim().toLowerCase().pipe(z.email("Enter an e-mail address."));
 const password = z.string().min(1, "Enter a password.").max(200);
@@ -71,7 +71,7 @@ function mountDeviceApi(app: App, { db }: Services): void {
 
   app.get("/api/auth/device/me", (c) => {
     const token = c.req.header("authorization")?.replace(/^Bearer +/i, "") ?? "";
-    const account = accountOfToken(db, token, ["access", "api"]);
+    const account = findSignIn(db, token, ["access", "api"])?.account;
     if (!account) throw failure(401, "Sign in again.");
     return c.json({
       email: account.email,
@@ -97,9 +97,9 @@ function showAgain(
   return c.html(render({ error: error.message, email: form.email, name: form.name }), error.status);
 }
 
-type SignIn = (c: Context, form: Record<string, string>) => Promise<Account>;
+type PasswordSignIn = (c: Context, form: Record<string, string>) => Promise<Account>;
 
-function passwordSignIn(db: Database): SignIn {
+function passwordSignIn(db: Database): PasswordSignIn {
   const limit = createGuessLimit(10);
   return async (c, form) => {
     const { email, password } = parseForm(credentials, form);
@@ -112,7 +112,7 @@ function passwordSignIn(db: Database): SignIn {
   };
 }
 
-function mountApprovalPage(app: App, db: Database, signIn: SignIn): void {
+function mountApprovalPage(app: App, db: Database, signIn: PasswordSignIn): void {
   const codeLimit = createGuessLimit(30);
   const mayFoundFirst = () => !hasAccounts(db);
 
@@ -126,7 +126,7 @@ function mountApprovalPage(app: App, db: Database, signIn: SignIn): void {
       return c.html(codeEntryPage("This code isn't valid any more. Start again in Tarnwick."), 410);
     }
     codeLimit.succeeded(clientAddress(c));
-    return c.html(approvalPage(code, sessionAccount(c, db), mayFoundFirst()));
+    return c.html(approvalPage(code, findSession(c, db)?.account ?? null, mayFoundFirst()));
   });
 
   app.post("/auth/device", async (c) => {
@@ -148,7 +148,7 @@ function mountApprovalPage(app: App, db: Database, signIn: SignIn): void {
       );
     }
     const isFirst = mayFoundFirst();
-    let account = sessionAccount(c, db);
+    let account = findSession(c, db)?.account ?? null;
     if (!account) {
       try {
         account = isFirst
@@ -166,7 +166,7 @@ function mountApprovalPage(app: App, db: Database, signIn: SignIn): void {
   });
 }
 
-function mountAccountPages(app: App, { db, settings }: Services, signIn: SignIn): void {
+function mountAccountPages(app: App, { db, settings }: Services, signIn: PasswordSignIn): void {
   app.get("/auth/sign-in", (c) => {
     const next = localPath(c.req.query("next"));
     if (!hasAccounts(db)) return c.redirect(`/auth/sign-up?next=${encodeURIComponent(next)}`);

@@ -2,20 +2,20 @@ import type { Context, MiddlewareHandler } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import type { SignedIn } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import type { Account } from "./accounts.ts";
-import { accountOfToken, issueToken, revokeToken } from "./tokens.ts";
-
-type SignedIn = { Variables: { account: Account } };
+import { findSignIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";
 
 /** For the API: the token of a signed-in computer. */
 export const requireToken =
-  (db: Database): MiddlewareHandler<SignedIn> =>
+  (db: Database): MiddlewareHandler<{ Variables: SignedIn }> =>
   async (c, next) => {
     const token = /^Bearer +(\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
-    const account = token && accountOfToken(db, token, ["access", "api"]);
-    if (!account) throw failure(401, "Sign in to Tarnwick to use this.");
-    c.set("account", account);
+    const signIn = token && findSignIn(db, token, ["access", "api"]);
+    if (!signIn) throw failure(401, "Sign in to Tarnwick to use this.");
+    c.set("account", signIn.account);
+    c.set("sessionId", signIn.grantId);
     await next();
   };
 
@@ -75,23 +75,24 @@ export function endSession(c: Context, db: Database): void {
   deleteCookie(c, COOKIE, { path: "/" });
 }
 
-export function sessionAccount(c: Context, db: Database): Account | null {
+export function findSession(c: Context, db: Database): SignIn | null {
   const token = getCookie(c, COOKIE);
-  return token ? accountOfToken(db, token, ["web"]) : null;
+  return token ? findSignIn(db, token, ["web"]) : null;
 }
 
 /** For pages: sends a browser without a session to the sign-in page and back. */
 export const requireSession =
-  (db: Database): MiddlewareHandler<SignedIn> =>
+  (db: Database): MiddlewareHandler<{ Variables: SignedIn }> =>
   async (c, next) => {
-    const account = sessionAccount(c, db);
-    if (!account) {
+    const session = findSession(c, db);
+    if (!session) {
       if (c.req.method !== "GET" || !c.req.header("accept")?.includes("text/html")) {
         throw failure(401, "Your session has ended. Reload the page and sign in again.");
       }
       const { pathname, search } = new URL(c.req.url);
       return c.redirect(`/auth/sign-in?next=${encodeURIComponent(pathname + search)}`);
     }
-    c.set("account", account);
+    c.set("account", session.account);
+    c.set("sessionId", session.grantId);
     await next();
   };

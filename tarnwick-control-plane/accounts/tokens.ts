@@ -56,18 +56,28 @@ export function issueToken(
 
 const USED_STEP_MS = 60_000;
 
-export function accountOfToken(db: Database, secret: string, kinds: readonly TokenKind[]): Account | null {
+/** Who is signed in, and in which sign-in. */
+export interface SignIn {
+  account: Account;
+  grantId: string;
+}
+
+export function findSignIn(db: Database, secret: string, kinds: readonly TokenKind[]): SignIn | null {
   const hash = hashSecret(secret);
-  const row = db.get<{ account_id: string; kind: TokenKind; used_at: string; expires_at: number | null }>(
-    "SELECT account_id, kind, used_at, expires_at FROM tokens WHERE hash = ?",
-    hash,
-  );
+  const row = db.get<{
+    account_id: string;
+    grant_id: string;
+    kind: TokenKind;
+    used_at: string;
+    expires_at: number | null;
+  }>("SELECT account_id, grant_id, kind, used_at, expires_at FROM tokens WHERE hash = ?", hash);
   if (!row || !kinds.includes(row.kind)) return null;
   if (row.expires_at !== null && row.expires_at < Date.now()) return null;
   if (Date.now() - Date.parse(row.used_at) > USED_STEP_MS) {
     db.run("UPDATE tokens SET used_at = ? WHERE hash = ?", new Date().toISOString(), hash);
   }
-  return findAccount(db, row.account_id) ?? null;
+  const account = findAccount(db, row.account_id);
+  return account ? { account, grantId: row.grant_id } : null;
 }
 
 export const listGrants = (db: Database, accountId: string) =>

@@ -1,4 +1,4 @@
-import type { Context } from "hono";
+import type { ChatCompletion } from "openai/resources/chat/completions";
 import { z } from "zod";
 import type { ModelRoute } from "../models/gateway.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
@@ -7,11 +7,16 @@ import type { App, Group, Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { editBody, toEditRequest, withoutFence } from "./editRequest.ts";
+import { type Meter, openMeter, readUsageFromTail } from "./metering.ts";
 import { type ModelEvent, requestModelEvents } from "./modelEvents.ts";
+import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
 export const chatGroup: Group = {
   mount(app, services) {
     mountChat(app, services);
+    mountEdit(app, services);
+    mountTab(app, services);
     mountCompletions(app, services);
   },
 };
@@ -27,17 +32,18 @@ const routeHeaders = ({ server, model }: ModelRoute, asked: string): Record<stri
 
 const headerText = (text: string) => text.replace(/[^\x20-\x7e]/g, "?");
 
-function mountChat(app: App, { models }: Services): void {
+function mountChat(app: App, services: Services): void {
   app.post("/v1/chat", valid("json", chatBody), async (c) => {
     const body = c.req.valid("json");
-    const route = await models.route(body.model_override, body.model_class);
+    const asked = body.model_override ?? "auto";
+    const route = await services.models.route(body.model_override, body.model_class);
+    const meter = openMeter(services, c.var.account, route, asked);
     const events = await requestModelEvents(
       route.server,
       toModelRequest(body, route.model),
       c.req.raw.signal,
     );
-    const asked = body.model_override ?? "auto";
-    const notice = route.asAsked
+    const notices = route.asAsked
       ? []
       : [
           {
@@ -47,11 +53,15 @@ function mountChat(app: App, { models }: Services): void {
             reason: `${asked} isn't available here.`,
           },
         ];
-    return eventStreamResponse(chatEvents(notice, events), routeHeaders(route, asked));
+    return eventStreamResponse(chatEvents(notices, events, meter), routeHeaders(route, asked));
   });
 }
 
-async function* chatEvents(notices: object[], events: AsyncIterable<ModelEvent>): AsyncGenerator<object> {
+async function* chatEvents(
+  notices: object[],
+  events: AsyncIterable<ModelEvent>,
+  meter: Meter,
+): AsyncGenerator<object> {
   yield* notices;
   let thinkingSince: number | null = null;
   const endOfThinking = () => {
@@ -60,15 +70,51 @@ async function* chatEvents(notices: object[], events: AsyncIterable<ModelEvent>)
     return { kind: "thinking", text: "", done: true, duration_ms };
   };
   for await (const event of events) {
-    if ("thinking" in event) {
+    if ("usage" in event) meter.record(event.usage);
+    else if ("thinking" in event) {
       thinkingSince ??= Date.now();
       yield { kind: "thinking", text: event.thinking, done: false };
-    } else if ("text" in event) {
+    } else {
       if (thinkingSince !== null) yield endOfThinking();
       yield { delta: event.text };
     }
   }
   if (thinkingSince !== null) yield endOfThinking();
+}
+
+function mountEdit(app: App, services: Services): void {
+  app.post("/v1/edit", valid("json", editBody), async (c) => {
+    const body = c.req.valid("json");
+    const route = await services.models.route("edit");
+    const meter = openMeter(services, c.var.account, route, "auto");
+    const events = await requestModelEvents(route.server, toEditRequest(body, route.model), c.req.raw.signal);
+    const pieces = textOnly(events, meter);
+    const replacement = body.selection.trimStart().startsWith("```") ? pieces : withoutFence(pieces);
+    return eventStreamResponse(asDeltas(replacement), routeHeaders(route, "auto"));
+  });
+}
+
+async function* textOnly(events: AsyncIterable<ModelEvent>, meter: Meter): AsyncGenerator<string> {
+  for await (const event of events) {
+    if ("text" in event) yield event.text;
+    else if ("usage" in event) meter.record(event.usage);
+  }
+}
+
+async function* asDeltas(pieces: AsyncIterable<string>): AsyncGenerator<object> {
+  for await (const delta of pieces) yield { delta };
+}
+
+function mountTab(app: App, services: Services): void {
+  app.post("/v1/tab/complete", valid("json", tabBody), async (c) => {
+    const body = c.req.valid("json");
+    const route = await services.models.route("tab");
+    const meter = openMeter(services, c.var.account, route, "auto");
+    const reply = await route.server.complete(toTabRequest(body, route.model), c.req.raw.signal);
+    const { choices, usage } = (await reply.json()) as ChatCompletion;
+    if (usage) meter.record({ input_tokens: usage.prompt_tokens, output_tokens: usage.completion_tokens });
+    return c.json({ text: cleanSuggestion(choices[0]?.message.content ?? "", body.prefix) });
+  });
 }
 
 const completionBody = z.looseObject({
@@ -77,18 +123,24 @@ const completionBody = z.looseObject({
 });
 
 /** The OpenAI protocol as it is. The reply isn't touched: its bytes go on as they arrive. */
-function mountCompletions(app: App, { models }: Services): void {
-  app.post("/v1/chat/completions", valid("json", completionBody), async (c: Context) => {
-    const body = (await c.req.json()) as ChatRequest;
+function mountCompletions(app: App, services: Services): void {
+  app.post("/v1/chat/completions", valid("json", completionBody), async (c) => {
+    const body = c.req.valid("json") as unknown as ChatRequest;
     const asked = body.model || "auto";
-    const route = await models.route(asked);
-    const reply = await route.server.complete({ ...body, model: route.model }, c.req.raw.signal);
-    return new Response(reply.body, {
-      headers: {
-        "content-type": reply.headers.get("content-type") ?? "application/json",
-        "cache-control": "no-cache",
-        ...routeHeaders(route, asked),
+    const route = await services.models.route(asked);
+    const meter = openMeter(services, c.var.account, route, asked);
+    const request: ChatRequest = { ...body, model: route.model };
+    if (meter.isPriced && request.stream) request.stream_options = { include_usage: true };
+    const reply = await route.server.complete(request, c.req.raw.signal);
+    return new Response(
+      meter.isPriced ? reply.body?.pipeThrough(readUsageFromTail(meter.record)) : reply.body,
+      {
+        headers: {
+          "content-type": reply.headers.get("content-type") ?? "application/json",
+          "cache-control": "no-cache",
+          ...routeHeaders(route, asked),
+        },
       },
-    });
+    );
   });
 }

@@ -7,6 +7,7 @@ export interface Conversation {
   system: string;
   /** The last thing the user said. */
   prompt: string;
+  firstPrompt: string;
   turn: TurnEvent[];
   /** No earlier turn was answered. */
   isFirstTurn: boolean;
@@ -33,11 +34,13 @@ export function readConversation(messages: readonly ChatCompletionMessageParam[]
     return [];
   });
   const system = messages.filter(({ role }) => role === "system" || role === "developer").map(textOf);
-  const prompt = messages.findLast(({ role }) => role === "user");
+  const said = messages.filter(({ role }) => role === "user");
+  const prompt = said.at(-1);
   const parts = prompt && Array.isArray(prompt.content) ? prompt.content : [];
   return {
     system: system.join("\n\n"),
     prompt: prompt ? textOf(prompt) : "",
+    firstPrompt: said[0] ? textOf(said[0]) : "",
     turn,
     isFirstTurn: lastAnswer < 0,
     answers: messages.filter(({ role }) => role === "assistant").length,

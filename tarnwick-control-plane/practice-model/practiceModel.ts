@@ -1,7 +1,8 @@
 import type { ModelServer } from "../models/modelServer.ts";
 import { followInstructions } from "./agent.ts";
 import { readConversation } from "./conversation.ts";
-import { PRACTICE_MODEL_ID, type ReplyPart, replyResponse } from "./reply.ts";
+import { answerJob } from "./jobs/index.ts";
+import { PRACTICE_MODEL_ID, replyResponse } from "./reply.ts";
 import { readTools } from "./toolbox.ts";
 
 /** Answers where no real model is connected, so that a newcomer sees the whole application at work. */
@@ -11,7 +12,9 @@ export function createPracticeModel(): ModelServer {
     models: async () => [{ id: PRACTICE_MODEL_ID, context: 128_000 }],
     async complete(request, signal) {
       const conversation = readConversation(request.messages);
-      const parts: ReplyPart[] = followInstructions(conversation, readTools(request.tools));
+      const job = request.tools?.length ? undefined : answerJob(conversation);
+      const parts =
+        job === undefined ? followInstructions(conversation, readTools(request.tools)) : [{ text: job }];
       return replyResponse(request, parts, signal);
     },
   };

@@ -10,8 +10,13 @@ export interface Services {
   models: ModelGateway;
 }
 
-/** `account` is set on every route under /v1 and on pages behind `requireSession`. */
-export type App = Hono<{ Variables: { account: Account } }>;
+/** Set on every route under /v1 and on pages behind `requireSession`. */
+export interface SignedIn {
+  account: Account;
+  /** One sign-in of one computer or browser. */
+  sessionId: string;
+}
+export type App = Hono<{ Variables: SignedIn }>;
 
 /** One subject of the API: a folder with its tables, routes and tests, listed once in app.ts. */
 export interface Group {

@@ -35,3 +35,6 @@ export const page = (
 
 export const errorNote = (text: string | undefined): Html | "" =>
   text ? html`<p class="note fail" role="alert">${text}</p>` : "";
+
+export const noticePage = (title: string, text: string): Html =>
+  page({ title }, html`<h1>${title}</h1><p class="muted">${text}</p>`);

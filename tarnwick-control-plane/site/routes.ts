@@ -3,7 +3,7 @@ import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };
-const FILES = ["site.css", "mark.svg"];
+const FILES = ["site.css", "mark.svg", "phone.js"];
 
 export const siteGroup: Group = {
   mount(app) {

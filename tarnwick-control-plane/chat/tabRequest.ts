@@ -1,0 +1,33 @@
+import { z } from "zod";
+import type { ChatRequest } from "../models/modelServer.ts";
+
+export const tabBody = z.object({
+  prefix: z.string().max(20_000),
+  suffix: z.string().max(20_000).default(""),
+  language: z.string().default(""),
+  max_tokens: z.int().min(1).max(1024).default(64),
+});
+
+export const toTabRequest = (body: z.output<typeof tabBody>, model: string): ChatRequest => ({
+  model,
+  max_tokens: body.max_tokens,
+  temperature: 0,
+  messages: [
+    {
+      role: "system",
+      content:
+        "You complete code while it is typed. Your whole reply is inserted at the cursor, between <before> and <after>: only the next few words or lines, no explanation, no code fence, nothing that is there already. Reply with nothing when nothing is missing.",
+    },
+    {
+      role: "user",
+      content: `<before language="${body.language}">\n${body.prefix}\n</before>\n<after>\n${body.suffix}\n</after>`,
+    },
+  ],
+});
+
+/** Models like to begin with the line that is already there. */
+export function cleanSuggestion(text: string, prefix: string): string {
+  const suggestion = text.replace(/^\s*```[^\n]*\n/, "").replace(/\n?```\s*$/, "");
+  const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
+  return line.trim() && suggestion.startsWith(line) ? suggestion.slice(line.length) : suggestion;
+}

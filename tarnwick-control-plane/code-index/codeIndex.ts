@@ -1,0 +1,86 @@
+import type { Database, Migrations } from "../shared/database.ts";
+
+export const codeIndexMigrations: Migrations = {
+  group: "code-index",
+  steps: [
+    `CREATE TABLE code_chunks (
+       id INTEGER PRIMARY KEY,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       repo_id TEXT NOT NULL,
+       path TEXT NOT NULL,
+       chunk_idx INTEGER NOT NULL,
+       content TEXT NOT NULL,
+       content_hash TEXT NOT NULL,
+       UNIQUE (account_id, repo_id, path, chunk_idx)
+     );
+     CREATE VIRTUAL TABLE code_words USING fts5 (path, words, content = '', contentless_delete = 1, tokenize = 'porter unicode61');`,
+  ],
+};
+
+export interface CodeChunk {
+  path: string;
+  chunk_idx: number;
+  content: string;
+  content_hash: string;
+}
+
+/** "parseUserName" is found by "user" and by "name". */
+const splitNames = (text: string) =>
+  text
+    .replace(/([a-z\d])([A-Z])/g, "$1 $2")
+    .replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2")
+    .replaceAll("_", " ");
+
+export function storeChunks(
+  db: Database,
+  accountId: string,
+  repoId: string,
+  chunks: readonly CodeChunk[],
+): void {
+  db.transaction(() => {
+    for (const { path, chunk_idx, content, content_hash } of chunks) {
+      const row = db.get<{ id: number }>(
+        `INSERT INTO code_chunks (account_id, repo_id, path, chunk_idx, content, content_hash)
+         VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET content = excluded.content, content_hash = excluded.content_hash
+         RETURNING id`,
+        accountId,
+        repoId,
+        path,
+        chunk_idx,
+        content,
+        content_hash,
+      );
+      db.run("DELETE FROM code_words WHERE rowid = ?", row?.id ?? 0);
+      const words = `${content}\n${splitNames(content)}`;
+      db.run(
+        "INSERT INTO code_words (rowid, path, words) VALUES (?, ?, ?)",
+        row?.id ?? 0,
+        splitNames(path),
+        words,
+      );
+    }
+  });
+}
+
+const COMMON = new Set(
+  "a an and are as at be by do does for from how i in is it of on or that the this to we what when where which who why with".split(
+    " ",
+  ),
+);
+
+/** The chunks that hold most of the query's words, rare words counting more. */
+export function searchChunks(db: Database, accountId: string, repoId: string, query: string, limit: number) {
+  const found = `${query} ${splitNames(query)}`.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const words = [...new Set(found)].filter((word) => !COMMON.has(word)).slice(0, 64);
+  if (words.length === 0) return [];
+  return db.all<Pick<CodeChunk, "path" | "chunk_idx" | "content">>(
+    `SELECT c.path, c.chunk_idx, c.content FROM code_words w JOIN code_chunks c ON c.id = w.rowid
+     WHERE code_words MATCH ? AND c.account_id = ? AND c.repo_id = ?
+     ORDER BY bm25(code_words, 3.0, 1.0) LIMIT ?`,
+    words.map((word) => `"${word}"`).join(" OR "),
+    accountId,
+    repoId,
+    limit,
+  );
+}

@@ -1,0 +1,39 @@
+import { z } from "zod";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { codeIndexMigrations, searchChunks, storeChunks } from "./codeIndex.ts";
+
+const repoId = z.string().min(1).max(1000);
+const upload = z.object({
+  repo_id: repoId,
+  chunks: z
+    .array(
+      z.object({
+        path: z.string().min(1).max(2000),
+        chunk_idx: z.int().min(0),
+        content: z.string().max(400_000),
+        content_hash: z.string().max(128),
+      }),
+    )
+    .max(128),
+});
+const query = z.object({
+  repo_id: repoId,
+  query: z.string().max(10_000),
+  top_k: z.int().min(1).max(100).default(12),
+});
+
+export const codeIndexGroup: Group = {
+  migrations: [codeIndexMigrations],
+  mount(app, { db }) {
+    app.post("/v1/index/upload", valid("json", upload), (c) => {
+      const { repo_id, chunks } = c.req.valid("json");
+      storeChunks(db, c.var.account.id, repo_id, chunks);
+      return c.json({ indexed: chunks.length });
+    });
+    app.post("/v1/index/query", valid("json", query), (c) => {
+      const { repo_id, query, top_k } = c.req.valid("json");
+      return c.json(searchChunks(db, c.var.account.id, repo_id, query, top_k));
+    });
+  },
+};

@@ -1,0 +1,81 @@
+import { html } from "hono/html";
+import { createInvitation } from "../accounts/invitations.ts";
+import { requireSession } from "../accounts/session.ts";
+import { revokeGrant } from "../accounts/tokens.ts";
+import { mcpPolicy, mcpPolicyOf } from "../mcp-policy/routes.ts";
+import { disabledModulesOf, MODULES } from "../modules/routes.ts";
+import { requireOwner } from "../org/routes.ts";
+import type { Group, SignedIn } from "../shared/group.ts";
+import { page } from "../site/layout.ts";
+import {
+  feedbackSection,
+  mcpPolicySection,
+  membersSection,
+  modelsSection,
+  modulesSection,
+  signInsSection,
+} from "./sections.ts";
+
+const idList = (text: unknown) =>
+  String(text ?? "")
+    .split(/[\s,]+/)
+    .filter(Boolean);
+
+/** The account in the browser, and for the owner what the workspace decides for its members. */
+export const dashboardGroup: Group = {
+  mount(app, { db, models, settings }) {
+    app.use("/dashboard/*", requireSession(db));
+
+    const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
+      const owner = account.role === "owner";
+      return page(
+        { title: "Your account", width: "wide" },
+        html`<div class="row">
+            <div><h1>${account.name}</h1><p class="muted">${account.email}</p></div>
+            <form method="post" action="/auth/sign-out"><button>Sign out</button></form>
+          </div>
+          ${modelsSection(await models.current())} ${membersSection(db, account, invitation)}
+          ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
+          ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}`,
+      );
+    };
+
+    app.get("/dashboard", async (c) => c.html(await render(c.var)));
+
+    app.post("/dashboard/invite", async (c) => {
+      requireOwner(c.var.account);
+      const base = settings.publicUrl ?? new URL(c.req.url).origin;
+      const invitation = createInvitation(db, c.var.account.tenantId);
+      return c.html(await render(c.var, `${base}/auth/sign-up?invitation=${invitation}`));
+    });
+
+    app.post("/dashboard/revoke", async (c) => {
+      revokeGrant(db, c.var.account.id, String((await c.req.parseBody()).grant));
+      return c.redirect("/dashboard");
+    });
+
+    app.post("/dashboard/modules", async (c) => {
+      requireOwner(c.var.account);
+      const enabled = [(await c.req.parseBody({ all: true })).enabled ?? []].flat();
+      const disabled = Object.keys(MODULES).filter((id) => !enabled.includes(id));
+      disabledModulesOf.write(db, c.var.account.tenantId, { disabled });
+      return c.redirect("/dashboard");
+    });
+
+    app.post("/dashboard/mcp-policy", async (c) => {
+      requireOwner(c.var.account);
+      const form = await c.req.parseBody();
+      const policy = mcpPolicy.parse({
+        mode: form.allowlist ? "allowlist" : "open",
+        allowed: idList(form.allowed),
+        blocked: idList(form.blocked),
+        required: idList(form.required),
+        default_on: idList(form.default_on),
+        allow_custom: Boolean(form.allow_custom),
+        managed: Boolean(form.managed),
+      });
+      mcpPolicyOf.write(db, c.var.account.tenantId, policy);
+      return c.redirect("/dashboard");
+    });
+  },
+};

@@ -1,0 +1,120 @@
+import { html } from "hono/html";
+import { type Account, listMembers } from "../accounts/accounts.ts";
+import { listGrants } from "../accounts/tokens.ts";
+import { listFeedback } from "../feedback/feedback.ts";
+import { mcpPolicyOf } from "../mcp-policy/routes.ts";
+import type { FoundServer } from "../models/findServer.ts";
+import { disabledModulesOf, MODULES } from "../modules/routes.ts";
+import type { Database } from "../shared/database.ts";
+import type { Html } from "../site/layout.ts";
+
+const day = (iso: string) => iso.slice(0, 10);
+
+export function modelsSection({ server, models, isPractice }: FoundServer): Html {
+  const text = isPractice
+    ? html`<p>The built-in practice model answers. It is no AI and only follows plain instructions.</p>
+        <a class="button primary" href="/docs#models">Connect a real model</a>`
+    : html`<p><strong>${server.name}</strong> answers with ${models.length} model${models.length === 1 ? "" : "s"}${
+        models.length
+          ? html`: <span class="muted">${models
+              .slice(0, 6)
+              .map(({ id }) => id)
+              .join(", ")}${models.length > 6 ? "…" : ""}</span>`
+          : ""
+      }</p>
+        ${models.length === 0 ? html`<p class="note fail">It doesn't list any model now. Is it running?</p>` : ""}`;
+  return html`<section class="card"><h2>Models</h2>${text}</section>`;
+}
+
+export const membersSection = (
+  db: Database,
+  account: Account,
+  invitation?: string,
+): Html => html`<section class="card">
+  <h2>${account.tenantName}</h2>
+  <ul class="rows">
+    ${listMembers(db, account.tenantId).map(
+      (member) =>
+        html`<li><span>${member.name} <span class="muted">${member.email}</span></span><span class="muted small">${member.role === "owner" ? "Owner" : "Member"}</span></li>`,
+    )}
+  </ul>
+  ${
+    invitation
+      ? html`<label>Send this link to your teammate. It works once, for a week.<input readonly value="${invitation}" /></label>`
+      : account.role === "owner"
+        ? html`<form method="post" action="/dashboard/invite"><button>Invite a teammate</button></form>`
+        : ""
+  }
+</section>`;
+
+export const signInsSection = (
+  db: Database,
+  account: Account,
+  current: string,
+): Html => html`<section class="card">
+  <h2>Where you're signed in</h2>
+  <ul class="rows">
+    ${listGrants(db, account.id).map(
+      (grant) => html`<li>
+        <span>${grant.label}${grant.id === current ? " (this browser)" : ""}<br /><span class="muted small">Since ${day(grant.created_at)}, last used ${day(grant.used_at)}</span></span>
+        <form method="post" action="/dashboard/revoke"><input type="hidden" name="grant" value="${grant.id}" /><button class="small" aria-label="Sign out ${grant.label}">Sign out</button></form>
+      </li>`,
+    )}
+  </ul>
+</section>`;
+
+export function modulesSection(db: Database, { tenantId }: Account): Html {
+  const { disabled } = disabledModulesOf.read(db, tenantId);
+  return html`<section class="card">
+    <h2>Modules</h2>
+    <p class="muted">What the members of this workspace see in Tarnwick.</p>
+    <form method="post" action="/dashboard/modules">
+      <div class="checks">
+        ${Object.entries(MODULES).map(
+          ([id, label]) =>
+            html`<label class="check"><input type="checkbox" name="enabled" value="${id}" ${disabled.includes(id) ? "" : "checked"} />${label}</label>`,
+        )}
+      </div>
+      <button>Save</button>
+    </form>
+  </section>`;
+}
+
+const LISTS = {
+  allowed: "Allowed when only listed servers may run",
+  blocked: "Blocked",
+  required: "Installed for everybody",
+  default_on: "Installed once, may be removed",
+} as const;
+
+export function mcpPolicySection(db: Database, { tenantId }: Account): Html {
+  const policy = mcpPolicyOf.read(db, tenantId);
+  const check = (name: string, on: boolean, label: string) =>
+    html`<label class="check"><input type="checkbox" name="${name}" ${on ? "checked" : ""} />${label}</label>`;
+  return html`<section class="card">
+    <h2>MCP servers</h2>
+    <form method="post" action="/dashboard/mcp-policy">
+      <div class="checks">
+        ${check("managed", policy.managed, "Enforce this policy on every computer")}
+        ${check("allowlist", policy.mode === "allowlist", "Only listed catalog servers may run")}
+        ${check("allow_custom", policy.allow_custom, "Servers outside the catalog may run")}
+      </div>
+      ${Object.entries(LISTS).map(
+        ([name, label]) =>
+          html`<label>${label}<input name="${name}" value="${policy[name as keyof typeof LISTS].join(", ")}" placeholder="Catalog ids, separated by commas" autocomplete="off" /></label>`,
+      )}
+      <button>Save</button>
+    </form>
+  </section>`;
+}
+
+export function feedbackSection(db: Database, { tenantId }: Account): Html | "" {
+  const messages = listFeedback(db, tenantId);
+  if (messages.length === 0) return "";
+  return html`<section class="card">
+    <h2>Feedback</h2>
+    <ul class="rows">
+      ${messages.map(({ name, message, created_at }) => html`<li><span class="pre">${message}</span><span class="muted small">${name}<br />${day(created_at)}</span></li>`)}
+    </ul>
+  </section>`;
+}

@@ -1,0 +1,23 @@
+import { z } from "zod";
+import { tenantSetting } from "../org/tenantSettings.ts";
+import type { Group } from "../shared/group.ts";
+
+const catalogIds = z.array(z.string()).default([]);
+
+/** Which MCP servers the members of a workspace run. The application enforces it only when `managed`. */
+export const mcpPolicy = z.object({
+  mode: z.enum(["open", "allowlist"]).default("open"),
+  allowed: catalogIds,
+  blocked: catalogIds,
+  required: catalogIds,
+  default_on: catalogIds,
+  allow_custom: z.boolean().default(true),
+  managed: z.boolean().default(false),
+});
+export const mcpPolicyOf = tenantSetting("mcp-policy", mcpPolicy);
+
+export const mcpPolicyGroup: Group = {
+  mount(app, { db }) {
+    app.get("/v1/mcp/policy", (c) => c.json(mcpPolicyOf.read(db, c.var.account.tenantId)));
+  },
+};

@@ -1,0 +1,66 @@
+import { listMembers } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { newId } from "../shared/ids.ts";
+
+export const notificationMigrations: Migrations = {
+  group: "notifications",
+  steps: [
+    `CREATE TABLE notifications (
+       id TEXT PRIMARY KEY,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       body TEXT NOT NULL,
+       created_at TEXT NOT NULL,
+       read_at TEXT
+     );
+     CREATE INDEX notifications_by_account ON notifications (account_id, created_at);`,
+  ],
+};
+
+interface Notice {
+  title: string;
+  body?: string;
+}
+
+/** Shown by the bell of the application, on every computer of the account. */
+export function notify(db: Database, accountId: string, { title, body = "" }: Notice): void {
+  const id = newId("ntf");
+  db.run(
+    "INSERT INTO notifications VALUES (?, ?, ?, ?, ?, NULL)",
+    id,
+    accountId,
+    title,
+    body,
+    new Date().toISOString(),
+  );
+}
+
+export function notifyOwners(db: Database, tenantId: string, notice: Notice): void {
+  for (const { id, role } of listMembers(db, tenantId)) if (role === "owner") notify(db, id, notice);
+}
+
+export function listNotifications(db: Database, accountId: string, limit: number) {
+  const items = db.all(
+    `SELECT id, title, body, created_at, read_at FROM notifications
+     WHERE account_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+    accountId,
+    limit,
+  );
+  const unread = db.get<{ n: number }>(
+    "SELECT count(*) AS n FROM notifications WHERE account_id = ? AND read_at IS NULL",
+    accountId,
+  );
+  return { items, unread: unread?.n ?? 0 };
+}
+
+export function markRead(db: Database, accountId: string, ids: string[] | "all"): void {
+  const now = new Date().toISOString();
+  db.run(
+    `UPDATE notifications SET read_at = ? WHERE account_id = ? AND read_at IS NULL
+     AND (? OR id IN (SELECT value FROM json_each(?)))`,
+    now,
+    accountId,
+    ids === "all" ? 1 : 0,
+    JSON.stringify(ids === "all" ? [] : ids),
+  );
+}

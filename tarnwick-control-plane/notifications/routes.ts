@@ -1,0 +1,24 @@
+import { z } from "zod";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { listNotifications, markRead, notificationMigrations } from "./notifications.ts";
+
+const listQuery = z.object({ limit: z.coerce.number().int().min(1).max(100).default(30) });
+const readBody = z.union([
+  z.object({ all: z.literal(true) }),
+  z.object({ ids: z.array(z.string()).max(1000) }),
+]);
+
+export const notificationsGroup: Group = {
+  migrations: [notificationMigrations],
+  mount(app, { db }) {
+    app.get("/v1/notifications", valid("query", listQuery), (c) =>
+      c.json(listNotifications(db, c.var.account.id, c.req.valid("query").limit)),
+    );
+    app.post("/v1/notifications/read", valid("json", readBody), (c) => {
+      const body = c.req.valid("json");
+      markRead(db, c.var.account.id, "all" in body ? "all" : body.ids);
+      return c.body(null, 204);
+    });
+  },
+};

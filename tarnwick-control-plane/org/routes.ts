@@ -1,0 +1,34 @@
+import { z } from "zod";
+import type { Account } from "../accounts/accounts.ts";
+import { failure } from "../shared/errors.ts";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { tenantSetting, tenantSettingMigrations } from "./tenantSettings.ts";
+
+const cloudSettings = z.object({
+  /** Anyone in the workspace may send follow-ups to a teammate's run. */
+  team_follow_ups: z.boolean().default(false),
+  /** Null: not decided, the application asks before the first cloud run. */
+  cloud_spend_limit_usd: z.number().min(0).nullable().default(null),
+});
+export const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
+
+export function requireOwner(account: Account): void {
+  if (account.role !== "owner") throw failure(403, "Only the owner of the workspace can do this.");
+}
+
+export const orgGroup: Group = {
+  migrations: [tenantSettingMigrations],
+  mount(app, { db }) {
+    app.get("/v1/org/cloud-settings", (c) => {
+      requireOwner(c.var.account);
+      return c.json(cloudSettingsOf.read(db, c.var.account.tenantId));
+    });
+
+    app.put("/v1/org/cloud-settings", valid("json", cloudSettings), (c) => {
+      requireOwner(c.var.account);
+      cloudSettingsOf.write(db, c.var.account.tenantId, c.req.valid("json"));
+      return c.json(cloudSettingsOf.read(db, c.var.account.tenantId));
+    });
+  },
+};

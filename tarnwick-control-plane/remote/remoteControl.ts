@@ -1,0 +1,226 @@
+import { z } from "zod";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newHumanCode, newId } from "../shared/ids.ts";
+
+/**
+ * Watching and steering the agents of a computer from a phone. The computer sends what its agents do every few
+ * seconds and takes its orders home in the reply. A phone is a browser session; the computer's user has to let it in.
+ */
+export const remoteMigrations: Migrations = {
+  group: "remote",
+  steps: [
+    `CREATE TABLE remote_devices (
+       id TEXT PRIMARY KEY,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       device_key TEXT NOT NULL,
+       name TEXT NOT NULL,
+       platform TEXT NOT NULL,
+       app_version TEXT NOT NULL,
+       UNIQUE (account_id, device_key)
+     );
+     CREATE TABLE remote_pairings (
+       id TEXT PRIMARY KEY,
+       device_id TEXT NOT NULL REFERENCES remote_devices (id) ON DELETE CASCADE,
+       session_id TEXT NOT NULL,
+       client_name TEXT NOT NULL,
+       code TEXT NOT NULL,
+       state TEXT NOT NULL,
+       created_at INTEGER NOT NULL,
+       UNIQUE (device_id, session_id)
+     );
+     CREATE TABLE remote_commands (
+       id TEXT PRIMARY KEY,
+       device_id TEXT NOT NULL REFERENCES remote_devices (id) ON DELETE CASCADE,
+       agent_id TEXT NOT NULL,
+       kind TEXT NOT NULL,
+       text TEXT NOT NULL,
+       state TEXT NOT NULL,
+       error TEXT NOT NULL DEFAULT '',
+       created_at INTEGER NOT NULL
+     );
+     CREATE INDEX remote_commands_by_device ON remote_commands (device_id, state);`,
+  ],
+};
+
+export const agentSnapshot = z.object({
+  id: z.string().max(80),
+  title: z.string().max(200),
+  status: z.string().max(40),
+  workspace: z.string().max(200),
+  updated_at: z.string().max(40),
+  lines: z.array(z.object({ kind: z.string().max(20), text: z.string().max(2000) })).max(60),
+});
+export type AgentSnapshot = z.output<typeof agentSnapshot>;
+
+export const newDevice = z.object({
+  device_key: z.string().regex(/^[0-9a-f]{48}$/),
+  name: z.string().max(120),
+  platform: z.string().max(20),
+  app_version: z.string().max(40),
+});
+
+const PAIRING_MS = 10 * 60_000;
+const COMMAND_MS = 60 * 60_000;
+const ONLINE_MS = 15_000;
+
+export function createRemoteControl(db: Database) {
+  /** Sent anew every few seconds and gone with the process: not worth the disk. */
+  const snapshots = new Map<string, { at: number; agents: AgentSnapshot[] }>();
+
+  /** 404 makes the computer register again. */
+  const requireDevice = (accountId: string, id: string) => {
+    const device = db.get<{ id: string; name: string }>(
+      "SELECT id, name FROM remote_devices WHERE id = ? AND account_id = ?",
+      id,
+      accountId,
+    );
+    if (!device) throw failure(404, "This computer isn't known.");
+    return device;
+  };
+
+  const requirePairing = (accountId: string, deviceId: string, sessionId: string) => {
+    requireDevice(accountId, deviceId);
+    const paired = db.get(
+      "SELECT 1 FROM remote_pairings WHERE device_id = ? AND session_id = ? AND state = 'approved'",
+      deviceId,
+      sessionId,
+    );
+    if (!paired) throw failure(403, "Pair this phone with the computer first.");
+  };
+
+  return {
+    registerDevice(accountId: string, device: z.output<typeof newDevice>): string {
+      const row = db.get<{ id: string }>(
+        `INSERT INTO remote_devices VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT (account_id, device_key) DO UPDATE SET
+           name = excluded.name, platform = excluded.platform, app_version = excluded.app_version
+         RETURNING id`,
+        newId("dev"),
+        accountId,
+        device.device_key,
+        device.name || "This computer",
+        device.platform,
+        device.app_version,
+      );
+      return row?.id ?? "";
+    },
+
+    /** Each command is handed out once: a computer that lost the reply must not run it later by surprise. */
+    exchange(accountId: string, deviceId: string, agents: AgentSnapshot[]) {
+      requireDevice(accountId, deviceId);
+      snapshots.set(deviceId, { at: Date.now(), agents });
+      return db.transaction(() => {
+        db.run("DELETE FROM remote_commands WHERE created_at < ?", Date.now() - COMMAND_MS);
+        const commands = db.all(
+          `SELECT id, agent_id, kind, text FROM remote_commands WHERE device_id = ? AND state = 'queued' ORDER BY created_at, rowid`,
+          deviceId,
+        );
+        db.run(
+          "UPDATE remote_commands SET state = 'delivered' WHERE device_id = ? AND state = 'queued'",
+          deviceId,
+        );
+        const pairings = db.all(
+          "SELECT id, client_name, code FROM remote_pairings WHERE device_id = ? AND state = 'pending' AND created_at > ?",
+          deviceId,
+          Date.now() - PAIRING_MS,
+        );
+        return { pairings, commands };
+      });
+    },
+
+    decidePairing(accountId: string, deviceId: string, pairingId: string, approve: boolean): void {
+      requireDevice(accountId, deviceId);
+      const decided = db.run(
+        "UPDATE remote_pairings SET state = ? WHERE id = ? AND device_id = ? AND state = 'pending' AND created_at > ?",
+        approve ? "approved" : "refused",
+        pairingId,
+        deviceId,
+        Date.now() - PAIRING_MS,
+      );
+      if (!decided) throw failure(404, "This request has expired.");
+    },
+
+    /** The first report counts: a second one only says that the first couldn't be sent. */
+    reportCommand(accountId: string, deviceId: string, commandId: string, ok: boolean, error: string): void {
+      requireDevice(accountId, deviceId);
+      db.run(
+        "UPDATE remote_commands SET state = ?, error = ? WHERE id = ? AND device_id = ? AND state = 'delivered'",
+        ok ? "done" : "failed",
+        error,
+        commandId,
+        deviceId,
+      );
+    },
+
+    listDevices(accountId: string, sessionId: string) {
+      const devices = db.all<{
+        id: string;
+        name: string;
+        platform: string;
+        state: string | null;
+        code: string | null;
+      }>(
+        `SELECT d.id, d.name, d.platform, p.state, p.code FROM remote_devices d
+         LEFT JOIN remote_pairings p ON p.device_id = d.id AND p.session_id = ?1
+           AND (p.state != 'pending' OR p.created_at > ?2)
+         WHERE d.account_id = ?3 ORDER BY d.name`,
+        sessionId,
+        Date.now() - PAIRING_MS,
+        accountId,
+      );
+      return devices.map(({ state, code, ...device }) => ({
+        ...device,
+        pairing: state ?? "none",
+        code: state === "pending" ? code : null,
+        online: Date.now() - (snapshots.get(device.id)?.at ?? 0) < ONLINE_MS,
+      }));
+    },
+
+    requestPairing(accountId: string, deviceId: string, session: { id: string; name: string }): string {
+      requireDevice(accountId, deviceId);
+      const code = newHumanCode(1, 6);
+      db.run("DELETE FROM remote_pairings WHERE device_id = ? AND session_id = ?", deviceId, session.id);
+      db.run(
+        "INSERT INTO remote_pairings VALUES (?, ?, ?, ?, ?, 'pending', ?)",
+        newId("pair"),
+        deviceId,
+        session.id,
+        session.name,
+        code,
+        Date.now(),
+      );
+      return code;
+    },
+
+    readAgents(accountId: string, deviceId: string, sessionId: string) {
+      requirePairing(accountId, deviceId, sessionId);
+      const commands = db.all(
+        `SELECT id, agent_id, kind, text, state, error FROM remote_commands
+         WHERE device_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 20`,
+        deviceId,
+      );
+      return { agents: snapshots.get(deviceId)?.agents ?? [], commands };
+    },
+
+    sendCommand(
+      accountId: string,
+      deviceId: string,
+      sessionId: string,
+      command: { agent_id: string; kind: "stop" | "follow_up"; text: string },
+    ): string {
+      requirePairing(accountId, deviceId, sessionId);
+      const id = newId("cmd");
+      db.run(
+        "INSERT INTO remote_commands (id, device_id, agent_id, kind, text, state, created_at) VALUES (?, ?, ?, ?, ?, 'queued', ?)",
+        id,
+        deviceId,
+        command.agent_id,
+        command.kind,
+        command.text,
+        Date.now(),
+      );
+      return id;
+    },
+  };
+}

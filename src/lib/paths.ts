@@ -28,3 +28,19 @@ export function pathTail(path: string, count: number): string {
 export function joinPath(root: string, path: string): string {
   return root ? `${root.replace(/\/+$/, "")}/${path}` : path;
 }
+
+/** The path relative to the root, without "." and ".."; null when it leads outside or to the root itself. */
+export function pathWithin(root: string, path: string): string | null {
+  const base = withoutTrailingSeparators(root);
+  const isAbsolute = path.startsWith("/") || /^[A-Za-z]:[/\\]/.test(path);
+  if (isAbsolute && !path.startsWith(`${base}/`) && !path.startsWith(`${base}\\`)) return null;
+  const segments: string[] = [];
+  for (const segment of (isAbsolute ? path.slice(base.length) : path).split("/")) {
+    if (segment === "..") {
+      if (segments.pop() === undefined) return null;
+    } else if (segment && segment !== ".") {
+      segments.push(segment);
+    }
+  }
+  return segments.join("/") || null;
+}

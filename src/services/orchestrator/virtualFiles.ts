@@ -19,6 +19,8 @@ export function provideVirtualFiles(files: VirtualFiles): void {
 }
 
 export async function virtualFiles(): Promise<VirtualFiles> {
+  // A stored tab may name such a root before anything else has loaded the layer.
+  if (!provider) await import("../github/virtualRoots.ts");
   if (!provider) throw new Error("GitHub repositories can't be opened in this window.");
   return provider;
 }

@@ -1,0 +1,183 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../testing/localService.ts";
+import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
+import { revertFileToSnapshot } from "./snapshots.ts";
+import { createAgentWorktree } from "./worktrees.ts";
+
+let workspace: TestWorkspace;
+let count = 0;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+const COMMITTED = { "a.txt": "a\n", "mein brief.md": "brief\n", "é's.txt": "e\n", "pkg/b.txt": "b\n" };
+const repository = (files: Record<string, string> = COMMITTED) =>
+  createRepository(workspace, `checkpoints${count++}`, files);
+
+/** Every file of the work tree with its text, and what git says of it. */
+function stateOf(root: string) {
+  const files: Record<string, string> = {};
+  for (const entry of readdirSync(root, { recursive: true, withFileTypes: true })) {
+    const file = path.join(entry.parentPath, entry.name);
+    const name = path.relative(root, file);
+    if (entry.isFile() && !name.startsWith(".git/")) files[name] = readFileSync(file, "utf8");
+  }
+  return { files, status: git(root, "-c", "core.quotePath=false", "status", "--porcelain") };
+}
+
+/** The user's own work before the agent starts. */
+const dirty = {
+  "a clean tree": () => {},
+  "edited, staged, deleted, new and untracked files": (root: string) => {
+    writeFiles(root, { "a.txt": "a edited\n", "mein brief.md": "staged\n", "new.txt": "new\n" });
+    git(root, "add", "mein brief.md", "new.txt");
+    writeFiles(root, { "mein brief.md": "staged, then edited\n", "notes/[1] über.md": "notes\n" });
+    rmSync(path.join(root, "é's.txt"));
+  },
+  "a merge with conflicts": (root: string) => {
+    git(root, "checkout", "-q", "-b", "other");
+    writeFiles(root, { "a.txt": "theirs\n" });
+    git(root, "commit", "-qam", "theirs");
+    git(root, "checkout", "-q", "main");
+    writeFiles(root, { "a.txt": "ours\n" });
+    git(root, "commit", "-qam", "ours");
+    expect(() => git(root, "merge", "other")).toThrow();
+  },
+};
+
+const agentWork = (root: string) => {
+  writeFiles(root, {
+    "a.txt": "agent\n",
+    "é's.txt": "agent\n",
+    "notes/[1] über.md": "agent overwrote the notes\n",
+    "made by the agent.txt": "agent\n",
+  });
+  rmSync(path.join(root, "pkg/b.txt"));
+};
+
+describe.each(Object.entries(dirty))("after %s", (_name, prepare) => {
+  it.each([false, true])("brings back every file exactly (agent commits: %s)", async (commits) => {
+    const root = repository();
+    prepare(root);
+    const before = stateOf(root);
+    const checkpoint = await createCheckpoint("s1/t0 x", root);
+    expect(stateOf(root)).toEqual(before);
+    const ref = checkpoint?.ref ?? git(root, "rev-parse", "HEAD").trim();
+    agentWork(root);
+    if (commits) {
+      git(root, "add", "-A");
+      git(root, "commit", "-qm", "agent");
+    }
+
+    expect(await restoreCheckpoint(ref, root)).toMatchObject({ ok: true });
+    expect(await revertFileToSnapshot("made by the agent.txt", true, root, ref)).toMatchObject({ ok: true });
+    const after = stateOf(root);
+    if (!before.files["notes/[1] über.md"]) delete after.files["notes/[1] über.md"];
+    expect(after.files).toEqual(before.files);
+    if (!commits && _name.startsWith("edited")) expect(after.status).toBe(before.status);
+  });
+});
+
+describe("checkpoints", () => {
+  it("makes none of a clean tree, and a ref with a safe name otherwise", async () => {
+    const root = repository();
+    expect(await createCheckpoint("s1/t0 x", root)).toBeNull();
+    expect(git(root, "for-each-ref", "refs/tarnwick")).toBe("");
+    writeFiles(root, { "a.txt": "edited\n" });
+    const checkpoint = await createCheckpoint("s1/t0 x", root);
+    expect(checkpoint?.ref).toBe("refs/tarnwick/checkpoints/s1_t0_x");
+    expect(git(root, "rev-parse", "refs/tarnwick/checkpoints/s1_t0_x").trim()).toBe(checkpoint?.sha);
+    await deleteCheckpoint("s1/t0 x", root);
+    expect(git(root, "for-each-ref", "refs/tarnwick")).toBe("");
+  });
+
+  it("leaves the rest of the repository alone when a sub-folder is open", async () => {
+    const root = repository({ "pkg/b.txt": "b\n", "other/c.txt": "c\n" });
+    const pkg = path.join(root, "pkg");
+    writeFiles(root, { "pkg/b.txt": "mine\n", "pkg/notes.txt": "mine\n" });
+    const checkpoint = await createCheckpoint("sub", pkg);
+    writeFiles(root, { "pkg/b.txt": "agent\n", "pkg/notes.txt": "agent\n", "other/c.txt": "later\n" });
+    expect(await restoreCheckpoint(checkpoint?.ref ?? "", pkg)).toMatchObject({ ok: true });
+    expect(stateOf(root)).toEqual({
+      files: { "pkg/b.txt": "mine\n", "pkg/notes.txt": "mine\n", "other/c.txt": "later\n" },
+      status: " M other/c.txt\n M pkg/b.txt\n?? pkg/notes.txt\n",
+    });
+  });
+
+  it("keeps what a restore replaces", async () => {
+    const root = repository();
+    const first = git(root, "rev-parse", "HEAD").trim();
+    writeFiles(root, { "later.txt": "the user's new file\n" });
+    git(root, "add", "later.txt");
+    const { ok, previous } = await restoreCheckpoint(first, root);
+    expect({ ok, exists: existsSync(path.join(root, "later.txt")) }).toEqual({ ok: true, exists: false });
+    await restoreCheckpoint(previous?.ref ?? "", root);
+    expect(readFileSync(path.join(root, "later.txt"), "utf8")).toBe("the user's new file\n");
+  });
+
+  it("works before the first commit, in an empty tree, and reports a lost ref", async () => {
+    const root = repository({});
+    const empty = git(root, "rev-parse", "HEAD").trim();
+    expect(await restoreCheckpoint(empty, root)).toMatchObject({ ok: true });
+    expect(await restoreCheckpoint("refs/tarnwick/checkpoints/gone", root)).toMatchObject({ ok: false });
+    git(root, "update-ref", "-d", "HEAD");
+    writeFiles(root, { "draft.txt": "draft\n" });
+    const checkpoint = await createCheckpoint("unborn", root);
+    writeFiles(root, { "draft.txt": "agent\n" });
+    expect(await restoreCheckpoint(checkpoint?.ref ?? "", root)).toMatchObject({ ok: true });
+    expect(stateOf(root)).toEqual({ files: { "draft.txt": "draft\n" }, status: "?? draft.txt\n" });
+  });
+
+  it("serves many agents at once, in one folder and in worktrees", async () => {
+    const root = repository();
+    writeFiles(root, { "a.txt": "mine\n" });
+    const made = await Promise.all(Array.from({ length: 8 }, (_, n) => createCheckpoint(`agent${n}`, root)));
+    expect(new Set(made.map((checkpoint) => checkpoint?.ref)).size).toBe(8);
+
+    const worktrees = await Promise.all(
+      ["one", "two"].map((name) => createAgentWorktree(name, "HEAD", root)),
+    );
+    const folders = worktrees.map((worktree) => path.join(root, worktree.path ?? ""));
+    for (const folder of folders) writeFiles(folder, { "a.txt": `${folder}\n` });
+    const refs = await Promise.all(folders.map((folder, n) => createCheckpoint(`worktree${n}`, folder)));
+    for (const folder of folders) writeFiles(folder, { "a.txt": "spoiled\n" });
+    await Promise.all(folders.map((folder, n) => restoreCheckpoint(refs[n]?.ref ?? "", folder)));
+    for (const folder of folders)
+      expect(readFileSync(path.join(folder, "a.txt"), "utf8")).toBe(`${folder}\n`);
+    expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine\n");
+  });
+});
+
+describe("undoing one file", () => {
+  it("tells the agent's files from the user's", async () => {
+    const root = repository();
+    writeFiles(root, { "a.txt": "mine\n", "notes.txt": "mine\n" });
+    const ref = (await createCheckpoint("files", root))?.ref;
+    writeFiles(root, { "a.txt": "agent\n", "notes.txt": "agent\n", "pkg/made.txt": "agent\n" });
+    const undo = (file: string, created: boolean, folder = root) =>
+      revertFileToSnapshot(file, created, folder, ref);
+
+    expect(await undo("notes.txt", true)).toMatchObject({ ok: true });
+    expect(await undo(path.join(root, "a.txt"), false)).toMatchObject({ ok: true });
+    expect(await undo("pkg/made.txt", false)).toEqual({
+      ok: false,
+      output: expect.stringContaining("pkg/made.txt was untracked when this session started"),
+    });
+    expect(await undo("made.txt", true, path.join(root, "pkg"))).toMatchObject({ ok: true });
+    expect(await undo("../outside.txt", true)).toMatchObject({ ok: false });
+    expect(await revertFileToSnapshot("a.txt", true, root, "refs/gone")).toMatchObject({ ok: false });
+    expect(stateOf(root)).toEqual({
+      files: { ...COMMITTED, "a.txt": "mine\n", "notes.txt": "mine\n" },
+      status: " M a.txt\n?? notes.txt\n",
+    });
+  });
+});

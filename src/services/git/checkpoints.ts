@@ -1,0 +1,93 @@
+/**
+ * Snapshots of a work tree, kept as private refs.
+ *
+ * A checkpoint is a commit that holds every file as it is on disk, untracked ones included. Like a stash it
+ * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
+ */
+import { type GitActionResult, quoteShellArg, runAction, runScript } from "./run.ts";
+
+export interface Checkpoint {
+  sha: string;
+  ref: string;
+}
+
+const REF_PREFIX = "refs/tarnwick/checkpoints/";
+const MAX_UNTRACKED_FILES = 5000;
+const MAX_UNTRACKED_BYTES = 10 * 1024 * 1024;
+
+export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^A-Za-z0-9._-]/g, "_");
+
+/**
+ * Works on a copy of the index: agents in one folder would otherwise wait for each other's lock, and fail.
+ * Large untracked files are left out, and all of them where there are thousands: those are build output or
+ * dependencies that nobody has ignored yet. Prints the commit, or nothing for a clean tree.
+ */
+const snapshotScript = (message: string, ref: string) => `
+dir=$(git rev-parse --absolute-git-dir 2>/dev/null) || exit 0
+export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
+export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
+export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
+trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.lock"' EXIT
+if [ -f "$dir/index" ]; then cp "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
+staged=$(git write-tree 2>/dev/null)
+git add --update --ignore-errors || exit 1
+untracked() { git ls-files --others --exclude-standard "$@"; }
+if [ "$(untracked | head -n ${MAX_UNTRACKED_FILES + 1} | wc -l)" -le ${MAX_UNTRACKED_FILES} ]; then
+  untracked -z | xargs -0 printf './%s\\0' |
+    xargs -0 sh -c 'find "$@" -prune "(" -type l -o -type f -size -${MAX_UNTRACKED_BYTES + 1}c ")" -print0' find |
+    git update-index --add -z --stdin || exit 1
+fi
+files=$(git write-tree) || exit 1
+empty=$(git hash-object -w -t tree /dev/null)
+clean=$(git rev-parse --verify --quiet "HEAD^{tree}" || echo "$empty")
+if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi
+head=$(git rev-parse --verify --quiet HEAD || git commit-tree -m "no commit yet" "$empty") || exit 1
+index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
+commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} "$files") || exit 1
+git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
+echo "$commit"`;
+
+/** Null for a clean tree, and outside a repository. Throws when there is something to keep and it can't be. */
+export async function createCheckpoint(id: string, root?: string): Promise<Checkpoint | null> {
+  const ref = checkpointRef(id);
+  const { code, stdout, stderr } = await runScript(snapshotScript(`tarnwick-checkpoint ${id}`, ref), root);
+  if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
+  const sha = stdout.trim();
+  return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref } : null;
+}
+
+/** Shell text that brings paths back from a checkpoint, or from any commit. */
+export function restoreScript(ref: string, pathspec: string): string {
+  const git = "git --literal-pathspecs restore";
+  const files = `${git} --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1`;
+  if (!ref.startsWith(REF_PREFIX)) return files;
+  return `${files} && ${git} --source=${quoteShellArg(`${ref}^2`)} --staged -- ${pathspec} 2>&1`;
+}
+
+/**
+ * Brings back the files of the folder. Files that git doesn't know now stay. What the folder held before is
+ * kept in a checkpoint of its own: a file that was added to git since would otherwise be lost.
+ */
+export async function restoreCheckpoint(
+  ref: string,
+  root?: string,
+): Promise<GitActionResult & { previous?: Checkpoint }> {
+  let previous: Checkpoint | null;
+  try {
+    previous = await createCheckpoint(`before-restore-${Date.now()}`, root);
+  } catch (error) {
+    return { ok: false, output: error instanceof Error ? error.message : String(error) };
+  }
+  const result = await runAction(
+    `git cat-file -e ${quoteShellArg(`${ref}^{tree}`)} 2>&1 || exit 1
+# git refuses to restore "everything" where neither side has a file.
+[ -n "$(git ls-tree --name-only ${quoteShellArg(ref)}; git ls-files | head -n 1)" ] || exit 0
+${restoreScript(ref, ".")}`,
+    root,
+  );
+  return previous ? { ...result, previous } : result;
+}
+
+export async function deleteCheckpoint(id: string, root?: string): Promise<void> {
+  await runScript(`git update-ref -d ${quoteShellArg(checkpointRef(id))} 2>/dev/null`, root);
+}

@@ -1,0 +1,42 @@
+/** Changes to pull requests. Each answers what `gh` said. */
+import { gitTokenPrefix } from "../github/gitToken.ts";
+import { repeatedFlag } from "./ghJson.ts";
+import { type GitActionResult, quoteShellArg, runAction, runGh } from "./run.ts";
+
+export type MergeMethod = "merge" | "rebase" | "squash";
+
+export const mergeFlag = (method?: string): string =>
+  method === "merge" || method === "rebase" ? `--${method}` : "--squash";
+
+export const mergePullRequest = (number: number, method?: MergeMethod): Promise<GitActionResult> =>
+  runGh(`pr merge ${number} ${mergeFlag(method)}`);
+/** Merges as soon as the checks and reviews allow it. */
+export const enableAutoMerge = (number: number, method?: MergeMethod): Promise<GitActionResult> =>
+  runGh(`pr merge ${number} --auto ${mergeFlag(method)}`);
+export const disableAutoMerge = (number: number): Promise<GitActionResult> =>
+  runGh(`pr merge ${number} --disable-auto`);
+export const closePullRequest = (number: number): Promise<GitActionResult> => runGh(`pr close ${number}`);
+export const markPullRequestReady = (number: number): Promise<GitActionResult> => runGh(`pr ready ${number}`);
+
+const addTo = (flag: string) => async (number: number, names: string[], root?: string) => {
+  const flags = repeatedFlag(flag, names);
+  return flags ? runGh(`pr edit ${number}${flags}`, root) : { ok: true, output: "" };
+};
+export const addPullRequestReviewers = addTo("--add-reviewer");
+export const addPullRequestLabels = addTo("--add-label");
+export const addPullRequestAssignees = addTo("--add-assignee");
+
+export const setPullRequestMilestone = (
+  number: number,
+  title: string,
+  root?: string,
+): Promise<GitActionResult> => runGh(`pr edit ${number} --milestone ${quoteShellArg(title)}`, root);
+
+/** Falls back to GitHub's own ref of the pull request, which exists for every fork too. */
+export async function checkoutPullRequest(number: number, root?: string): Promise<GitActionResult> {
+  const byGh = await runGh(`pr checkout ${number}`, root);
+  if (byGh.ok) return byGh;
+  const fetchRef = `${await gitTokenPrefix()}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
+  const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
+  return { ok: byGit.ok, output: byGh.output + byGit.output };
+}

@@ -1,0 +1,184 @@
+/** Pull requests as the user's own `gh` login sees them. */
+import { readGhJson } from "./ghJson.ts";
+import { quoteShellArg, readGh, runQuery } from "./run.ts";
+
+export interface PullRequest {
+  exists: true;
+  number: number;
+  state: string;
+  title: string;
+  url: string;
+  mergeable: string;
+  reviewDecision: string;
+  isDraft: boolean;
+  additions: number;
+  deletions: number;
+  changedFiles: number;
+  author: string;
+  headRef: string;
+  baseRef: string;
+}
+export type PullRequestStatus = PullRequest | { exists: false };
+
+export interface PullRequestSummary {
+  number: number;
+  title: string;
+  state: string;
+  isDraft: boolean;
+  author: string;
+  headRef: string;
+  baseRef: string;
+  url: string;
+  updatedAt: string;
+  reviewDecision?: string;
+}
+export interface PullRequestFile {
+  path: string;
+  additions: number;
+  deletions: number;
+  status: string;
+}
+export interface PullRequestCheck {
+  name: string;
+  state: string;
+  conclusion?: string;
+}
+export interface PullRequestDetail extends PullRequest {
+  body: string;
+  files: PullRequestFile[];
+  checks: PullRequestCheck[];
+}
+export interface PullRequestCommit {
+  sha: string;
+  message: string;
+  author: string;
+  authoredDate?: string;
+}
+
+interface GhUser {
+  login?: string;
+  name?: string;
+}
+interface GhPullRequest extends Omit<PullRequest, "exists" | "author" | "headRef" | "baseRef"> {
+  author?: GhUser;
+  headRefName: string;
+  baseRefName: string;
+  updatedAt: string;
+  body?: string;
+  files?: (Partial<PullRequestFile> & { path: string })[];
+  statusCheckRollup?: {
+    name?: string;
+    context?: string;
+    status?: string;
+    state?: string;
+    conclusion?: string;
+  }[];
+}
+interface GhCommit {
+  oid?: string;
+  sha?: string;
+  messageHeadline?: string;
+  message?: string;
+  authors?: GhUser[];
+  committedDate?: string;
+}
+
+const STATUS_FIELDS =
+  "number,state,title,url,mergeable,reviewDecision,isDraft,additions,deletions,changedFiles,author,headRefName,baseRefName";
+const LIST_FIELDS = "number,title,state,isDraft,author,headRefName,baseRefName,url,updatedAt,reviewDecision";
+const TEMPLATES = [
+  ".github/PULL_REQUEST_TEMPLATE.md",
+  ".github/pull_request_template.md",
+  "PULL_REQUEST_TEMPLATE.md",
+  "docs/PULL_REQUEST_TEMPLATE.md",
+];
+
+/** The pull request of the branch that is checked out. */
+export async function getCurrentPullRequest(root?: string): Promise<PullRequestStatus> {
+  const found = await readGhJson<GhPullRequest>(`pr view --json ${STATUS_FIELDS}`, root);
+  return found ? toPullRequest(found) : { exists: false };
+}
+
+export async function listPullRequests(state = "open", search = ""): Promise<PullRequestSummary[]> {
+  const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
+  const found = await readGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`);
+  return (found ?? []).map((pr) => ({
+    number: pr.number,
+    title: pr.title,
+    state: pr.state,
+    isDraft: Boolean(pr.isDraft),
+    author: pr.author?.login ?? "",
+    headRef: pr.headRefName,
+    baseRef: pr.baseRefName,
+    url: pr.url,
+    updatedAt: pr.updatedAt,
+    reviewDecision: pr.reviewDecision || undefined,
+  }));
+}
+
+export async function getPullRequest(number: number): Promise<PullRequestDetail | null> {
+  const fields = `${STATUS_FIELDS},body,files,statusCheckRollup`;
+  const found = await readGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`);
+  if (!found) return null;
+  return {
+    ...toPullRequest(found),
+    body: found.body ?? "",
+    files: (found.files ?? []).map(({ path, additions = 0, deletions = 0, status = "" }) => ({
+      path,
+      additions,
+      deletions,
+      status,
+    })),
+    checks: (found.statusCheckRollup ?? []).map((check) => ({
+      name: check.name || check.context || "check",
+      state: check.status || check.state || "",
+      conclusion: check.conclusion || undefined,
+    })),
+  };
+}
+
+export async function listPullRequestCommits(number: number, root?: string): Promise<PullRequestCommit[]> {
+  const found = await readGhJson<{ commits?: GhCommit[] }>(`pr view ${number} --json commits`, root);
+  return (found?.commits ?? []).map((commit) => ({
+    sha: commit.oid ?? commit.sha ?? "",
+    message: commit.messageHeadline ?? commit.message ?? "",
+    author: commit.authors?.[0]?.login || commit.authors?.[0]?.name || "",
+    authoredDate: commit.committedDate,
+  }));
+}
+
+export const getPullRequestDiff = async (number: number): Promise<string> =>
+  (await readGh(`pr diff ${number}`)) ?? "";
+
+export async function getCommitPatch(sha: string, root?: string): Promise<string> {
+  const path = `repos/{owner}/{repo}/commits/${quoteShellArg(sha)}`;
+  return (await readGh(`api ${path} -H "Accept: application/vnd.github.v3.diff"`, root)) ?? "";
+}
+
+export async function getPullRequestTemplate(root?: string): Promise<string> {
+  for (const path of TEMPLATES) {
+    const text = await runQuery(`cat ${quoteShellArg(path)} 2>/dev/null`, root);
+    if (text?.trim()) return text;
+  }
+  return "";
+}
+
+export const searchFlag = (search: string): string =>
+  search.trim() ? ` --search ${quoteShellArg(search)}` : "";
+
+const toPullRequest = (pr: GhPullRequest): PullRequest => ({
+  exists: true,
+  number: pr.number,
+  state: pr.state,
+  title: pr.title,
+  url: pr.url,
+  mergeable: pr.mergeable,
+  reviewDecision: pr.reviewDecision,
+  isDraft: pr.isDraft,
+  additions: pr.additions,
+  deletions: pr.deletions,
+  changedFiles: pr.changedFiles,
+  author: pr.author?.login ?? "",
+  headRef: pr.headRefName,
+  baseRef: pr.baseRefName,
+});

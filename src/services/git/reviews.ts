@@ -1,0 +1,107 @@
+/** Reviews of pull requests and the comments on their lines. */
+import { readGhJson, readGhPages } from "./ghJson.ts";
+import { type GitActionResult, quoteShellArg, readGh, runAction, runGh } from "./run.ts";
+
+export type ReviewEvent = "APPROVE" | "REQUEST_CHANGES" | "COMMENT";
+export interface ReviewComment {
+  id: number;
+  path: string;
+  line: number | null;
+  side: string;
+  body: string;
+  author: string;
+  createdAt: string;
+  diffHunk: string;
+  /** Id of the comment that this one answers. */
+  inReplyTo?: number;
+}
+export interface PullRequestReview {
+  id: number;
+  author: string;
+  state: string;
+  body: string;
+  submittedAt: string;
+}
+export interface NewReviewComment {
+  path: string;
+  line: number;
+  side?: string;
+  body: string;
+}
+
+interface RestComment {
+  id: number;
+  path: string;
+  line?: number | null;
+  original_line?: number | null;
+  side?: string;
+  body: string;
+  user?: { login?: string } | null;
+  created_at: string;
+  diff_hunk: string;
+  in_reply_to_id?: number;
+}
+interface RestReview {
+  id: number;
+  user?: { login?: string } | null;
+  state: string;
+  body?: string;
+  submitted_at?: string;
+}
+
+const DEFAULT_SIDE = "RIGHT";
+const pullPath = (number: number) => `repos/{owner}/{repo}/pulls/${number}`;
+
+export async function listReviewComments(number: number): Promise<ReviewComment[]> {
+  const comments = await readGhPages<RestComment>(`${pullPath(number)}/comments`);
+  return comments.map((comment) => ({
+    id: comment.id,
+    path: comment.path,
+    line: comment.line ?? comment.original_line ?? null,
+    side: comment.side ?? DEFAULT_SIDE,
+    body: comment.body,
+    author: comment.user?.login ?? "",
+    createdAt: comment.created_at,
+    diffHunk: comment.diff_hunk,
+    inReplyTo: comment.in_reply_to_id,
+  }));
+}
+
+export async function listReviews(number: number): Promise<PullRequestReview[]> {
+  const reviews = await readGhJson<RestReview[]>(`api ${pullPath(number)}/reviews`);
+  return (reviews ?? []).map((review) => ({
+    id: review.id,
+    author: review.user?.login ?? "",
+    state: review.state,
+    body: review.body ?? "",
+    submittedAt: review.submitted_at ?? "",
+  }));
+}
+
+/** Comments on the newest commit of the pull request. */
+export async function addReviewComment(comment: NewReviewComment & { n: number }): Promise<GitActionResult> {
+  const { n, body, path, line, side = DEFAULT_SIDE } = comment;
+  const head = ((await readGh(`pr view ${n} --json headRefOid -q .headRefOid`)) ?? "").trim();
+  const fields = { body, commit_id: head, path, side };
+  const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
+  return runGh(`api ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`);
+}
+
+export const replyToReviewComment = (number: number, id: number, body: string): Promise<GitActionResult> =>
+  runGh(`api ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`);
+
+export function submitReview(review: {
+  n: number;
+  event: ReviewEvent;
+  body?: string;
+  comments?: NewReviewComment[];
+}): Promise<GitActionResult> {
+  const { n, event, body = "", comments = [] } = review;
+  const json = JSON.stringify({
+    event,
+    body,
+    comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
+  });
+  const send = `gh api --method POST ${pullPath(n)}/reviews --input - 2>&1`;
+  return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`);
+}

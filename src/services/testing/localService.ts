@@ -1,0 +1,86 @@
+/** The local service's workspace side for tests of what stands on it: real shells, git and files. */
+import { execFileSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { serve } from "@hono/node-server";
+import { Hono } from "hono";
+import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRoutes.ts";
+import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
+import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
+import { setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
+
+export interface TestWorkspace {
+  /** An open folder of its own; everything in it goes away at the end. */
+  folder: string;
+  url: string;
+  close(): Promise<void>;
+}
+
+/** Starts the service on a free port, with one open folder, and points the client at it. */
+export async function startTestWorkspace(): Promise<TestWorkspace> {
+  const folder = realpathSync(mkdtempSync(path.join(tmpdir(), "tarnwick-workspace-")));
+  const home = path.join(folder, "home");
+  mkdirSync(home);
+  // The developer's own git settings must not decide what a test finds.
+  const environment = { HOME: process.env.HOME, GIT_CONFIG_NOSYSTEM: process.env.GIT_CONFIG_NOSYSTEM };
+  Object.assign(process.env, { HOME: home, GIT_CONFIG_NOSYSTEM: "1" });
+  writeFileSync(
+    path.join(home, ".gitconfig"),
+    '[user]\nname = Ada\nemail = ada@example.org\n[init]\ndefaultBranch = main\n[protocol "file"]\nallow = always\n',
+  );
+  const app = new Hono();
+  app.route(
+    "/v1/workspace",
+    workspaceRoutes(await WorkspaceRoots.load(folder, path.join(home, "roots.json"))),
+  );
+  app.onError((error, context) =>
+    context.text(error.message, error instanceof RequestError ? (error.status as 400) : 500),
+  );
+  const server = await new Promise<ReturnType<typeof serve>>((resolve) => {
+    const started = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 }, () => resolve(started));
+  });
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  setOrchestratorOverride(url);
+  return {
+    folder,
+    url,
+    async close() {
+      setOrchestratorOverride(null);
+      await new Promise((resolve) => server.close(resolve));
+      for (const [name, value] of Object.entries(environment)) {
+        if (value === undefined) delete process.env[name];
+        else process.env[name] = value;
+      }
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+/** Runs git in a folder, as a user would beside the application. */
+export const git = (cwd: string, ...args: string[]): string =>
+  execFileSync("git", args, { cwd, encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] });
+
+export function writeFiles(folder: string, files: Record<string, string | Uint8Array>): void {
+  for (const [name, content] of Object.entries(files)) {
+    const file = path.join(folder, name);
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, content);
+  }
+}
+
+/** A repository below the workspace folder, with the files committed. */
+export function createRepository(
+  workspace: TestWorkspace,
+  name: string,
+  files: Record<string, string>,
+): string {
+  const root = path.join(workspace.folder, name);
+  mkdirSync(root, { recursive: true });
+  git(root, "init", "-q");
+  writeFiles(root, files);
+  git(root, "add", "-A");
+  git(root, "commit", "-q", "--allow-empty", "-m", "first");
+  return root;
+}

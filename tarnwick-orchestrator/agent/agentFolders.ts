@@ -1,0 +1,57 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
+import { isInside, realPlace } from "../workspace/roots.ts";
+
+export interface FilePlace {
+  absolute: string;
+  /** Relative to the session's root with "/"; the full path for files elsewhere. */
+  shown: string;
+}
+
+/** The user's skills: written for agents, so reading them needs no word. */
+const USER_GUIDANCE = [".tarnwick/skills", ".cursor/skills"].map((folder) => path.join(homedir(), folder));
+
+type Use = "read" | "write";
+
+/** Files through which commands run later without anyone asking, or which hold the user's own permissions. */
+const SENSITIVE = /(^|\/)\.git\/|(^|\/)\.(tarnwick|cursor)\/(permissions|hooks|mcp)\.json$/;
+
+/** Where an agent works. Anything outside needs the user's word. */
+export class AgentFolders {
+  readonly root: string;
+  readonly extra: readonly string[];
+  readonly #permissions: PermissionGate;
+
+  constructor(root: string, extra: readonly string[], permissions: PermissionGate) {
+    this.root = root;
+    this.extra = extra;
+    this.#permissions = permissions;
+  }
+
+  locate(target: string): FilePlace {
+    const absolute = path.resolve(this.root, target);
+    if (!isInside(this.root, absolute)) return { absolute, shown: absolute };
+    return { absolute, shown: path.relative(this.root, absolute).split(path.sep).join("/") || "." };
+  }
+
+  async open(target: string, use: Use, ask: AskForPermission): Promise<FilePlace> {
+    const place = this.locate(target);
+    const real = realPlace(place.absolute);
+    const own = [this.root, ...this.extra, ...(use === "read" ? USER_GUIDANCE : [])];
+    const inside = own.some((folder) => isInside(realPlace(folder), real));
+    const sensitive = use === "write" && SENSITIVE.test(real.split(path.sep).join("/"));
+    if (inside && !sensitive) return place;
+    const verb = use === "read" ? "Read" : "Change";
+    await this.#permissions.check(
+      sensitive ? `write ${real}` : `${use} below ${path.dirname(real)}`,
+      {
+        title: inside ? `${verb} ${place.shown}?` : `${verb} a file outside the workspace?`,
+        detail: inside ? "This file decides what may run on this computer." : real,
+        risk: use === "read" ? "read_only" : "modifies_local",
+      },
+      ask,
+    );
+    return place;
+  }
+}

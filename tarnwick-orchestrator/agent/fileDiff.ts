@@ -1,0 +1,27 @@
+import { createTwoFilesPatch, FILE_HEADERS_ONLY } from "diff";
+
+const TIME_LIMIT_MS = 500;
+
+/** One hunk over everything between the common beginning and end, for texts that take too long to compare. */
+function coarseHunk(before: readonly string[], after: readonly string[]): string {
+  let start = 0;
+  while (start < Math.min(before.length, after.length) && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < Math.min(before.length, after.length) - start && before.at(-1 - end) === after.at(-1 - end))
+    end += 1;
+  const removed = before.slice(start, before.length - end);
+  const added = after.slice(start, after.length - end);
+  const header = `@@ -${start + 1},${removed.length} +${start + 1},${added.length} @@`;
+  return [header, ...removed.map((line) => `-${line}`), ...added.map((line) => `+${line}`), ""].join("\n");
+}
+
+/** A change as unified diff text; `before` is null for a new file. */
+export function fileDiff(shown: string, before: string | null, after: string): string {
+  const from = before === null ? "/dev/null" : `a/${shown}`;
+  const to = `b/${shown}`;
+  const options = { context: 3, timeout: TIME_LIMIT_MS, headerOptions: FILE_HEADERS_ONLY };
+  return (
+    createTwoFilesPatch(from, to, before ?? "", after, undefined, undefined, options) ??
+    `--- ${from}\n+++ ${to}\n${coarseHunk((before ?? "").split("\n"), after.split("\n"))}`
+  );
+}

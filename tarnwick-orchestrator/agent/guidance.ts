@@ -1,0 +1,104 @@
+import { readdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+
+const BODY_LIMIT = 4000;
+const RULE_FOLDERS = [".tarnwick/rules", ".cursor/rules"];
+const ROOT_RULES = [".tarnwickrules", ".cursorrules", "AGENTS.md"];
+const USER_SKILLS = [".tarnwick/skills", ".cursor/skills"];
+const PROJECT_SKILLS = [...USER_SKILLS, ".agents/skills", ".claude/skills", ".codex/skills"];
+const SUBAGENTS = ".tarnwick/agents";
+
+export interface Subagent {
+  name: string;
+  description: string;
+  prompt: string;
+}
+
+export interface Guidance {
+  /** Texts that hold for everything the agent does here. */
+  rules: { name: string; text: string }[];
+  /** Texts to read when they fit the task. */
+  references: { kind: "rule" | "skill"; name: string; file: string; description: string }[];
+  subagents: Subagent[];
+}
+
+interface MarkdownFile {
+  data: Record<string, string>;
+  body: string;
+}
+
+/** Flat "key: value" lines between two lines of dashes, then the text. */
+export function parseMarkdownFile(text: string): MarkdownFile {
+  const [, header, body] = /^\s*---[ \t]*\r?\n([\s\S]*?)\r?\n---[^\n]*(?:\n([\s\S]*))?$/.exec(text) ?? [];
+  if (header === undefined) return { data: {}, body: text.trim() };
+  const lines = header.matchAll(/^\s*([A-Za-z_][\w-]*)\s*:[ \t]*(.*?)\r?$/gm);
+  const data = Object.fromEntries(
+    [...lines].map(([, key, value = ""]) => [key, value.replace(/^["']|["']$/g, "").trim()]),
+  );
+  return { data, body: (body ?? "").trim() };
+}
+
+const read = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
+
+async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true }).catch(() => []);
+  return entries.filter((entry) => pattern.test(entry)).sort();
+}
+
+async function readRules(root: string, guidance: Guidance): Promise<void> {
+  for (const folder of RULE_FOLDERS) {
+    for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i)) {
+      const file = path.join(folder, entry);
+      const { data, body } = parseMarkdownFile(await read(path.join(root, file)));
+      const name = path.basename(entry, path.extname(entry));
+      if (data.alwaysApply?.toLowerCase() === "true")
+        guidance.rules.push({ name, text: body.slice(0, BODY_LIMIT) });
+      else if (data.globs || data.description) {
+        const description = [data.description, data.globs && `for ${data.globs}`].filter(Boolean).join(", ");
+        guidance.references.push({ kind: "rule", name, file, description });
+      }
+    }
+  }
+  for (const name of ROOT_RULES) {
+    const text = (await read(path.join(root, name))).trim();
+    if (!text) continue;
+    guidance.rules.push({ name, text: text.slice(0, BODY_LIMIT) });
+    break;
+  }
+}
+
+async function readSkills(root: string, guidance: Guidance): Promise<void> {
+  const folders = [
+    ...USER_SKILLS.map((folder) => path.join(homedir(), folder)),
+    ...PROJECT_SKILLS.map((folder) => path.join(root, folder)),
+  ];
+  const skills = new Map<string, Guidance["references"][number]>();
+  for (const folder of folders) {
+    for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i)) {
+      const file = path.join(folder, entry);
+      const { data } = parseMarkdownFile(await read(file));
+      if (data["disable-model-invocation"] === "true") continue;
+      const name = data.name || path.basename(path.dirname(file));
+      skills.set(name.toLowerCase(), { kind: "skill", name, file, description: data.description ?? "" });
+    }
+  }
+  guidance.references.push(...skills.values());
+}
+
+async function readSubagents(root: string, guidance: Guidance): Promise<void> {
+  for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/)) {
+    const { data, body } = parseMarkdownFile(await read(path.join(root, SUBAGENTS, entry)));
+    const name = path.basename(entry, ".md");
+    guidance.subagents.push({ name, description: data.description || data.name || name, prompt: body });
+  }
+}
+
+/** The standing instructions of the user and the project, read anew for every turn. */
+export async function loadGuidance(root: string): Promise<Guidance> {
+  const guidance: Guidance = { rules: [], references: [], subagents: [] };
+  await readRules(root, guidance);
+  await readSkills(root, guidance);
+  await readSubagents(root, guidance);
+  return guidance;
+}

@@ -1,0 +1,85 @@
+export type EditResult = { ok: true; text: string; count: number } | { ok: false; reason: string };
+
+const indentOf = (line: string): string => /^[ \t]*/.exec(line)?.[0] ?? "";
+
+function findExact(text: string, wanted: string): number[] {
+  const places: number[] = [];
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) places.push(at);
+  return places;
+}
+
+/** Starts of the line runs that equal the wanted lines when white space at the ends of lines doesn't count. */
+function findLoose(lines: readonly string[], wanted: readonly string[]): number[] {
+  const trimmed = lines.map((line) => line.trim());
+  const target = wanted.map((line) => line.trim());
+  const places: number[] = [];
+  for (let start = 0; start + target.length <= lines.length; start++) {
+    if (target.every((line, offset) => line === trimmed[start + offset])) places.push(start);
+  }
+  return places;
+}
+
+/** Moves the new lines to where the found ones stand, keeping their own steps of indentation. */
+function reindent(
+  replacement: readonly string[],
+  wanted: readonly string[],
+  found: readonly string[],
+): string[] {
+  const index = wanted.findIndex((line) => line.trim() !== "");
+  const from = indentOf(wanted[index] ?? "");
+  const to = indentOf(found[index] ?? "");
+  return replacement.map((line) =>
+    line.startsWith(from) && line.trim() ? to + line.slice(from.length) : line,
+  );
+}
+
+/** The place that shares most lines with the wanted text, so that the caller sees what stands there now. */
+function closestPlace(lines: readonly string[], wanted: readonly string[]): string {
+  const target = new Set(wanted.map((line) => line.trim()).filter((line) => line.length > 2));
+  const hits = lines.map((line) => Number(target.has(line.trim())));
+  let best = 0;
+  let bestStart = -1;
+  let sum = 0;
+  for (let index = 0; index < lines.length; index++) {
+    sum += hits[index] ?? 0;
+    if (index >= wanted.length) sum -= hits[index - wanted.length] ?? 0;
+    if (sum > best) {
+      best = sum;
+      bestStart = Math.max(0, index - wanted.length + 1);
+    }
+  }
+  if (bestStart < 0) return "Nothing in the file resembles it. Read the file again.";
+  const shown = lines.slice(bestStart, bestStart + Math.min(wanted.length + 2, 40));
+  return `The closest place, from line ${bestStart + 1}, reads:\n${shown.join("\n")}`;
+}
+
+const severalPlaces = (count: number): EditResult => ({
+  ok: false,
+  reason: `old_text stands in ${count} places. Add lines around it until it names one, or set replace_all.`,
+});
+
+/**
+ * Replaces one passage. The passage must match exactly; where it doesn't, lines that differ in white space at their
+ * ends alone are accepted when they stand in one place only.
+ */
+export function replaceText(text: string, wanted: string, replacement: string, all: boolean): EditResult {
+  if (wanted === "") return { ok: false, reason: "old_text is empty. Use write_file to write a whole file." };
+  if (wanted === replacement) return { ok: false, reason: "old_text and new_text are the same." };
+  const exact = findExact(text, wanted);
+  if (exact.length > 1 && !all) return severalPlaces(exact.length);
+  if (exact.length > 0) {
+    return { ok: true, text: text.split(wanted).join(replacement), count: exact.length };
+  }
+  const lines = text.split("\n");
+  const wantedLines = wanted.replace(/\n$/, "").split("\n");
+  const loose = wanted.trim() === "" ? [] : findLoose(lines, wantedLines);
+  if (loose.length > 1) return severalPlaces(loose.length);
+  const [start] = loose;
+  if (start === undefined) {
+    return { ok: false, reason: `old_text isn't in the file. ${closestPlace(lines, wantedLines)}` };
+  }
+  const found = lines.slice(start, start + wantedLines.length);
+  const newLines = replacement === "" ? [] : replacement.replace(/\n$/, "").split("\n");
+  lines.splice(start, wantedLines.length, ...reindent(newLines, wantedLines, found));
+  return { ok: true, text: lines.join("\n"), count: 1 };
+}

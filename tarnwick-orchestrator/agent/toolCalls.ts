@@ -1,0 +1,105 @@
+import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
+import { PermissionRefused } from "../permissions/permissionGate.ts";
+import { RequestError } from "../requestError.ts";
+import { type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
+
+type Call = { id: string; name: string; text: string };
+type Outcome = ToolResult & { ok: boolean };
+
+const calledTools = (message: AssistantMessage): Call[] =>
+  (message.tool_calls ?? []).flatMap((call) =>
+    call.type === "function"
+      ? [{ id: call.id, name: call.function.name, text: call.function.arguments }]
+      : [],
+  );
+
+function parseArguments(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text || "{}");
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The thread joins a call and its diff by the path, so both must write it alike. */
+function shownArguments(args: Record<string, unknown>, { folders }: ToolContext): Record<string, unknown> {
+  const { path } = args;
+  if (typeof path !== "string" || path.startsWith("/memories/")) return args;
+  return { ...args, path: folders.locate(path).shown };
+}
+
+async function runTool(tool: Tool, args: Record<string, unknown>, context: ToolContext): Promise<Outcome> {
+  try {
+    return { ok: true, ...(await tool.run(args, context)) };
+  } catch (error) {
+    context.signal.throwIfAborted();
+    const expected = [ToolError, RequestError, PermissionRefused].some((type) => error instanceof type);
+    if (!expected) console.error(`[tool] ${toolName(tool)} failed:`, error);
+    return { ok: false, output: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+/** Shows a call, does it, and returns how to show its result; that happens in the order of the calls. */
+function startCall(
+  call: Call,
+  tools: readonly Tool[],
+  context: ToolContext,
+): { result: Promise<Outcome>; show: (outcome: Outcome) => void } {
+  const tool = tools.find((candidate) => toolName(candidate) === call.name);
+  const args = parseArguments(call.text);
+  const isHidden = tool?.hasOwnView && args;
+  if (!isHidden) context.emit("tool_call", { tool: call.name, args: shownArguments(args ?? {}, context) });
+  const refuse = (output: string) => Promise.resolve<Outcome>({ ok: false, output });
+  return {
+    result: !tool
+      ? refuse(`There is no tool named ${call.name}.`)
+      : args
+        ? runTool(tool, args, context)
+        : refuse(
+            "The arguments aren't valid JSON. A long text may have been cut off: write it in smaller parts.",
+          ),
+    show: ({ ok, output, images }) => {
+      if (!isHidden)
+        context.emit("tool_result", { tool: call.name, ok, output, ...(images?.length && { images }) });
+    },
+  };
+}
+
+/** Neighbouring calls that don't disturb each other run side by side. */
+function groupCalls(calls: readonly Call[], tools: readonly Tool[]): Call[][] {
+  const isParallel = (call: Call | undefined) =>
+    tools.some((tool) => tool.isParallel && toolName(tool) === call?.name);
+  const groups: Call[][] = [];
+  for (const call of calls) {
+    const last = groups.at(-1);
+    if (last && isParallel(call) && isParallel(last[0])) last.push(call);
+    else groups.push([call]);
+  }
+  return groups;
+}
+
+/** Does everything the model asked for and gives the messages that answer it. */
+export async function answerToolCalls(
+  message: AssistantMessage,
+  tools: readonly Tool[],
+  context: ToolContext,
+): Promise<Message[]> {
+  const answers: Message[] = [];
+  const images: EventImage[] = [];
+  for (const group of groupCalls(calledTools(message), tools)) {
+    const started = group.map((call) => ({ call, ...startCall(call, tools, context) }));
+    // An abort rejects them all; only the first is awaited then.
+    for (const { result } of started) result.catch(() => {});
+    for (const { call, result, show } of started) {
+      const outcome = await result;
+      show(outcome);
+      images.push(...(outcome.images ?? []));
+      const content = outcome.ok ? outcome.output : `Error: ${outcome.output}`;
+      answers.push({ role: "tool", tool_call_id: call.id, content });
+    }
+  }
+  // The protocol has no images in tool results.
+  return images.length > 0 ? [...answers, userMessage("The images from the tools above:", images)] : answers;
+}

@@ -1,0 +1,16 @@
+import { writeText } from "../../workspace/files.ts";
+import type { FilePlace } from "../agentFolders.ts";
+import { fileDiff } from "../fileDiff.ts";
+import type { ToolContext } from "../tool.ts";
+
+/** Writes a file and reports the change; `before` is null for a new one. */
+export async function changeFile(
+  { absolute, shown }: FilePlace,
+  before: string | null,
+  after: string,
+  { files, emit }: ToolContext,
+): Promise<void> {
+  await writeText(absolute, after, shown);
+  files.note(absolute, after);
+  emit("diff", { path: shown, unified: fileDiff(shown, before, after) });
+}

@@ -1,0 +1,34 @@
+import { z } from "zod";
+import { readText } from "../../workspace/files.ts";
+import { replaceText } from "../textEdit.ts";
+import { defineTool, ToolError } from "../tool.ts";
+import { changeFile } from "./changeFile.ts";
+
+export const editFileTool = defineTool({
+  name: "edit_file",
+  access: "write",
+  description:
+    "Replaces a passage of a file. old_text must be copied from the file, without the line numbers, with enough lines around the change to name one place.",
+  parameters: z.object({
+    path: z.string().describe("Path relative to the workspace folder"),
+    old_text: z.string(),
+    new_text: z.string(),
+    replace_all: z.boolean().default(false).describe("Replace every occurrence"),
+  }),
+  async run({ path, old_text, new_text, replace_all }, context) {
+    const place = await context.folders.open(path, "write", context.ask);
+    const before = await readText(place.absolute, place.shown);
+    // Models write line feeds; the file keeps the line ends it has.
+    const hasCarriageReturns = before.includes("\r\n");
+    const plain = (text: string) => (hasCarriageReturns ? text.replaceAll("\r\n", "\n") : text);
+    const edit = replaceText(plain(before), plain(old_text), plain(new_text), replace_all);
+    if (!edit.ok) throw new ToolError(edit.reason);
+    await changeFile(
+      place,
+      before,
+      hasCarriageReturns ? edit.text.replaceAll("\n", "\r\n") : edit.text,
+      context,
+    );
+    return edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
+  },
+});

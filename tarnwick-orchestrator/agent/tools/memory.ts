@@ -1,0 +1,89 @@
+import { z } from "zod";
+import { MEMORY_BASE } from "../../memory/memoryStore.ts";
+import { replaceText } from "../textEdit.ts";
+import { defineTool, type ToolContext, ToolError } from "../tool.ts";
+
+const parameters = z.object({
+  command: z.enum(["view", "create", "str_replace", "insert", "delete", "rename"]).default("view"),
+  path: z
+    .string()
+    .optional()
+    .describe(`For example ${MEMORY_BASE}/session/plan.md; without it, view lists all`),
+  file_text: z.string().optional().describe("create: the whole text"),
+  old_str: z.string().optional().describe("str_replace: the text to replace"),
+  new_str: z.string().optional().describe("str_replace: the new text"),
+  insert_line: z
+    .int()
+    .min(0)
+    .optional()
+    .describe("insert: the line after which the text goes, 0 for the top"),
+  insert_text: z.string().optional(),
+  old_path: z.string().optional().describe("rename: the present path"),
+  new_path: z.string().optional().describe("rename: the new path"),
+});
+
+type Arguments = z.output<typeof parameters>;
+
+const need = (args: Arguments, name: Exclude<keyof Arguments, "insert_line" | "command">): string => {
+  const value = args[name];
+  if (value === undefined) throw new ToolError(`${args.command} needs ${name}.`);
+  return value;
+};
+
+async function run(args: Arguments, { memory, folders: { root } }: ToolContext): Promise<string> {
+  if (args.command === "rename") {
+    await memory.rename(need(args, "old_path"), need(args, "new_path"), root);
+    return "Renamed.";
+  }
+  if (args.command === "view" && (!args.path || !/\.\w+$/.test(args.path))) {
+    const files = await memory.list(root);
+    return files.map((file) => file.path).join("\n") || "There are no notes yet.";
+  }
+  const path = need(args, "path");
+  switch (args.command) {
+    case "view":
+      return memory.read(path, root);
+    case "create":
+      await memory.write(path, root, need(args, "file_text"));
+      return "Saved.";
+    case "str_replace": {
+      const edit = replaceText(
+        await memory.read(path, root),
+        need(args, "old_str"),
+        args.new_str ?? "",
+        false,
+      );
+      if (!edit.ok) throw new ToolError(edit.reason.replaceAll("old_text", "old_str"));
+      await memory.write(path, root, edit.text);
+      return "Saved.";
+    }
+    case "insert": {
+      const lines = (await memory.read(path, root)).split("\n");
+      lines.splice(args.insert_line ?? lines.length, 0, need(args, "insert_text").replace(/\n$/, ""));
+      await memory.write(path, root, lines.join("\n"));
+      return "Saved.";
+    }
+    case "delete":
+      await memory.remove(path, root);
+      return "Deleted.";
+  }
+}
+
+const NOTES = `Keeps notes that outlast this conversation: ${MEMORY_BASE}/user/… about the user, in every workspace; ${MEMORY_BASE}/session/… about the current work here; ${MEMORY_BASE}/repo/memories.md about the project, one "- " line a note.`;
+
+export const memoryTool = defineTool({
+  name: "memory",
+  access: "write",
+  description: NOTES,
+  parameters,
+  run,
+});
+
+/** For agents that may only look. */
+export const readMemoryTool = defineTool({
+  name: "memory",
+  access: "read",
+  description: "Reads the notes kept from earlier conversations; without a path it lists them.",
+  parameters: parameters.pick({ path: true }),
+  run: ({ path }, context) => run({ command: "view", path }, context),
+});

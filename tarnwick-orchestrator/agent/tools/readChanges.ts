@@ -1,0 +1,45 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { z } from "zod";
+import { commandEnvironment } from "../../workspace/shell.ts";
+import { defineTool, shorten, ToolError } from "../tool.ts";
+
+const run = promisify(execFile);
+const MAX_CHARACTERS = 60_000;
+
+export const readChangesTool = defineTool({
+  name: "read_changes",
+  access: "read",
+  isParallel: true,
+  description:
+    "Shows what changed in the git repository: the status and the diff of the working tree against the last commit, or against a branch or commit. New files are listed but not in the diff.",
+  parameters: z.object({
+    base: z.string().default("HEAD").describe("Branch or commit to compare with"),
+    path: z.string().optional().describe("Only this file or folder"),
+  }),
+  async run({ base, path }, { folders, ask, signal }) {
+    if (base.startsWith("-")) throw new ToolError("base must be a branch or commit.");
+    const only = path ? ["--", (await folders.open(path, "read", ask)).absolute] : ["--"];
+    const git = async (...args: string[]) => {
+      const options = { cwd: folders.root, env: commandEnvironment(), signal, maxBuffer: 64 * 1024 * 1024 };
+      return (await run("git", ["--no-pager", ...args], options)).stdout;
+    };
+    try {
+      const status = await git("status", "--short", "--branch", ...only);
+      // A repository may name programs of its own for showing differences.
+      const diff = await git(
+        "diff",
+        "--no-ext-diff",
+        "--no-textconv",
+        "--no-color",
+        "--merge-base",
+        base,
+        ...only,
+      );
+      return shorten(`${status}\n${diff || "(no differences)"}`, MAX_CHARACTERS);
+    } catch (error) {
+      signal.throwIfAborted();
+      throw new ToolError((error as { stderr?: string }).stderr?.trim() || (error as Error).message);
+    }
+  },
+});

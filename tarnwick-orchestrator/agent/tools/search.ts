@@ -1,0 +1,88 @@
+import { spawn } from "node:child_process";
+import { rgPath } from "@vscode/ripgrep";
+import { z } from "zod";
+import { commandEnvironment } from "../../workspace/shell.ts";
+import { defineTool, shorten, ToolError } from "../tool.ts";
+
+const MAX_LINES = 300;
+const MAX_CHARACTERS = 30_000;
+
+/** The first lines of ripgrep's output; it is stopped when there are more. */
+function ripgrep(args: string[], cwd: string, signal: AbortSignal): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(rgPath, args, {
+      cwd,
+      env: commandEnvironment(),
+      stdio: ["ignore", "pipe", "pipe"],
+      signal,
+    });
+    let output = "";
+    let complaint = "";
+    let lines = 0;
+    child.stdout.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+      lines += text.split("\n").length - 1;
+      if (lines > MAX_LINES || output.length > MAX_CHARACTERS) child.kill();
+    });
+    child.stderr.setEncoding("utf8").on("data", (text: string) => {
+      complaint = (complaint + text).slice(0, 2000);
+    });
+    child.on("error", reject);
+    child.on("close", (code) => {
+      // 1: nothing found; 2 with output: some files couldn't be read.
+      if (code === 2 && output === "") reject(new ToolError(complaint.trim() || "The search failed."));
+      else {
+        const all = output.trimEnd().split("\n");
+        const more = all.length > MAX_LINES ? "\n(there is more; narrow the search)" : "";
+        resolve(shorten(all.slice(0, MAX_LINES).join("\n"), MAX_CHARACTERS) + more || "Nothing found.");
+      }
+    });
+  });
+}
+
+export const grepTool = defineTool({
+  name: "grep",
+  access: "read",
+  isParallel: true,
+  description: "Searches file contents with a regular expression. Files that git ignores are left out.",
+  parameters: z.object({
+    pattern: z.string().describe("Regular expression in ripgrep's syntax"),
+    path: z.string().default(".").describe("File or folder to search"),
+    glob: z.string().optional().describe('Only files like this, for example "*.ts"'),
+    ignore_case: z.boolean().default(false),
+    context: z.int().min(0).max(10).default(0).describe("Lines to show around each match"),
+  }),
+  async run({ pattern, path, glob, ignore_case, context }, { folders, ask, signal }) {
+    const { absolute, shown } = await folders.open(path, "read", ask);
+    const args = [
+      "--line-number",
+      "--no-heading",
+      "--color=never",
+      "--hidden",
+      "--glob=!.git",
+      "--max-columns=400",
+    ];
+    if (glob) args.push(`--glob=${glob}`);
+    if (ignore_case) args.push("--ignore-case");
+    if (context) args.push(`--context=${context}`);
+    const target = shown === absolute ? absolute : shown;
+    return ripgrep([...args, `--regexp=${pattern}`, "--", target], folders.root, signal);
+  },
+});
+
+export const findFilesTool = defineTool({
+  name: "find_files",
+  access: "read",
+  isParallel: true,
+  description: "Finds files by name. Files that git ignores are left out.",
+  parameters: z.object({
+    pattern: z.string().describe('Glob such as "*.test.ts" or "src/**/index.*"'),
+    path: z.string().default(".").describe("Folder to search"),
+  }),
+  async run({ pattern, path }, { folders, ask, signal }) {
+    const { absolute, shown } = await folders.open(path, "read", ask);
+    const target = shown === absolute ? absolute : shown;
+    const args = ["--files", "--hidden", "--color=never", "--sort=path", `--glob=${pattern}`, "--glob=!.git"];
+    return ripgrep([...args, "--", target], folders.root, signal);
+  },
+});

@@ -1,0 +1,53 @@
+import { z } from "zod";
+import { type TerminalRun, waitForRun } from "../terminalRuns.ts";
+import { defineTool, shorten, ToolError } from "../tool.ts";
+
+const MAX_CHARACTERS = 30_000;
+
+function report(run: TerminalRun): string {
+  const output = shorten(run.takeOutput().trimEnd(), MAX_CHARACTERS);
+  const state =
+    run.exitCode === null
+      ? `Still running in the background as ${run.id}. Use check_terminal to wait for it, read on or stop it.`
+      : `Exit code ${run.exitCode}`;
+  return [output, state].filter(Boolean).join("\n");
+}
+
+export const shellTool = defineTool({
+  name: "shell",
+  access: "run",
+  description:
+    "Runs a shell command in the workspace folder and gives its output. It can't answer questions of the command. A command that takes longer than wait_seconds goes on in the background; start servers with a small number.",
+  parameters: z.object({
+    command: z.string().min(1),
+    cwd: z.string().optional().describe("Folder to run in, if not the workspace folder"),
+    wait_seconds: z.int().min(1).max(1800).default(180),
+  }),
+  async run({ command, cwd, wait_seconds }, { folders, permissions, terminals, ask, emit, signal }) {
+    const folder = cwd ? (await folders.open(cwd, "read", ask)).absolute : folders.root;
+    await permissions.checkCommand(command, ask);
+    const run = terminals.start(command, folder, emit);
+    await waitForRun(run, wait_seconds, signal);
+    const text = report(run);
+    if (run.exitCode) throw new ToolError(text);
+    return text;
+  },
+});
+
+export const checkTerminalTool = defineTool({
+  name: "check_terminal",
+  access: "run",
+  description: "Waits for a background command and gives its new output, or stops it.",
+  parameters: z.object({
+    id: z.string().describe("The id that shell gave"),
+    wait_seconds: z.int().min(0).max(1800).default(30),
+    stop: z.boolean().default(false),
+  }),
+  async run({ id, wait_seconds, stop }, { terminals, signal }) {
+    const run = terminals.get(id);
+    if (!run) throw new ToolError(`No background command has the id ${id}.`);
+    if (stop) run.stop();
+    await waitForRun(run, stop ? 5 : wait_seconds, signal);
+    return report(run);
+  },
+});

@@ -1,0 +1,40 @@
+import { z } from "zod";
+import { RequestError } from "../../requestError.ts";
+import { readText } from "../../workspace/files.ts";
+import { defineTool, ToolError } from "../tool.ts";
+import { changeFile } from "./changeFile.ts";
+
+async function readIfThere(file: string, shown: string): Promise<string | null> {
+  try {
+    return await readText(file, shown);
+  } catch (error) {
+    if (error instanceof RequestError && error.status === 404) return null;
+    throw error;
+  }
+}
+
+export const writeFileTool = defineTool({
+  name: "write_file",
+  access: "write",
+  description:
+    "Creates a file, with its folders, or replaces a whole file that you have read. Use edit_file for changes within a file.",
+  parameters: z.object({
+    path: z.string().describe("Path relative to the workspace folder"),
+    content: z.string(),
+  }),
+  async run({ path, content }, context) {
+    const place = await context.folders.open(path, "write", context.ask);
+    const before = await readIfThere(place.absolute, place.shown);
+    const state = before === null ? "current" : context.files.state(place.absolute, before);
+    if (state === "unknown") {
+      throw new ToolError(
+        "This file exists and you haven't read it. Read it first, then decide what to keep.",
+      );
+    }
+    if (state === "changed") {
+      throw new ToolError("The file was changed after you read it. Read it again and keep those changes.");
+    }
+    await changeFile(place, before, content, context);
+    return before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
+  },
+});

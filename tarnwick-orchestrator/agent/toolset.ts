@@ -1,0 +1,48 @@
+import type { ModeAccess } from "./modes.ts";
+import type { Tool } from "./tool.ts";
+import { askUserTool } from "./tools/askUser.ts";
+import { editFileTool } from "./tools/editFile.ts";
+import { listDirTool } from "./tools/listDir.ts";
+import { memoryTool, readMemoryTool } from "./tools/memory.ts";
+import { openBrowserTool } from "./tools/openBrowser.ts";
+import { readChangesTool } from "./tools/readChanges.ts";
+import { readFileTool } from "./tools/readFile.ts";
+import { findFilesTool, grepTool } from "./tools/search.ts";
+import { checkTerminalTool, shellTool } from "./tools/shell.ts";
+import { subagentTool } from "./tools/subagent.ts";
+import { todosTool } from "./tools/todos.ts";
+import { viewImageTool } from "./tools/viewImage.ts";
+import { writeFileTool } from "./tools/writeFile.ts";
+
+const TOOLS: Tool[] = [
+  readFileTool,
+  listDirTool,
+  findFilesTool,
+  grepTool,
+  readChangesTool,
+  viewImageTool,
+  editFileTool,
+  writeFileTool,
+  shellTool,
+  checkTerminalTool,
+  openBrowserTool,
+  todosTool,
+  askUserTool,
+  subagentTool,
+];
+
+export interface ToolsetWishes {
+  access: ModeAccess;
+  /** The user wants no questions. */
+  neverAsk: boolean;
+  canDelegate: boolean;
+  /** Tools of MCP servers: who knows what they do, so agents that may only look get none. */
+  mcpTools: readonly Tool[];
+}
+
+export function toolset({ access, neverAsk, canDelegate, mcpTools }: ToolsetWishes): Tool[] {
+  const left = new Set([...(neverAsk ? [askUserTool] : []), ...(canDelegate ? [] : [subagentTool])]);
+  const tools = TOOLS.filter((tool) => !left.has(tool));
+  if (access === "look") return [...tools.filter((tool) => tool.access === "read"), readMemoryTool];
+  return [...tools, memoryTool, ...mcpTools];
+}

@@ -1,0 +1,49 @@
+import type { MiddlewareHandler } from "hono";
+import { LOOPBACK_HOSTS } from "../settings.ts";
+
+/** null when the header isn't a host name with an optional port. */
+function hostName(header: string): string | null {
+  return (
+    /^(\[[0-9a-f:]+\]|[^:]+)(:\d+)?$/i
+      .exec(header)?.[1]
+      ?.replace(/^\[|\]$/g, "")
+      .toLowerCase() ?? null
+  );
+}
+
+/**
+ * The service has no login and runs any command, so no web site may reach it: neither from its own origin, nor
+ * with a name of its own that leads to this computer, nor with a form, whose body is never JSON.
+ */
+export function callerGuard(origins: readonly string[]): MiddlewareHandler {
+  const allowed = new Set(origins);
+  return async (context, next) => {
+    const { req } = context;
+    const host = hostName(req.header("host") ?? "");
+    if (!host || !LOOPBACK_HOSTS.has(host))
+      return context.text("This address doesn't belong to the service.", 403);
+    const origin = req.header("origin");
+    if (origin !== undefined && !allowed.has(origin)) {
+      return context.text("This page may not use the service.", 403);
+    }
+    if (origin !== undefined) {
+      context.header("access-control-allow-origin", origin);
+      context.header("vary", "Origin");
+    }
+    if (req.method === "OPTIONS") {
+      context.header("access-control-allow-methods", "GET, POST, PUT, OPTIONS");
+      context.header("access-control-allow-headers", "content-type");
+      context.header("access-control-max-age", "600");
+      if (req.header("access-control-request-private-network")) {
+        context.header("access-control-allow-private-network", "true");
+      }
+      return context.body(null, 204);
+    }
+    const hasBody =
+      Number(req.header("content-length") ?? 0) > 0 || req.header("transfer-encoding") !== undefined;
+    const type = req.header("content-type")?.split(";")[0]?.trim().toLowerCase();
+    if (hasBody && type !== "application/json") return context.text("A body must be application/json.", 415);
+    context.header("x-content-type-options", "nosniff");
+    await next();
+  };
+}

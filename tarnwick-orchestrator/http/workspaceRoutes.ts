@@ -1,0 +1,74 @@
+import { Hono } from "hono";
+import { getMimeType } from "hono/utils/mime";
+import { z } from "zod";
+import type { ExecRequest, FileContent } from "../../src/lib/orchestratorApi.ts";
+import { RequestError } from "../requestError.ts";
+import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
+import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
+import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { runInTerminal } from "../workspace/terminalRun.ts";
+import { readBody } from "./json.ts";
+
+const rootBody = z.object({ root: z.string() });
+const writeBody = z.object({ path: z.string().min(1), content: z.string(), root: z.string().default("") });
+const execBody: z.ZodType<ExecRequest> = z.object({
+  cmd: z.string(),
+  cwd: z.string().default(""),
+  root: z.string().default(""),
+  tty: z.boolean().default(false),
+});
+
+/** Media may be shown in place; anything else is bytes, so that no page ever runs under the service's address. */
+function rawHeaders(file: string): Record<string, string> {
+  const type = getMimeType(file) ?? "";
+  const shown = /^(image|video|audio|font)\/|^application\/pdf$/.test(type);
+  return {
+    "content-type": shown ? type : "application/octet-stream",
+    ...(type === "image/svg+xml" && {
+      "content-security-policy": "sandbox; default-src 'none'; style-src 'unsafe-inline'",
+    }),
+  };
+}
+
+export function workspaceRoutes(roots: WorkspaceRoots): Hono {
+  const routes = new Hono();
+
+  routes.post("/roots", async (context) => {
+    await roots.register((await readBody(context, rootBody)).root);
+    return context.body(null, 204);
+  });
+
+  routes.get("/tree", async (context) => {
+    const { root = "", path = "" } = context.req.query();
+    return context.json(await listFolder(roots.resolvePath(root, path), path));
+  });
+
+  routes.get("/file", async (context) => {
+    const { root = "", path = "" } = context.req.query();
+    const content = await readText(roots.resolvePath(root, path), path);
+    return context.json({ path, content } satisfies FileContent);
+  });
+
+  routes.put("/file", async (context) => {
+    const { root, path, content } = await readBody(context, writeBody);
+    await writeText(roots.resolvePath(root, path), content, path);
+    return context.body(null, 204);
+  });
+
+  routes.get("/raw", async (context) => {
+    const { root = "", path = "" } = context.req.query();
+    return context.body(await readBytes(roots.resolvePath(root, path), path), 200, rawHeaders(path));
+  });
+
+  routes.post("/exec", async (context) => {
+    const { cmd, cwd, root, tty } = await readBody(context, execBody);
+    if (root === "" && needsNamedRoot(cmd)) {
+      throw new RequestError(400, "Open a folder first: this command would change files and names none.");
+    }
+    const folder = roots.resolveFolder(root, cwd);
+    const run = tty ? runInTerminal : execCommand;
+    return context.json(await run(cmd, folder, context.req.raw.signal));
+  });
+
+  return routes;
+}

@@ -1,0 +1,42 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { type Service, startService } from "./service.ts";
+import { readSettings } from "./settings.ts";
+import { killAllGroups } from "./workspace/processGroups.ts";
+
+/** The shell waits no longer for the end. */
+const LONGEST_STOP_MS = 1500;
+
+async function stopProcess(service: Service): Promise<never> {
+  await Promise.race([service.stop(), pause(LONGEST_STOP_MS)]);
+  killAllGroups();
+  process.exit(0);
+}
+
+/** Whoever started the service may be killed without a word. */
+function watchParent(pid: number, onGone: () => void): void {
+  setInterval(() => {
+    try {
+      process.kill(pid, 0);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "ESRCH") onGone();
+    }
+  }, 1000).unref();
+}
+
+try {
+  const settings = readSettings(process.env);
+  const service = await startService(settings);
+  let isStopping = false;
+  const stop = () => {
+    if (isStopping) return;
+    isStopping = true;
+    void stopProcess(service);
+  };
+  process.on("SIGTERM", stop);
+  process.on("SIGINT", stop);
+  if (settings.parentPid) watchParent(settings.parentPid, stop);
+  console.log(`[orchestrator] listening on port ${service.port}, process ${process.pid}`);
+} catch (error) {
+  console.error(`[orchestrator] can't start: ${(error as Error).message}`);
+  process.exit(1);
+}

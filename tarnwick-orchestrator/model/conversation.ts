@@ -1,0 +1,80 @@
+import type OpenAI from "openai";
+import type { EventImage } from "../../src/lib/sessionEvents.ts";
+
+export type Message = OpenAI.ChatCompletionMessageParam;
+export type AssistantMessage = OpenAI.ChatCompletionAssistantMessageParam;
+export type ToolDefinition = OpenAI.ChatCompletionFunctionTool;
+
+const IMAGE_TOKENS = 1100;
+const FILE_TOOLS = new Set(["read_file", "write_file", "edit_file"]);
+
+export function userMessage(text: string, images: readonly EventImage[] = []): Message {
+  if (images.length === 0) return { role: "user", content: text };
+  return {
+    role: "user",
+    content: [
+      { type: "text", text },
+      ...images.map((image) => ({
+        type: "image_url" as const,
+        image_url: { url: `data:${image.media_type};base64,${image.data}` },
+      })),
+    ],
+  };
+}
+
+export function messageText(message: Message): string {
+  const { content } = message;
+  if (typeof content === "string") return content;
+  return (content ?? []).map((part) => ("text" in part ? part.text : "")).join("");
+}
+
+export const textTokens = (text: string): number => Math.ceil(text.length / 4);
+
+export function messageTokens(message: Message): number {
+  const images = Array.isArray(message.content)
+    ? message.content.filter((part) => part.type === "image_url").length
+    : 0;
+  const calls = message.role === "assistant" && message.tool_calls ? JSON.stringify(message.tool_calls) : "";
+  return textTokens(messageText(message)) + textTokens(calls) + images * IMAGE_TOKENS;
+}
+
+export interface ContextShares {
+  system_tokens: number;
+  tool_def_tokens: number;
+  message_tokens: number;
+  tool_result_tokens: number;
+  file_tokens: number;
+}
+
+/** How the tokens that a model counted are spread over the parts of the request. */
+export function contextShares(
+  messages: readonly Message[],
+  tools: readonly ToolDefinition[],
+  counted: number,
+): ContextShares {
+  const shares: ContextShares = {
+    system_tokens: 0,
+    tool_def_tokens: tools.length > 0 ? textTokens(JSON.stringify(tools)) : 0,
+    message_tokens: 0,
+    tool_result_tokens: 0,
+    file_tokens: 0,
+  };
+  const toolNames = new Map<string, string>();
+  for (const message of messages) {
+    if (message.role === "assistant") {
+      for (const call of message.tool_calls ?? []) {
+        if (call.type === "function") toolNames.set(call.id, call.function.name);
+      }
+    }
+    const tokens = messageTokens(message);
+    if (message.role === "system") shares.system_tokens += tokens;
+    else if (message.role !== "tool") shares.message_tokens += tokens;
+    else if (FILE_TOOLS.has(toolNames.get(message.tool_call_id) ?? "")) shares.file_tokens += tokens;
+    else shares.tool_result_tokens += tokens;
+  }
+  const estimated = Object.values(shares).reduce((sum, tokens) => sum + tokens, 0);
+  const factor = estimated > 0 ? counted / estimated : 0;
+  for (const key of Object.keys(shares) as (keyof ContextShares)[])
+    shares[key] = Math.round(shares[key] * factor);
+  return shares;
+}

@@ -1,0 +1,66 @@
+import { z } from "zod";
+
+export interface ModelFacts {
+  /** Tokens; 0 when unknown. */
+  context: number;
+  /** US dollars per million tokens; 0 when unknown or free. */
+  inputPerM: number;
+  outputPerM: number;
+}
+
+const UNKNOWN: ModelFacts = { context: 0, inputPerM: 0, outputPerM: 0 };
+const FRESH_MS = 10 * 60_000;
+
+const entry = z.object({
+  id: z.string(),
+  model_class: z.string().optional(),
+  model_override: z.string().optional(),
+  context: z.number().default(0),
+  input_per_m: z.number().default(0),
+  output_per_m: z.number().default(0),
+});
+const reply = z.object({ models: z.array(entry) });
+
+/** Windows and prices, where the gateway tells them. Plain model servers don't; then nothing is limited or priced. */
+export class ModelCatalog {
+  readonly #url: string;
+  readonly #token: string;
+  #last: { at: number; entries: Promise<z.infer<typeof entry>[]> } | null = null;
+
+  constructor(url: string, token: string) {
+    this.#url = url;
+    this.#token = token;
+  }
+
+  /** `names` from the most to the least certain. */
+  async facts(names: readonly string[]): Promise<ModelFacts> {
+    const entries = await this.#entries();
+    for (const name of names) {
+      const found =
+        entries.find((model) => model.id === name || model.model_override === name) ??
+        entries.find((model) => model.model_class === name);
+      if (found)
+        return { context: found.context, inputPerM: found.input_per_m, outputPerM: found.output_per_m };
+    }
+    return UNKNOWN;
+  }
+
+  #entries(): Promise<z.infer<typeof entry>[]> {
+    if (!this.#last || Date.now() - this.#last.at > FRESH_MS) {
+      this.#last = { at: Date.now(), entries: this.#fetch() };
+    }
+    return this.#last.entries;
+  }
+
+  async #fetch(): Promise<z.infer<typeof entry>[]> {
+    try {
+      const response = await fetch(`${this.#url}/models`, {
+        headers: this.#token ? { authorization: `Bearer ${this.#token}` } : {},
+        signal: AbortSignal.timeout(5000),
+      });
+      return reply.parse(await response.json()).models;
+    } catch {
+      return [];
+    }
+  }
+}

@@ -1,0 +1,219 @@
+import OpenAI, { APIConnectionError, APIError } from "openai";
+import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
+import { ModelCatalog, type ModelFacts } from "./modelCatalog.ts";
+
+export interface ModelChoice {
+  model_class: string;
+  model_override?: string | undefined;
+  reasoning_effort?: string | undefined;
+  max_mode?: boolean | undefined;
+  privacy_strict?: boolean | undefined;
+}
+
+export interface ModelRequest {
+  choice: ModelChoice;
+  messages: Message[];
+  tools: ToolDefinition[];
+  signal: AbortSignal;
+  onText?: (text: string) => void;
+  onThinking?: (text: string) => void;
+}
+
+export interface ModelReply {
+  message: AssistantMessage;
+  /** The answer stopped at the model's limit. */
+  cutOff: boolean;
+  /** Name of the model that answered. */
+  model: string;
+  inputTokens: number;
+  outputTokens: number;
+  costUsd: number;
+  /** The model's whole window; 0 when unknown. */
+  window: number;
+}
+
+/** A model call that failed, in words for the user. */
+export class ModelError extends Error {
+  /** Worth the same request again. */
+  readonly temporary: boolean;
+  readonly retryAfterMs: number;
+  readonly tooLong: boolean;
+
+  constructor(
+    message: string,
+    facts: { temporary?: boolean; retryAfterMs?: number; tooLong?: boolean } = {},
+  ) {
+    super(message);
+    this.temporary = facts.temporary ?? false;
+    this.retryAfterMs = facts.retryAfterMs ?? 0;
+    this.tooLong = facts.tooLong ?? false;
+  }
+}
+
+/** Local servers name the visible reasoning differently. */
+type Delta = OpenAI.ChatCompletionChunk.Choice.Delta & {
+  reasoning_content?: string | null;
+  reasoning?: string | null;
+};
+type Usage = OpenAI.CompletionUsage & { cost?: number };
+
+const SILENCE_MS = 5 * 60_000;
+const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
+const TOO_LONG = /context.?length|context window|too many tokens|maximum context|prompt is too long/i;
+/** Servers that refuse members they don't know, or efforts they don't have. */
+const STRICT_SERVER =
+  /reasoning_effort|(unrecognized|unknown|unsupported|extra|unexpected).{0,40}(argument|parameter|field|input|key)/i;
+
+function retryAfterMs(error: APIError): number {
+  const seconds = Number((error.headers as Headers | undefined)?.get("retry-after"));
+  return Number.isFinite(seconds) ? Math.min(seconds, 60) * 1000 : 0;
+}
+
+/** The client recognises a model that can't be served by "returned status 403/404", 429 and the gateway's own words. */
+function toModelError(error: unknown, url: string): ModelError {
+  if (error instanceof ModelError) return error;
+  if (error instanceof APIConnectionError || !(error instanceof APIError)) {
+    return new ModelError(`The model gateway at ${url} doesn't answer.`, { temporary: true });
+  }
+  const detail = error.message.replace(/^\d{3}\s+/, "");
+  if (error.status === undefined)
+    return new ModelError(`The model stopped answering: ${detail}`, { temporary: true });
+  const code = error.code && !detail.includes(error.code) ? ` (${error.code})` : "";
+  return new ModelError(`The model gateway returned status ${error.status}: ${detail}${code}`, {
+    temporary: TEMPORARY_STATUS.has(error.status),
+    retryAfterMs: retryAfterMs(error),
+    tooLong: error.status === 413 || (error.status === 400 && TOO_LONG.test(detail)),
+  });
+}
+
+/** Gathers the pieces of a streamed answer. */
+class ReplyBuilder {
+  text = "";
+  model = "";
+  finish = "";
+  usage: Usage | null = null;
+  readonly #calls: { id: string; name: string; arguments: string }[] = [];
+
+  add(chunk: OpenAI.ChatCompletionChunk): Delta | undefined {
+    this.model = chunk.model || this.model;
+    this.usage = chunk.usage ?? this.usage;
+    const choice = chunk.choices?.[0];
+    this.finish = choice?.finish_reason ?? this.finish;
+    this.text += choice?.delta?.content ?? "";
+    for (const part of choice?.delta?.tool_calls ?? []) {
+      this.#calls[part.index] ??= { id: "", name: "", arguments: "" };
+      const call = this.#calls[part.index] as { id: string; name: string; arguments: string };
+      call.id ||= part.id ?? "";
+      call.name += part.function?.name ?? "";
+      call.arguments += part.function?.arguments ?? "";
+    }
+    return choice?.delta;
+  }
+
+  message(): AssistantMessage {
+    const calls = this.#calls.filter((call) => call?.name);
+    return {
+      role: "assistant",
+      content: this.text || null,
+      ...(calls.length > 0 && {
+        tool_calls: calls.map((call, index) => ({
+          id: call.id || `call_${index}_${Date.now().toString(36)}`,
+          type: "function" as const,
+          function: { name: call.name, arguments: call.arguments },
+        })),
+      }),
+    };
+  }
+}
+
+const costOf = (usage: Usage | null, facts: ModelFacts): number =>
+  usage?.cost ??
+  ((usage?.prompt_tokens ?? 0) * facts.inputPerM + (usage?.completion_tokens ?? 0) * facts.outputPerM) /
+    1_000_000;
+
+/** Speaks the OpenAI-compatible chat protocol with the model gateway, or with any server that knows it. */
+export class ModelClient {
+  readonly #url: string;
+  readonly #client: OpenAI;
+  readonly #catalog: ModelCatalog;
+  #sendChoices = true;
+
+  constructor(modelsUrl: string, token: string) {
+    this.#url = modelsUrl;
+    const baseURL = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
+    this.#client = new OpenAI({
+      baseURL,
+      apiKey: token || "none",
+      // The user's own variables for another provider must not reach this one.
+      organization: null,
+      project: null,
+      maxRetries: 0,
+    });
+    this.#catalog = new ModelCatalog(baseURL, token);
+  }
+
+  async complete(request: ModelRequest): Promise<ModelReply> {
+    try {
+      return await this.#stream(request);
+    } catch (error) {
+      request.signal.throwIfAborted();
+      if (
+        this.#sendChoices &&
+        error instanceof APIError &&
+        error.status === 400 &&
+        STRICT_SERVER.test(error.message)
+      ) {
+        this.#sendChoices = false;
+        return this.complete(request);
+      }
+      throw toModelError(error, this.#url);
+    }
+  }
+
+  async #stream({ choice, messages, tools, signal, onText, onThinking }: ModelRequest): Promise<ModelReply> {
+    const model = choice.model_override ?? choice.model_class;
+    const silence = new AbortController();
+    const alarm = setTimeout(() => silence.abort(), SILENCE_MS);
+    const body = {
+      model,
+      messages,
+      stream: true as const,
+      stream_options: { include_usage: true },
+      ...(tools.length > 0 && { tools }),
+      ...(this.#sendChoices && choice),
+    } as OpenAI.ChatCompletionCreateParamsStreaming;
+    const reply = new ReplyBuilder();
+    // Asked for now, so that the answer's price is known when it ends.
+    void this.#catalog.facts([]);
+    try {
+      const { data, response } = await this.#client.chat.completions
+        .create(body, { signal: AbortSignal.any([signal, silence.signal]) })
+        .withResponse();
+      for await (const chunk of data) {
+        alarm.refresh();
+        const delta = reply.add(chunk);
+        const thinking = delta?.reasoning_content ?? delta?.reasoning;
+        if (thinking) onThinking?.(thinking);
+        if (delta?.content) onText?.(delta.content);
+      }
+      signal.throwIfAborted();
+      if (silence.signal.aborted || !reply.finish) {
+        throw new ModelError("The model stopped in the middle of its answer.", { temporary: true });
+      }
+      const served = response.headers.get("x-varo-model");
+      const name = served ? decodeURI(served) : reply.model || model;
+      const facts = await this.#catalog.facts([name, model, choice.model_class]);
+      return {
+        message: reply.message(),
+        cutOff: reply.finish === "length",
+        model: name,
+        inputTokens: reply.usage?.prompt_tokens ?? 0,
+        outputTokens: reply.usage?.completion_tokens ?? 0,
+        costUsd: costOf(reply.usage, facts),
+        window: facts.context,
+      };
+    } finally {
+      clearTimeout(alarm);
+    }
+  }
+}

@@ -1,0 +1,81 @@
+import { judgeCommand, type RuleLists, simpleCommands } from "../../src/lib/commandRules.ts";
+import type { PermissionLevel } from "../../src/lib/orchestratorApi.ts";
+import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEvents.ts";
+import { allowInProject } from "./permissionFile.ts";
+
+/** The agent reads the message as the result of its call. */
+export class PermissionRefused extends Error {}
+
+type ConfirmRequest = SessionEventFields<"confirm_request">;
+/** Puts a request before the user and gives the choice. */
+export type AskForPermission = (request: ConfirmRequest) => Promise<string>;
+
+const ONCE: ConfirmOption = { label: "Allow", choice: "once" };
+const SESSION: ConfirmOption = { label: "Allow for session", choice: "session" };
+const ALWAYS: ConfirmOption = { label: "Always allow", choice: "always" };
+const SKIP: ConfirmOption = { label: "Skip", choice: "skip" };
+
+const DECLINED =
+  "The user declined this. Don't try the same thing another way; go on without it or say what you would need it for.";
+
+/** Rules that allow just this command from now on; none when a rule would say more than the user saw. */
+function rulesForCommand(command: string): string[] {
+  const parts = simpleCommands(command) ?? [];
+  return parts.some((part) => /[*?]/.test(part)) ? [] : parts;
+}
+
+/** Decides what an agent may do by itself, and remembers what the user has allowed. */
+export class PermissionGate {
+  readonly #root: string;
+  readonly #granted = new Set<string>();
+  #allow: string[];
+  readonly #deny: readonly string[];
+  level: PermissionLevel;
+
+  constructor(root: string, level: PermissionLevel, rules: RuleLists) {
+    this.#root = root;
+    this.level = level;
+    this.#allow = [...rules.allow];
+    this.#deny = rules.deny;
+  }
+
+  async checkCommand(command: string, ask: AskForPermission): Promise<void> {
+    const verdict = judgeCommand({ allow: this.#allow, deny: this.#deny }, command);
+    if (verdict === "deny")
+      throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
+    const key = `command ${command}`;
+    if (verdict === "allow" || this.#isGranted(key)) return;
+    const rules = rulesForCommand(command);
+    const choice = await ask({
+      title: "Run this command?",
+      risk: "modifies_remote",
+      command,
+      tool: "shell",
+      // Shown by `command` already.
+      args: {},
+      options: rules.length > 0 ? [ONCE, SESSION, ALWAYS, SKIP] : [ONCE, SESSION, SKIP],
+    });
+    this.#accept(choice, key);
+    if (choice !== "always") return;
+    this.#allow = [...this.#allow, ...rules];
+    // It holds for this session either way.
+    await allowInProject(this.#root, rules).catch((error: unknown) =>
+      console.warn("[permissions] the rule could not be kept:", error),
+    );
+  }
+
+  /** Anything else that needs the user's word. One grant covers every action with the same key. */
+  async check(key: string, request: ConfirmRequest, ask: AskForPermission): Promise<void> {
+    if (this.#isGranted(key)) return;
+    this.#accept(await ask({ ...request, options: [ONCE, SESSION, SKIP] }), key);
+  }
+
+  #isGranted(key: string): boolean {
+    return this.level !== "default-approvals" || this.#granted.has(key);
+  }
+
+  #accept(choice: string, key: string): void {
+    if (!["once", "session", "always"].includes(choice)) throw new PermissionRefused(DECLINED);
+    if (choice !== "once") this.#granted.add(key);
+  }
+}

@@ -1,0 +1,73 @@
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { createAdaptorServer } from "@hono/node-server";
+import { type WebSocket, WebSocketServer } from "ws";
+import { createApp } from "./http/app.ts";
+import { MemoryStore } from "./memory/memoryStore.ts";
+import { ModelClient } from "./model/modelClient.ts";
+import { SessionStore } from "./sessions/sessionStore.ts";
+import type { ListenAddress, ServiceSettings } from "./settings.ts";
+import { killAllGroups } from "./workspace/processGroups.ts";
+import { WorkspaceRoots } from "./workspace/roots.ts";
+
+/** Tests run on a faster clock. */
+export interface ServiceClock {
+  keepAliveMs: number;
+  firstRetryMs: number;
+}
+
+const CLOCK: ServiceClock = { keepAliveMs: 30_000, firstRetryMs: 1000 };
+
+export interface Service {
+  port: number;
+  /** Takes no more requests at once, then ends what runs. */
+  stop: () => Promise<void>;
+}
+
+/** A computer without one of the two loopback addresses serves on the other. */
+const MISSING_ADDRESS = new Set(["EADDRNOTAVAIL", "EAFNOSUPPORT"]);
+
+function listen(server: Server, { host, port }: ListenAddress): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      if (MISSING_ADDRESS.has(error.code ?? "")) resolve(false);
+      else reject(error);
+    });
+    server.listen(port, host, () => resolve(true));
+  });
+}
+
+export async function startService(settings: ServiceSettings, clock: ServiceClock = CLOCK): Promise<Service> {
+  const { dataDir, firstRoot, modelsUrl, modelsToken, origins, build } = settings;
+  const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
+  const memory = new MemoryStore(path.join(dataDir, "memory"));
+  const services = {
+    model: new ModelClient(modelsUrl, modelsToken),
+    memory,
+    mcpTools: async () => [],
+    firstRetryMs: clock.firstRetryMs,
+  };
+  const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);
+  const app = createApp({ origins, build, roots, memory, sessions, keepAliveMs: clock.keepAliveMs });
+  const sockets = new WebSocketServer({ noServer: true });
+  const servers: Server[] = [];
+  let port = 0;
+  for (const address of settings.addresses) {
+    const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
+    if (!(await listen(server, { ...address, port: address.port || port }))) continue;
+    servers.push(server);
+    port = (server.address() as AddressInfo).port;
+  }
+  if (servers.length === 0) throw new Error("None of the addresses to listen on exists on this computer.");
+  void sessions.removeOld();
+
+  const stop = async () => {
+    for (const server of servers) server.close();
+    await sessions.stop();
+    for (const socket of sockets.clients as Set<WebSocket>) socket.close(1001);
+    killAllGroups();
+    for (const server of servers) server.closeAllConnections();
+  };
+  return { port, stop };
+}

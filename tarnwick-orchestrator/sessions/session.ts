@@ -1,0 +1,238 @@
+import { randomUUID } from "node:crypto";
+import path from "node:path";
+import type { ContinueRequest, PromptImage, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { KnownFiles } from "../agent/knownFiles.ts";
+import { TerminalRuns } from "../agent/terminalRuns.ts";
+import { messageText } from "../model/conversation.ts";
+import { PermissionGate } from "../permissions/permissionGate.ts";
+import { PendingCards } from "./cards.ts";
+import { EventLog } from "./eventLog.ts";
+import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
+import { type AgentServices, type SessionParts, Turn, TurnPaused } from "./turn.ts";
+
+class TurnCancelled extends Error {}
+class ServiceStopping extends Error {}
+
+const RESTARTED = "The agent service was restarted while this was running. Send a message to go on.";
+
+const INTERRUPTED = "(This was interrupted before it was finished.)";
+
+const eventFile = (folder: string): string => path.join(folder, "events.jsonl");
+
+function turnOptions(spec: SessionSpec | ContinueRequest): SessionRecord["options"] {
+  const { permission, reasoning_effort, context_size, max_mode, spend_chunk_usd } = spec;
+  const { model_class, model_override, privacy_strict } = spec;
+  return {
+    permission,
+    reasoning_effort,
+    context_size,
+    max_mode,
+    spend_chunk_usd,
+    model_class,
+    model_override,
+    privacy_strict,
+  };
+}
+
+/** One thread of prompts. It runs at most one at a time and can be continued after every end. */
+export class Session {
+  readonly #services: AgentServices;
+  readonly #parts: SessionParts;
+  readonly #file: RecordFile;
+  readonly #endListeners = new Set<() => void>();
+  #turn: Turn | null = null;
+  #finished: Promise<void> = Promise.resolve();
+
+  private constructor(services: AgentServices, folder: string, record: SessionRecord, log: EventLog) {
+    this.#services = services;
+    this.#file = new RecordFile(folder);
+    const { root, options, allow, deny } = record;
+    this.#parts = {
+      record,
+      log,
+      cards: new PendingCards(),
+      permissions: new PermissionGate(root, options.permission ?? "default-approvals", { allow, deny }),
+      terminals: new TerminalRuns(),
+      knownFiles: new Map<string, KnownFiles>(),
+    };
+  }
+
+  static create(services: AgentServices, sessions: string, record: Omit<SessionRecord, "id">): Session {
+    const id = randomUUID();
+    const folder = path.join(sessions, id);
+    return new Session(services, folder, { ...record, id }, new EventLog(eventFile(folder), id));
+  }
+
+  /** A session of an earlier process; what it was doing then has ended with that process. */
+  static reopen(services: AgentServices, folder: string): Session | null {
+    const record = readRecord(folder);
+    if (!record) return null;
+    const session = new Session(services, folder, record, EventLog.reopen(eventFile(folder), record.id));
+    if (record.status === "running") {
+      session.#fail(null, RESTARTED);
+      session.#settle();
+    }
+    return session;
+  }
+
+  get id(): string {
+    return this.#parts.record.id;
+  }
+
+  get status(): SessionRecord["status"] {
+    return this.#parts.record.status;
+  }
+
+  get log(): EventLog {
+    return this.#parts.log;
+  }
+
+  get isRunning(): boolean {
+    return this.#turn !== null;
+  }
+
+  /** Calls back when the running prompt has ended, at once when none runs; returns how to forget it. */
+  onEnd(listener: () => void): () => void {
+    if (!this.#turn) listener();
+    else this.#endListeners.add(listener);
+    return () => this.#endListeners.delete(listener);
+  }
+
+  start(spec: SessionSpec): void {
+    this.#begin(spec.goal, spec.images ?? []);
+  }
+
+  /** The session that takes the message: this one, or a branch of it when it is busy with another prompt. */
+  async continue(request: ContinueRequest, branch: (record: SessionRecord) => Session): Promise<Session> {
+    if (this.#turn?.isCancelled) await this.#finished;
+    const target = this.#turn ? branch(structuredClone(this.#parts.record)) : this;
+    target.#followUp(request);
+    return target;
+  }
+
+  #followUp(request: ContinueRequest): void {
+    const { record, permissions } = this.#parts;
+    const [prompt, answer] = record.conversation.slice(-2);
+    // The same prompt again, now with another model: the failed attempt says nothing.
+    if (answer?.content === INTERRUPTED && prompt && messageText(prompt) === request.message) {
+      record.conversation.splice(-2);
+    }
+    record.options = turnOptions(request);
+    permissions.level = request.permission ?? permissions.level;
+    const [first] = record.agents;
+    const isTeam = record.agents.length > 1;
+    const mode = request.mode ?? (isTeam ? "build" : first?.mode);
+    record.agents = [
+      {
+        key: isTeam ? "main" : (first?.key ?? "main"),
+        name: isTeam ? "Composer" : (first?.name ?? "Composer"),
+        role: request.mode || isTeam ? "worker" : (first?.role ?? "worker"),
+        goal: "",
+        depends_on: [],
+        ...(mode && { mode }),
+      },
+    ];
+    this.#begin(request.message, request.images ?? []);
+  }
+
+  steer(message: string): boolean {
+    return this.#turn?.steer(message) ?? false;
+  }
+
+  cancel(): void {
+    this.#parts.terminals.stopAll();
+    this.#turn?.cancel(new TurnCancelled());
+  }
+
+  resolveCard(id: string, kind: string, decision: unknown): boolean {
+    return this.#turn !== null && this.#parts.cards.resolve(id, kind, decision);
+  }
+
+  /** Ends the session with its process. */
+  async stop(): Promise<void> {
+    this.#turn?.cancel(new ServiceStopping());
+    await this.#finished;
+  }
+
+  #begin(goal: string, images: readonly PromptImage[]): void {
+    const { record, log } = this.#parts;
+    record.status = "running";
+    log.startTurn();
+    const turn = new Turn(this.#services, this.#parts, images);
+    this.#turn = turn;
+    turn.emit(null, "session_started", { goal });
+    void this.#file.save(record);
+    this.#finished = this.#run(turn, goal);
+  }
+
+  async #run(turn: Turn, goal: string): Promise<void> {
+    const { record } = this.#parts;
+    try {
+      const counts = await turn.run(goal);
+      record.status = "completed";
+      turn.emit(null, "session_completed", counts);
+    } catch (error) {
+      this.#endEarly(turn, error as Error);
+    }
+    turn.close();
+    this.#turn = null;
+    const saved = this.#settle();
+    for (const listener of [...this.#endListeners]) listener();
+    this.#endListeners.clear();
+    await saved;
+  }
+
+  /** Leaves the session so that it can be continued, also by a later process. */
+  #settle(): Promise<void> {
+    const { record, log } = this.#parts;
+    log.close();
+    if (record.conversation.length > 0 && record.conversation.at(-1)?.role !== "assistant") {
+      record.conversation.push({ role: "assistant", content: INTERRUPTED });
+    }
+    return this.#file.save(record);
+  }
+
+  #endEarly(turn: Turn, error: Error): void {
+    const { record } = this.#parts;
+    if (error instanceof TurnCancelled) {
+      record.status = "cancelled";
+      turn.emit(null, "session_completed", { merged: 0, rejected: 0 });
+    } else if (error instanceof TurnPaused) {
+      record.status = "completed";
+      turn.emit(null, "agent_completed", { name: "Session", summary: error.message });
+      turn.emit(null, "session_completed", { merged: 0, rejected: 0 });
+    } else if (error instanceof ServiceStopping) {
+      this.#fail(turn, RESTARTED);
+    } else {
+      this.#fail(turn, error.message);
+    }
+  }
+
+  #fail(turn: Turn | null, error: string): void {
+    const { record, log } = this.#parts;
+    record.status = "failed";
+    const [agent] = record.agents;
+    const name = agent?.name ?? "Agent";
+    // The lane fails with the session when it is the only one; several have told their failures themselves.
+    if (agent && record.agents.length === 1) log.append("agent_failed", agent.key, { name, error });
+    log.append("agent_failed", null, { name, error });
+    turn?.close();
+  }
+}
+
+export const newRecord = (
+  spec: SessionSpec,
+  root: string,
+  extraRoots: string[],
+): Omit<SessionRecord, "id"> => ({
+  status: "running",
+  root,
+  extraRoots,
+  allow: spec.allow,
+  deny: spec.deny,
+  agents: spec.agents,
+  maxConcurrency: spec.max_concurrency,
+  options: turnOptions(spec),
+  conversation: [],
+  spentUsd: 0,
+});

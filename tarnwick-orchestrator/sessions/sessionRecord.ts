@@ -1,0 +1,61 @@
+import { mkdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import type { AgentSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
+import type { Message } from "../model/conversation.ts";
+
+/** What of a session outlives the process. */
+export interface SessionRecord {
+  id: string;
+  status: "running" | "completed" | "failed" | "cancelled";
+  root: string;
+  extraRoots: string[];
+  allow: string[];
+  deny: string[];
+  agents: AgentSpec[];
+  maxConcurrency: number;
+  options: Omit<TurnOptions, "images">;
+  /** Without the system message, which is made anew for each turn. */
+  conversation: Message[];
+  spentUsd: number;
+}
+
+export function readRecord(folder: string): SessionRecord | null {
+  try {
+    return JSON.parse(readFileSync(path.join(folder, "session.json"), "utf8")) as SessionRecord;
+  } catch {
+    return null;
+  }
+}
+
+/** Writes the newest state of a record; states that come while it writes are joined. */
+export class RecordFile {
+  readonly #file: string;
+  #next: string | null = null;
+  #writing: Promise<void> | null = null;
+
+  constructor(folder: string) {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    this.#file = path.join(folder, "session.json");
+  }
+
+  save(record: SessionRecord): Promise<void> {
+    this.#next = JSON.stringify(record);
+    this.#writing ??= this.#write().finally(() => {
+      this.#writing = null;
+    });
+    return this.#writing;
+  }
+
+  async #write(): Promise<void> {
+    while (this.#next !== null) {
+      const text = this.#next;
+      this.#next = null;
+      try {
+        await writeFileAtomic(this.#file, text, { mode: 0o600 });
+      } catch (error) {
+        console.error("[sessions] a session could not be saved:", error);
+      }
+    }
+  }
+}

@@ -1,0 +1,73 @@
+import { mkdirSync } from "node:fs";
+import { readdir, rm, stat } from "node:fs/promises";
+import path from "node:path";
+import type { ContinueRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import { RequestError } from "../requestError.ts";
+import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { newRecord, Session } from "./session.ts";
+import type { AgentServices } from "./turn.ts";
+
+const KEPT_DAYS = 60;
+
+/** All sessions: those in memory, and earlier ones on disk, which come back when somebody asks for them. */
+export class SessionStore {
+  readonly #folder: string;
+  readonly #services: AgentServices;
+  readonly #roots: WorkspaceRoots;
+  readonly #sessions = new Map<string, Session>();
+
+  constructor(folder: string, services: AgentServices, roots: WorkspaceRoots) {
+    this.#folder = folder;
+    this.#services = services;
+    this.#roots = roots;
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  }
+
+  create(spec: SessionSpec): Session {
+    const root = this.#roots.resolve(spec.root);
+    const extraRoots = (spec.extra_roots ?? []).map((extra) => this.#roots.resolve(extra));
+    const session = this.#add(
+      Session.create(this.#services, this.#folder, newRecord(spec, root, extraRoots)),
+    );
+    session.start(spec);
+    return session;
+  }
+
+  get(id: string): Session {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const earlier = /^[\w-]+$/.test(id) ? Session.reopen(this.#services, path.join(this.#folder, id)) : null;
+    if (!earlier) throw new RequestError(404, "session not found");
+    return this.#add(earlier);
+  }
+
+  async continue(id: string, request: ContinueRequest): Promise<Session> {
+    return this.get(id).continue(request, (record) =>
+      this.#add(Session.create(this.#services, this.#folder, record)),
+    );
+  }
+
+  /** For answers that name the card alone. */
+  resolveCard(card: string, kind: string, decision: unknown): boolean {
+    return [...this.#sessions.values()].some((session) => session.resolveCard(card, kind, decision));
+  }
+
+  async removeOld(): Promise<void> {
+    const oldest = Date.now() - KEPT_DAYS * 24 * 60 * 60_000;
+    for (const name of await readdir(this.#folder)) {
+      const folder = path.join(this.#folder, name);
+      const used = await stat(path.join(folder, "session.json")).catch(() => null);
+      if (used && used.mtimeMs < oldest && !this.#sessions.has(name))
+        await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  async stop(): Promise<void> {
+    await Promise.all([...this.#sessions.values()].map((session) => session.stop()));
+  }
+
+  #add(session: Session): Session {
+    this.#sessions.set(session.id, session);
+    return session;
+  }
+}

@@ -1,0 +1,81 @@
+import { homedir } from "node:os";
+import path from "node:path";
+import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
+
+export interface ListenAddress {
+  host: string;
+  port: number;
+}
+
+/** What the environment tells the service; read once at the start. */
+export interface ServiceSettings {
+  addresses: ListenAddress[];
+  /** Stamp of the application build that started the service; "" when none was given. */
+  build: string;
+  /** Folder used when a request names no root. */
+  firstRoot: string;
+  dataDir: string;
+  modelsUrl: string;
+  modelsToken: string;
+  /** File with the application's encrypted secrets; "" when there is none. */
+  secretsFile: string;
+  /** Pages that may talk to the service. */
+  origins: string[];
+  /** The service ends when this process is gone. */
+  parentPid: number | null;
+}
+
+/** Known to the service only: never handed on to commands, language servers or MCP servers. */
+export const PRIVATE_VARIABLES = [
+  "OSTREL_MODELS_URL",
+  "OSTREL_MODELS_TOKEN",
+  "TARNWICK_SECRETS_FILE",
+  "TARNWICK_PARENT_PID",
+  "TARNWICK_ORCH_BUILD",
+  "TARNWICK_ORCH_DATA",
+  "TARNWICK_ORCH_ORIGINS",
+];
+
+const APPLICATION_ORIGINS = ["https://bundle.tarnwick.localhost", "http://localhost:5180"];
+const DEFAULT_MODELS_URL = "http://localhost:8200";
+export const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "::1"]);
+
+type Environment = Record<string, string | undefined>;
+
+function loopbackAddresses(host: string, port: number): ListenAddress[] {
+  if (!LOOPBACK_HOSTS.has(host)) {
+    throw new Error(
+      `The service runs commands without a login, so it listens on this computer only, not on ${host}.`,
+    );
+  }
+  if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`${port} is no port number.`);
+  // Browsers resolve "localhost" to either address.
+  return host === "localhost"
+    ? [
+        { host: "127.0.0.1", port },
+        { host: "::1", port },
+      ]
+    : [{ host, port }];
+}
+
+/** A lone PORT is ignored: many people have one in their shell for their own servers. */
+function readAddresses(env: Environment): ListenAddress[] {
+  if (env.PORT && env.BIND_ADDR) return loopbackAddresses(env.BIND_ADDR, Number(env.PORT));
+  const url = new URL(env.TARNWICK_ORCHESTRATOR_URL || DEFAULT_ORCHESTRATOR_URL);
+  return loopbackAddresses(url.hostname.replace(/^\[|\]$/g, ""), Number(url.port || 80));
+}
+
+export function readSettings(env: Environment): ServiceSettings {
+  const extraOrigins = (env.TARNWICK_ORCH_ORIGINS ?? "").split(/[\s,]+/).filter(Boolean);
+  return {
+    addresses: readAddresses(env),
+    build: env.TARNWICK_ORCH_BUILD ?? "",
+    firstRoot: path.resolve(env.TARNWICK_WORKSPACE_ROOT || homedir()),
+    dataDir: path.resolve(env.TARNWICK_ORCH_DATA || path.join(homedir(), ".tarnwick", "orchestrator")),
+    modelsUrl: (env.OSTREL_MODELS_URL || DEFAULT_MODELS_URL).replace(/\/+$/, ""),
+    modelsToken: env.OSTREL_MODELS_TOKEN ?? "",
+    secretsFile: env.TARNWICK_SECRETS_FILE ?? "",
+    origins: [...APPLICATION_ORIGINS, ...extraOrigins],
+    parentPid: Number(env.TARNWICK_PARENT_PID) || null,
+  };
+}

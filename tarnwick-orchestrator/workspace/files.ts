@@ -1,0 +1,93 @@
+import { chmod, readdir, readFile, stat } from "node:fs/promises";
+import path from "node:path";
+import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
+import { RequestError } from "../requestError.ts";
+import { realPlace } from "./roots.ts";
+
+const MAX_TEXT_BYTES = 50 * 1024 * 1024;
+
+function errorCode(error: unknown): string {
+  return (error as NodeJS.ErrnoException).code ?? "";
+}
+
+/** Turns a file-system error into an answer. Only a missing file may say 404: callers then write a new one. */
+function fileError(error: unknown, shown: string): Error {
+  if (error instanceof RequestError) return error;
+  const code = errorCode(error);
+  if (code === "ENOENT") return new RequestError(404, `There is no ${shown}.`);
+  if (code === "EACCES" || code === "EPERM")
+    return new RequestError(403, `The system refuses access to ${shown}.`);
+  if (code === "EISDIR") return new RequestError(400, `${shown} is a folder.`);
+  if (code === "ENOTDIR") return new RequestError(400, `${shown} isn't inside a folder.`);
+  return new RequestError(500, `${shown}: ${(error as Error).message}`);
+}
+
+/** Children of a folder, folders first, each group by name. `shown` is the folder relative to its root. */
+export async function listFolder(folder: string, shown: string): Promise<TreeEntry[]> {
+  const prefix = shown.split(path.sep).filter((part) => part !== "" && part !== ".");
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    const listed = await Promise.all(
+      entries.map(async (entry) => ({
+        name: entry.name,
+        path: [...prefix, entry.name].join("/"),
+        is_dir: entry.isSymbolicLink()
+          ? await stat(path.join(folder, entry.name)).then(
+              (target) => target.isDirectory(),
+              () => false,
+            )
+          : entry.isDirectory(),
+      })),
+    );
+    return listed.sort(
+      (a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name, "en", { numeric: true }),
+    );
+  } catch (error) {
+    throw fileError(error, shown || "the folder");
+  }
+}
+
+export async function readBytes(file: string, shown: string): Promise<Buffer<ArrayBuffer>> {
+  try {
+    return await readFile(file);
+  } catch (error) {
+    throw fileError(error, shown);
+  }
+}
+
+/** Refuses what isn't UTF-8 text: an editor that saved it back would destroy the file. */
+export function decodeText(bytes: Uint8Array): string | null {
+  if (bytes.subarray(0, 8192).includes(0)) return null;
+  try {
+    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+  } catch {
+    return null;
+  }
+}
+
+export async function readText(file: string, shown: string): Promise<string> {
+  try {
+    if ((await stat(file)).size > MAX_TEXT_BYTES)
+      throw new RequestError(413, `${shown} is too large to open as text.`);
+  } catch (error) {
+    throw fileError(error, shown);
+  }
+  const text = decodeText(await readBytes(file, shown));
+  if (text === null) throw new RequestError(415, `${shown} isn't UTF-8 text.`);
+  return text;
+}
+
+/** Creates missing folders, keeps the file's mode and writes through links. */
+export async function writeText(file: string, content: string, shown: string): Promise<void> {
+  const place = realPlace(file);
+  try {
+    const before = await stat(place).catch(() => null);
+    if (before?.isDirectory()) throw new RequestError(400, `${shown} is a folder.`);
+    const mode = before && before.mode & 0o7777;
+    await writeFileAtomic(place, content, mode ? { mode } : {});
+    if (mode) await chmod(place, mode);
+  } catch (error) {
+    throw fileError(error, shown);
+  }
+}

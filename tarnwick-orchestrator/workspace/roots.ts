@@ -1,0 +1,105 @@
+import { realpathSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import path from "node:path";
+import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import { RequestError } from "../requestError.ts";
+
+export function isInside(folder: string, target: string): boolean {
+  const relative = path.relative(folder, target);
+  return (
+    relative === "" ||
+    (!relative.startsWith(`..${path.sep}`) && relative !== ".." && !path.isAbsolute(relative))
+  );
+}
+
+/** The real place of a path whose last parts may not exist yet. */
+export function realPlace(target: string): string {
+  try {
+    return realpathSync(target);
+  } catch {
+    const parent = path.dirname(target);
+    return parent === target ? target : path.join(realPlace(parent), path.basename(target));
+  }
+}
+
+function isFolder(target: string): boolean {
+  return statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false;
+}
+
+/** The folders that the user has opened. Kept on disk: open tabs are read back before anything registers again. */
+export class WorkspaceRoots {
+  readonly first: string;
+  readonly #file: string;
+  #roots: string[];
+  #saving: Promise<void> = Promise.resolve();
+
+  private constructor(first: string, file: string, roots: string[]) {
+    this.first = first;
+    this.#file = file;
+    this.#roots = roots;
+  }
+
+  static async load(first: string, file: string): Promise<WorkspaceRoots> {
+    let stored: unknown = [];
+    try {
+      stored = JSON.parse(await readFile(file, "utf8"));
+    } catch {
+      // None yet, or damaged: the UI registers its folders again as it opens them.
+    }
+    const roots = Array.isArray(stored) ? stored.filter((root) => typeof root === "string") : [];
+    return new WorkspaceRoots(first, file, roots);
+  }
+
+  async register(root: string): Promise<void> {
+    const folder = this.#existingFolder(root);
+    if (this.#roots.includes(folder)) return;
+    this.#roots = [...this.#roots, folder];
+    const text = JSON.stringify(this.#roots);
+    this.#saving = this.#saving.catch(() => {}).then(() => writeFileAtomic(this.#file, text));
+    await this.#saving;
+  }
+
+  /** The folder meant by a request. Refuses instead of guessing: callers delete and reset things in it. */
+  resolve(root: string): string {
+    if (root === "") return this.first;
+    const folder = this.#existingFolder(root);
+    if (!this.holds(folder)) throw new RequestError(403, `This folder isn't open in Tarnwick: ${root}`);
+    return folder;
+  }
+
+  /** A path of a request. It must lie in its root as written, and really lie in some open folder. */
+  resolvePath(root: string, target: string): string {
+    const folder = this.resolve(root);
+    const absolute = path.resolve(folder, target);
+    const named = path.isAbsolute(target) ? this.holds(absolute) : isInside(folder, absolute);
+    if (!named || !this.#reallyHolds(realPlace(absolute))) {
+      throw new RequestError(403, `This path lies outside the open folders: ${target}`);
+    }
+    return absolute;
+  }
+
+  /** Like `resolvePath`, for a folder that must exist. */
+  resolveFolder(root: string, target: string): string {
+    const folder = this.resolvePath(root, target);
+    if (!isFolder(folder)) throw new RequestError(400, `This folder doesn't exist: ${target}`);
+    return folder;
+  }
+
+  holds(target: string): boolean {
+    return isInside(this.first, target) || this.#roots.some((root) => isInside(root, target));
+  }
+
+  #reallyHolds(target: string): boolean {
+    return [this.first, ...this.#roots].some((root) => isInside(realPlace(root), target));
+  }
+
+  #existingFolder(root: string): string {
+    const expanded = root === "~" || root.startsWith("~/") ? path.join(homedir(), root.slice(1)) : root;
+    if (!path.isAbsolute(expanded))
+      throw new RequestError(400, `A folder must be given with its full path: ${root}`);
+    const folder = path.resolve(expanded);
+    if (!isFolder(folder)) throw new RequestError(400, `This folder doesn't exist: ${root}`);
+    return folder;
+  }
+}

@@ -1,0 +1,107 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import path from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { rgPath } from "@vscode/ripgrep";
+import { PRIVATE_VARIABLES } from "../settings.ts";
+import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
+
+/**
+ * The command text comes through a pipe, never as an argument: it may be longer than the system allows there,
+ * and other users of the computer can read arguments, while the text may hold a token.
+ */
+const READ_AND_RUN = 'c=$(cat <&3); exec 3<&-; eval "$c"';
+
+/** The user's own environment, with ripgrep at hand where the system has none. */
+export function commandEnvironment(): NodeJS.ProcessEnv {
+  const env = { ...process.env };
+  for (const name of PRIVATE_VARIABLES) delete env[name];
+  env.PATH = [env.PATH, path.dirname(rgPath)].filter(Boolean).join(path.delimiter);
+  return env;
+}
+
+export interface ShellCommand {
+  group: number;
+  stdout: Readable;
+  stderr: Readable;
+  /** The shell's exit code, 128 + signal number when it was killed; all output has arrived by then. */
+  finished: Promise<number>;
+  end: () => void;
+}
+
+const SIGNAL_NUMBERS: Partial<Record<NodeJS.Signals, number>> = {
+  SIGHUP: 1,
+  SIGINT: 2,
+  SIGKILL: 9,
+  SIGSEGV: 11,
+  SIGPIPE: 13,
+  SIGTERM: 15,
+};
+
+export function exitCode(code: number | null, signal: NodeJS.Signals | null): number {
+  return code ?? 128 + (signal ? (SIGNAL_NUMBERS[signal] ?? 0) : 0);
+}
+
+const SILENCE_MS = 200;
+
+/**
+ * Settles when both outputs are closed. A background process that the command left behind keeps them open:
+ * then the end is a moment of silence after the shell's own exit.
+ */
+function waitForEnd(child: ChildProcess, stdout: Readable, stderr: Readable): Promise<number> {
+  return new Promise((resolve, reject) => {
+    let lastOutput = 0;
+    let timer: NodeJS.Timeout | undefined;
+    const noteOutput = () => {
+      lastOutput = performance.now();
+    };
+    stdout.on("data", noteOutput);
+    stderr.on("data", noteOutput);
+    child.on("error", reject);
+    child.on("exit", (code, signal) => {
+      const result = exitCode(code, signal);
+      lastOutput = performance.now();
+      timer = setInterval(() => {
+        // Waiting output is delivered between a timer and setImmediate, also after a long pause of this process.
+        setImmediate(() => {
+          if (performance.now() - lastOutput < SILENCE_MS) return;
+          clearInterval(timer);
+          stdout.destroy();
+          stderr.destroy();
+          resolve(result);
+        });
+      }, SILENCE_MS / 2);
+    });
+    child.on("close", (code, signal) => {
+      clearInterval(timer);
+      resolve(exitCode(code, signal));
+    });
+  });
+}
+
+export interface ShellOptions {
+  cwd: string;
+  env?: NodeJS.ProcessEnv;
+  /** Whether what the command leaves running ends with the service. */
+  keepBackground?: boolean;
+}
+
+/** Runs POSIX shell text without a terminal and with closed input, so that nothing can wait for an answer. */
+export function runShell(text: string, options: ShellOptions): ShellCommand {
+  const child = spawn("sh", ["-c", READ_AND_RUN], {
+    cwd: options.cwd,
+    env: { ...commandEnvironment(), GIT_TERMINAL_PROMPT: "0", ...options.env },
+    stdio: ["ignore", "pipe", "pipe", "pipe"],
+    detached: true,
+  });
+  const { stdout, stderr } = child as { stdout: Readable; stderr: Readable };
+  const script = child.stdio[3] as Writable;
+  // The shell may end before it has read everything, for instance when it is killed.
+  script.on("error", () => {});
+  script.end(text);
+  const group = child.pid ?? 0;
+  if (group) trackGroup(group);
+  const finished = waitForEnd(child, stdout, stderr).finally(() => {
+    if (options.keepBackground) releaseGroup(group);
+  });
+  return { group, stdout, stderr, finished, end: () => group && endGroup(group) };
+}

@@ -1,0 +1,86 @@
+// @vitest-environment jsdom
+/** The client against the control plane that comes with the application. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
+import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { accountFromLogin, isSignedIn } from "../account.ts";
+import { findModel, ingestRemoteModelCatalog, modelRequestParams } from "../models/index.ts";
+import { chatOnce, getLastRequestId, streamChat, streamEdit } from "./chat.ts";
+import { indexQuery, indexUpload } from "./codeIndex.ts";
+import {
+  deviceVerificationUrl,
+  getDeviceProfile,
+  pollDeviceToken,
+  SignInError,
+  startDeviceSignIn,
+} from "./deviceSignIn.ts";
+import { sendFeedback } from "./feedback.ts";
+import { memoryAdd, memoryDelete, memoryList } from "./memories.ts";
+import { fetchModels } from "./models.ts";
+import { tabComplete } from "./tab.ts";
+import { buyCredits, fetchUsagePools, setAutoTopup } from "./usagePools.ts";
+
+let cloud: ControlPlane;
+beforeAll(async () => {
+  cloud = await startControlPlane(makeSettings({ models: { url: "practice" } }));
+  buildSettings.controlPlaneBase = cloud.url;
+  buildSettings.webAppBase = cloud.url;
+  await signIn();
+});
+afterAll(() => cloud.close());
+
+async function signIn() {
+  const ticket = await startDeviceSignIn();
+  const address = new URL(deviceVerificationUrl(ticket));
+  const account = { name: "Ada Lovelace", email: "ada@example.org", password: "analytical" };
+  const form = new URLSearchParams({ code: ticket.user_code, decision: "approve", ...account });
+  const approved = await fetch(new URL("/auth/device", address), {
+    method: "POST",
+    body: form,
+    headers: { origin: cloud.url },
+  });
+  expect(approved.status).toBe(200);
+  const tokens = await pollDeviceToken(ticket);
+  accountFromLogin(tokens, await getDeviceProfile(tokens.access_token));
+}
+
+it("signs in by a code approved in the browser", () => expect(isSignedIn()).toBe(true));
+
+it("stops waiting for the approval when the user cancels", async () => {
+  const cancel = new AbortController();
+  const waiting = pollDeviceToken(await startDeviceSignIn(), cancel.signal);
+  cancel.abort();
+  await expect(waiting).rejects.toThrow(new SignInError("Sign-in cancelled"));
+});
+
+it("gets answers from the models that the cloud lists", async () => {
+  ingestRemoteModelCatalog(await fetchModels());
+  expect(findModel("auto")?.group).toBe("VARO");
+  const messages = [{ role: "user" as const, content: "Hello" }];
+  let pieces = 0;
+  for await (const piece of streamChat(messages, [], undefined, { model: modelRequestParams("auto") }))
+    pieces += piece ? 1 : 0;
+  expect(pieces).toBeGreaterThan(1);
+  expect(getLastRequestId()).toBeTruthy();
+  expect(await chatOnce(messages)).not.toBe("");
+  const edit = { instruction: "replace a with b", file_path: "x.ts", language: "typescript", selection: "a" };
+  let replacement = "";
+  for await (const piece of streamEdit({ ...edit, full_file: "a" })) replacement += piece;
+  expect(replacement.trim()).toBe("b");
+  expect(await tabComplete("const x = ", ";", "typescript")).toHaveProperty("text");
+});
+
+it("keeps memories, finds code and tells the usage", async () => {
+  const note = await memoryAdd("Use tabs", { repoId: "r" });
+  expect(await memoryList("r", "repo")).toMatchObject([{ id: note?.id, content: "Use tabs" }]);
+  expect(await memoryDelete(note?.id ?? "")).toBe(true);
+  expect(await memoryList()).toEqual([]);
+  const chunk = { path: "engine.ts", chunk_idx: 0, content: "function turnTheWheel() {}", content_hash: "1" };
+  expect(await indexUpload("r", [chunk])).toEqual({ indexed: 1 });
+  expect(await indexQuery("r", "turnTheWheel")).toMatchObject([{ path: "engine.ts" }]);
+  await sendFeedback("Splendid", { plan: "free" });
+  expect((await fetchUsagePools())?.pools[0]?.pool).toBe("auto");
+  expect(await setAutoTopup(true, 5, 20)).toMatchObject({ auto_topup_enabled: true });
+  expect(await buyCredits(10)).toMatch(/^http/);
+});

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from "react";
+import { pageZoom } from "../popup/measure.ts";
 import "./splitter.css";
 
 export interface SplitterProps {
@@ -22,7 +23,8 @@ const KEYS: Record<SplitterProps["orientation"], Record<string, number>> = {
 export function Splitter(props: SplitterProps) {
   const { orientation, title = "Drag to resize (double-click to reset)" } = props;
   const last = useRef(0);
-  const along = (event: PointerEvent) => (orientation === "vertical" ? event.clientX : event.clientY);
+  const along = (event: PointerEvent) =>
+    (orientation === "vertical" ? event.clientX : event.clientY) / pageZoom();
 
   const start = (event: PointerEvent<HTMLElement>) => {
     event.preventDefault();

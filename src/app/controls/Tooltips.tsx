@@ -7,6 +7,7 @@
  */
 import { useEffect, useState } from "react";
 import { createPortal } from "react-dom";
+import { toPagePixels, viewSize } from "../popup/measure.ts";
 import { type Box, placePopup } from "../popup/place.ts";
 import "./tooltips.css";
 
@@ -26,11 +27,10 @@ export function Tooltips() {
   if (!tip) return null;
   const place = (element: HTMLElement | null) => {
     if (!element) return;
-    const view = document.documentElement;
     const { left, top } = placePopup(
       tip.anchor,
       { width: element.offsetWidth, height: element.offsetHeight },
-      { width: view.clientWidth, height: view.clientHeight },
+      viewSize(),
       { side: tip.side, gap: 6 },
     );
     element.style.translate = `${left}px ${top}px`;
@@ -65,7 +65,7 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
     show({
       text,
       side: target.dataset.tipSide === "right" ? "right" : undefined,
-      anchor: target.getBoundingClientRect(),
+      anchor: toPagePixels(target.getBoundingClientRect()),
     });
   };
   const enter = (event: Event) => {

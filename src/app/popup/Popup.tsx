@@ -11,6 +11,7 @@ import {
 import { createPortal } from "react-dom";
 import { useDismiss } from "./dismiss.ts";
 import { moveFocusByKey } from "./listKeys.ts";
+import { toPagePixels, viewSize } from "./measure.ts";
 import { type Box, type Placement, type Position, placePopup } from "./place.ts";
 import "./popup.css";
 
@@ -88,13 +89,7 @@ function usePosition(
     if (!element) return;
     const place = () => {
       const size = { width: element.offsetWidth, height: naturalHeight(element) };
-      const view = document.documentElement;
-      const next = placePopup(
-        boxOf(anchor),
-        size,
-        { width: view.clientWidth, height: view.clientHeight },
-        { side, align, gap, shift, minRoom },
-      );
+      const next = placePopup(boxOf(anchor), size, viewSize(), { side, align, gap, shift, minRoom });
       setPosition((last) =>
         last?.left === next.left && last.top === next.top && last.maxHeight === next.maxHeight ? last : next,
       );
@@ -134,8 +129,8 @@ function positionStyle({ left, top, maxHeight }: Position): CSSProperties {
 }
 
 function boxOf(anchor: PopupAnchor): Box {
-  if (!("current" in anchor)) return anchor;
-  return anchor.current?.getBoundingClientRect() ?? { left: 0, top: 0, right: 0, bottom: 0 };
+  const box = "current" in anchor ? anchor.current?.getBoundingClientRect() : anchor;
+  return toPagePixels(box ?? { left: 0, top: 0, right: 0, bottom: 0 });
 }
 
 function widthOf(anchor: PopupAnchor): number {

@@ -1,0 +1,38 @@
+import type { CustomTheme } from "../../services/themes/customThemes.ts";
+import { saveCustomTheme } from "../../services/themes/customThemes.ts";
+import { importVsixThemes, parseVsCodeTheme } from "../../services/themes/importTheme.ts";
+import { showToast } from "../notices/notices.ts";
+import { setTheme } from "./theme.ts";
+
+/** Asks for `.vsix` and `.json` files, saves their themes and puts the last one on. */
+export function importThemesFromDialog(): void {
+  const input = document.createElement("input");
+  input.type = "file";
+  input.accept = ".vsix,.json";
+  input.multiple = true;
+  input.addEventListener("change", () => void importThemeFiles([...(input.files ?? [])]));
+  input.click();
+}
+
+export async function importThemeFiles(files: readonly File[]): Promise<void> {
+  const themes: CustomTheme[] = [];
+  for (const file of files) {
+    try {
+      themes.push(...(await readThemes(file)));
+    } catch (error) {
+      showToast({ kind: "error", text: `${file.name}: ${(error as Error).message}` });
+    }
+  }
+  const last = themes.at(-1);
+  if (!last) return;
+  setTheme(`custom:${last.id}`);
+  const others = themes.length - 1;
+  showToast({ kind: "ok", text: `${last.name} is on.${others > 0 ? ` ${others} more imported.` : ""}` });
+}
+
+async function readThemes(file: File): Promise<CustomTheme[]> {
+  if (/\.vsix$/i.test(file.name)) return importVsixThemes(new Uint8Array(await file.arrayBuffer()));
+  const theme = parseVsCodeTheme(await file.text(), file.name.replace(/\.json$/i, ""));
+  saveCustomTheme(theme);
+  return [theme];
+}

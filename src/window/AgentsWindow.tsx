@@ -1,0 +1,73 @@
+import { useMemo, useState } from "react";
+import { useFleet } from "../agents/index.ts";
+import { IconButton } from "../app/controls/Button.tsx";
+import { CommandPalette } from "../app/palette/CommandPalette.tsx";
+import { getManualRepos } from "../services/repos/index.ts";
+import { AboutBox } from "./AboutBox.tsx";
+import { paletteCommands } from "./paletteCommands.ts";
+import { Sidebar } from "./Sidebar.tsx";
+import { StartPage } from "./StartPage.tsx";
+import { UpdatePill, UpdateToast, useUpdateNotice } from "./UpdateNotice.tsx";
+import { useFrame } from "./useFrame.ts";
+import { useWindowKeys } from "./useWindowKeys.ts";
+import { PAGES } from "./views.tsx";
+import "./agentsWindow.css";
+
+interface AgentsWindowProps {
+  paletteOpen: boolean;
+  setPaletteOpen(open: boolean): void;
+}
+
+/** The frame of the agents window: the sidebar, and one view at a time beside it. */
+export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps) {
+  const frame = useFrame();
+  const { agents } = useFleet();
+  const [aboutOpen, setAboutOpen] = useState(false);
+  const [update, dismissUpdate] = useUpdateNotice();
+  useWindowKeys({ frame, paletteOpen, setPaletteOpen });
+
+  const Page = frame.view === "home" ? StartPage : PAGES[frame.view];
+  return (
+    <div className="aw">
+      {!frame.collapsed && (
+        <Sidebar
+          frame={frame}
+          onSearch={() => setPaletteOpen(true)}
+          notice={update && <UpdatePill notice={update} />}
+        />
+      )}
+      <main className="aw-main">
+        <div className="aw-strip window-drag">
+          {frame.collapsed && (
+            <IconButton icon="panel-left" label="Show sidebar" onClick={frame.toggleCollapsed} />
+          )}
+        </div>
+        <div className="aw-view">{Page && <Page />}</div>
+        {update && <UpdateToast notice={update} onDismiss={dismissUpdate} />}
+      </main>
+      {paletteOpen && (
+        <FramePalette
+          frame={frame}
+          sessionCount={agents.length}
+          showAbout={() => setAboutOpen(true)}
+          onClose={() => setPaletteOpen(false)}
+        />
+      )}
+      {aboutOpen && <AboutBox onClose={() => setAboutOpen(false)} />}
+    </div>
+  );
+}
+
+interface FramePaletteProps {
+  frame: ReturnType<typeof useFrame>;
+  sessionCount: number;
+  showAbout(): void;
+  onClose(): void;
+}
+
+/** The list is made when the palette opens: settings, themes and models may have changed since. */
+function FramePalette({ frame, sessionCount, showAbout, onClose }: FramePaletteProps) {
+  const [targets] = useState({ frame, sessionCount, repoCount: getManualRepos().length, showAbout });
+  const commands = useMemo(() => paletteCommands(targets), [targets]);
+  return <CommandPalette commands={commands} onClose={onClose} />;
+}

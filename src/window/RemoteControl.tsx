@@ -1,0 +1,27 @@
+import { useEffect } from "react";
+import { useFleet } from "../agents/index.ts";
+import { confirmAction } from "../app/notices/notices.ts";
+import { useLatest } from "../app/popup/dismiss.ts";
+import { startRemoteControl } from "../app/remote/remoteControl.ts";
+
+/** Draws nothing; lets paired phones see and steer the fleet while the settings allow it. */
+export function RemoteControl() {
+  const fleet = useLatest(useFleet());
+  useEffect(
+    () =>
+      startRemoteControl({
+        sessions: () => fleet.current.agents,
+        cancel: (id) => fleet.current.cancel(id),
+        followUp: (id, text) => fleet.current.followUp(id, text),
+        approve: ({ client_name, code }) =>
+          confirmAction({
+            title: "Pair a phone?",
+            message: `“${client_name}” wants to see and control the agents on this computer.\n\nAllow only if your phone shows the code ${code}.`,
+            confirmLabel: "Allow",
+            cancelLabel: "Refuse",
+          }),
+      }),
+    [fleet],
+  );
+  return null;
+}

@@ -1,0 +1,147 @@
+import type { ReactNode } from "react";
+import { useNavigate } from "react-router";
+import { IconButton } from "../app/controls/Button.tsx";
+import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
+import { Icon, type IconName } from "../app/icons/Icon.tsx";
+import { ProfileMenu } from "../app/menu/ProfileMenu.tsx";
+import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
+import { useStored } from "../app/useStored.ts";
+import { getAccount, signOut } from "../services/account.ts";
+import {
+  MODULE_INFO,
+  moduleShortcutLabel,
+  TOOL_MODULE_IDS,
+  TOOL_MODULE_INFO,
+} from "../services/modules/index.ts";
+import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
+import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import type { Frame } from "./useFrame.ts";
+import "./sidebar.css";
+
+interface SidebarProps {
+  frame: Frame;
+  onSearch(): void;
+  /** The sessions, and whatever else fills the middle. */
+  children?: ReactNode;
+  /** Notices above the account. */
+  notice?: ReactNode;
+}
+
+export function Sidebar({ frame, onSearch, children, notice }: SidebarProps) {
+  const { view, modules, tools } = frame;
+  const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  return (
+    <aside className="aw-side" aria-label="Sidebar">
+      <div className="aw-side-top window-drag">
+        <IconButton icon="panel-left" label="Hide sidebar" onClick={frame.toggleCollapsed} />
+        <NotificationBell />
+        <IconButton
+          icon="arrow-left"
+          label="Back"
+          className="aw-back"
+          disabled={!frame.canGoBack}
+          onClick={frame.goBack}
+        />
+      </div>
+      <button
+        type="button"
+        className="aw-search"
+        data-tip="Search files, actions, agents (⌘K)"
+        onClick={onSearch}
+      >
+        <Icon name="search" size={14} />
+        <span className="aw-label">Search…</span>
+        <ShortcutKeys keys="⌘K" />
+      </button>
+      {root && (
+        <div className="aw-folder" data-tip={root} data-tip-side="right">
+          <Icon name="folder" size={14} />
+          <span className="aw-label">{rootDisplayName(root)}</span>
+        </div>
+      )}
+      <nav className="aw-nav" aria-label="Modules">
+        <NavEntry
+          icon="sparkles"
+          label="New Agent"
+          keys="⌘N"
+          tip={`${MODULE_INFO.build.label}: ${MODULE_INFO.build.tagline} (${moduleShortcutLabel("build")})`}
+          active={view === "home"}
+          onClick={frame.newAgent}
+        />
+        {modules
+          .filter(({ id, visible }) => visible && id !== "build")
+          .map(({ id }) => (
+            <NavEntry
+              key={id}
+              {...MODULE_INFO[id]}
+              keys={moduleShortcutLabel(id)}
+              tip={`${MODULE_INFO[id].tagline} (${moduleShortcutLabel(id)})`}
+              active={view === id}
+              onClick={() => frame.openModule(id)}
+            />
+          ))}
+        {TOOL_MODULE_IDS.filter((id) => tools.has(id)).map((id) => (
+          <NavEntry
+            key={id}
+            {...TOOL_MODULE_INFO[id]}
+            tip={TOOL_MODULE_INFO[id].tagline}
+            active={view === id}
+            onClick={() => frame.show(id)}
+          />
+        ))}
+      </nav>
+      <div className="aw-side-main">{children}</div>
+      <div className="aw-side-foot">
+        {notice}
+        <AccountArea />
+      </div>
+    </aside>
+  );
+}
+
+interface NavEntryProps {
+  icon: IconName;
+  label: string;
+  keys?: string;
+  tip: string;
+  active: boolean;
+  onClick(): void;
+}
+
+function NavEntry({ icon, label, keys, tip, active, onClick }: NavEntryProps) {
+  return (
+    <button
+      type="button"
+      className={`aw-entry ${active ? "is-active" : ""}`}
+      aria-current={active ? "page" : undefined}
+      data-tip={tip}
+      data-tip-side="right"
+      onClick={onClick}
+    >
+      <Icon name={icon} size={16} />
+      <span className="aw-label">{label}</span>
+      {keys && <ShortcutKeys keys={keys} />}
+    </button>
+  );
+}
+
+function AccountArea() {
+  const navigate = useNavigate();
+  const hideEmail = useStored(onSettingsChange, loadSettings).hideEmail;
+  const account = getAccount();
+  const email = hideEmail ? maskedEmail(account?.email) : account?.email;
+  const name = account?.name?.trim() || account?.firstName;
+  const leave = () => {
+    signOut();
+    navigate("/welcome", { replace: true });
+  };
+  return (
+    <div className="aw-account">
+      <ProfileMenu align="left" name={name} email={email} onSignOut={leave} />
+      <span className="aw-label">{name || email?.split("@")[0] || "Local Account"}</span>
+    </div>
+  );
+}
+
+/** First character, dots, and the part from "@". */
+const maskedEmail = (email = ""): string => email.replace(/^(.?)[^@]*/, "$1•••");

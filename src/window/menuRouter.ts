@@ -1,0 +1,52 @@
+/** What each command of the shell does in this window. */
+import type { MenuCommand } from "../lib/bridgeTypes.ts";
+import { publishComposerCommand, requestOpenAgent, requestOpenModule } from "../services/buses.ts";
+import { cloneFromUrl, openFolder } from "../services/repos/index.ts";
+import {
+  addFoldersFromDialog,
+  closeWorkspace,
+  openWorkspaceFile,
+  openWorkspaceFromPicker,
+  saveWorkspaceAs,
+} from "../services/workspace/index.ts";
+
+/** The one view switch that commands need; the rest reaches the view over its buses. */
+export interface WindowViews {
+  showSettings(): void;
+}
+
+type Action = (arg: unknown, views: WindowViews) => unknown;
+
+const isText = (value: unknown): value is string => typeof value === "string";
+const textOf = (value: unknown, key: string): string | null => {
+  const member = (value as Record<string, unknown> | null | undefined)?.[key];
+  return isText(member) && member ? member : null;
+};
+
+const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
+  "new-agent": () => publishComposerCommand({ type: "new-agent" }),
+  "open-folder": openFolderAction,
+  "open-workspace": () => openWorkspaceFromPicker(),
+  "open-workspace-file": (file) => isText(file) && openWorkspaceFile(file),
+  "add-folder": () => addFoldersFromDialog(),
+  "save-workspace-as": () => saveWorkspaceAs(),
+  "close-workspace": () => closeWorkspace(),
+  "open-agent": (id) => isText(id) && requestOpenAgent(id),
+  "open-module": (id) => isText(id) && requestOpenModule(id),
+  settings: (_arg, views) => views.showSettings(),
+  "clone-url": (arg) => {
+    const url = textOf(arg, "url");
+    return url && cloneFromUrl(url, { branch: textOf(arg, "ref") ?? undefined });
+  },
+};
+
+function openFolderAction() {
+  return openFolder();
+}
+
+/** Unknown commands, and arguments of another shape, are ignored. Answers when the action is done. */
+export async function routeMenuCommand(command: MenuCommand, views: WindowViews): Promise<void> {
+  const result = await ACTIONS[command.command]?.(command.arg, views);
+  const failure = textOf(result, "error");
+  if (failure && failure !== "cancelled") throw new Error(failure);
+}

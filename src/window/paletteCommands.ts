@@ -1,0 +1,276 @@
+/** Everything that the command palette offers in the agents window, in the order of an empty query. */
+import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
+import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
+import { setTheme } from "../app/theme/theme.ts";
+import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
+import { getAccount } from "../services/account.ts";
+import { visibleModelGroups } from "../services/models/index.ts";
+import {
+  isModuleVisible,
+  MODULE_INFO,
+  type ModuleId,
+  moduleShortcutLabel,
+  setToolShown,
+  TOOL_MODULE_INFO,
+} from "../services/modules/index.ts";
+import { getSelectedRepo, openFolder } from "../services/repos/index.ts";
+import { listCustomThemes } from "../services/themes/customThemes.ts";
+import { requestUpdateCheck } from "../services/updates.ts";
+import { settingCommands } from "./settingCommands.ts";
+import type { Frame } from "./useFrame.ts";
+import { PAGES } from "./views.tsx";
+import {
+  forceReloadWindow,
+  recordPerformanceTrace,
+  revealLogsFolder,
+  revealUserDataFolder,
+  toggleDeveloperTools,
+  toggleFullScreen,
+} from "./windowActions.ts";
+
+export interface PaletteTargets {
+  frame: Frame;
+  sessionCount: number;
+  repoCount: number;
+  showAbout(): void;
+}
+
+export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
+  const { frame } = targets;
+  return [
+    {
+      id: "new-agent",
+      title: "New Agent",
+      section: "Agent",
+      icon: "sparkles",
+      shortcut: "⌘N",
+      keywords: "compose start prompt",
+      tip: "Start a fresh agent — describe a task and hit Run.",
+      run: () => frame.tellComposer({ type: "new-agent" }),
+    },
+    ...pageCommands(frame),
+    ...modelCommands(frame),
+    ...viewCommands,
+    {
+      id: "open-folder",
+      title: "Open Folder…",
+      section: "Workspace",
+      icon: "folder-open",
+      shortcut: "⌘O",
+      keywords: "project directory",
+      run: () => void openFolder(),
+    },
+    ...themeCommands(),
+    ...settingCommands(),
+    {
+      id: "about",
+      title: "About Tarnwick",
+      section: "Settings",
+      icon: "info",
+      keywords: "version credits",
+      run: targets.showAbout,
+    },
+    {
+      id: "check-updates",
+      title: "Check for Updates",
+      section: "Settings",
+      icon: "refresh",
+      keywords: "update upgrade release version",
+      run: () => void requestUpdateCheck(),
+    },
+    ...developerCommands,
+    {
+      id: "copy-diagnostics",
+      title: "Copy Diagnostics to Clipboard",
+      section: "Developer",
+      icon: "clipboard",
+      keywords: "debug info support",
+      run: () => void navigator.clipboard.writeText(diagnostics(targets)).catch(() => {}),
+    },
+  ];
+}
+
+/** Pages that are opened by name; each shows as soon as its module or tool has a page. */
+function pageCommands(frame: Frame): PaletteCommand[] {
+  const moduleCommand = (id: Exclude<ModuleId, "build">, keywords: string): PaletteCommand[] =>
+    isModuleVisible(id)
+      ? [
+          {
+            id: `open-${id}`,
+            title: `Open ${MODULE_INFO[id].label}`,
+            section: "Agent",
+            icon: MODULE_INFO[id].icon,
+            shortcut: moduleShortcutLabel(id),
+            keywords,
+            run: () => frame.openModule(id),
+          },
+        ]
+      : [];
+  const automations: PaletteCommand = {
+    id: "open-automations",
+    title: `Open ${TOOL_MODULE_INFO.automations.label}`,
+    section: "Agent",
+    icon: "history",
+    keywords: "schedule loop cron",
+    run() {
+      setToolShown("automations", true);
+      frame.show("automations");
+    },
+  };
+  return [
+    ...(PAGES.automations ? [automations] : []),
+    ...moduleCommand("connect", "customize plugins skills mcp marketplace connect integrations"),
+    ...moduleCommand("core", "repository repo git hosting clone pull request review"),
+  ];
+}
+
+function modelCommands(frame: Frame): PaletteCommand[] {
+  return visibleModelGroups().flatMap(({ models }) =>
+    models.map((model) => ({
+      id: `model-${model.id}`,
+      title: `New Agent with ${model.label}`,
+      section: "New Agent with Model",
+      icon: "sparkles",
+      keywords: `${model.provider} ${model.hint}`,
+      tip: `${model.label} · ${model.hint}`,
+      run() {
+        frame.tellComposer({ type: "model", id: model.id });
+        frame.tellComposer({ type: "new-agent" });
+      },
+    })),
+  );
+}
+
+const viewCommands: PaletteCommand[] = [
+  {
+    id: "fullscreen",
+    title: "Toggle Full Screen",
+    section: "View",
+    icon: "maximize",
+    shortcut: "⌃⌘F",
+    keywords: "maximize expand window",
+    run: toggleFullScreen,
+  },
+  { id: "zoom-in", title: "Zoom In", section: "View", icon: "zoom-in", shortcut: "⌘=", run: zoomIn },
+  { id: "zoom-out", title: "Zoom Out", section: "View", icon: "zoom-out", shortcut: "⌘-", run: zoomOut },
+  {
+    id: "reset-zoom",
+    title: "Reset Zoom",
+    section: "View",
+    icon: "settings",
+    shortcut: "⌘0",
+    run: resetZoom,
+  },
+];
+
+function themeCommands(): PaletteCommand[] {
+  const section = "Appearance";
+  return [
+    { id: "theme-light", title: "Light Theme", section, icon: "sun", run: () => setTheme("light") },
+    { id: "theme-dark", title: "Dark Theme", section, icon: "moon", run: () => setTheme("dark") },
+    {
+      id: "theme-grey",
+      title: "Grey Theme",
+      section,
+      icon: "moon",
+      keywords: "gray neutral",
+      run: () => setTheme("grey"),
+    },
+    {
+      id: "theme-system",
+      title: "System Theme",
+      section,
+      icon: "monitor",
+      keywords: "auto os follow",
+      run: () => setTheme("system"),
+    },
+    ...listCustomThemes().map(
+      (theme): PaletteCommand => ({
+        id: `theme-custom-${theme.id}`,
+        title: `${theme.name} Theme`,
+        section,
+        icon: "sparkles",
+        keywords: "custom imported vscode",
+        run: () => setTheme(`custom:${theme.id}`),
+      }),
+    ),
+    {
+      id: "theme-import",
+      title: "Import Colour Theme…",
+      section,
+      icon: "palette",
+      keywords: "vsix json vscode color custom",
+      tip: "Bring the colours of your editor: a .vsix package or a theme's .json file.",
+      run: importThemesFromDialog,
+    },
+  ];
+}
+
+const developerCommands: PaletteCommand[] = [
+  {
+    id: "reload",
+    title: "Reload Window",
+    section: "Developer",
+    icon: "refresh",
+    shortcut: "⇧⌘R",
+    keywords: "refresh restart",
+    run: () => location.reload(),
+  },
+  {
+    id: "force-reload",
+    title: "Force Reload (Ignore Cache)",
+    section: "Developer",
+    icon: "refresh",
+    keywords: "hard reload cache bust refresh restart",
+    tip: "Reload the window, bypassing the HTTP and code cache.",
+    run: () => void forceReloadWindow(),
+  },
+  {
+    id: "toggle-devtools",
+    title: "Toggle Developer Tools",
+    section: "Developer",
+    icon: "code",
+    shortcut: "⌥⌘I",
+    keywords: "inspect inspector console debug elements network",
+    tip: "Open the browser engine's developer tools on this window.",
+    run: toggleDeveloperTools,
+  },
+  {
+    id: "open-logs",
+    title: "Open Logs Folder",
+    section: "Developer",
+    icon: "folder-open",
+    keywords: "log files diagnostics reveal finder",
+    tip: "Reveal the app's log folder in your file manager.",
+    run: revealLogsFolder,
+  },
+  {
+    id: "open-userdata",
+    title: "Open App Data Folder",
+    section: "Developer",
+    icon: "folder",
+    keywords: "user data config storage secrets reveal finder support",
+    tip: "Reveal the app's data folder (config, secrets, zoom) in your file manager.",
+    run: revealUserDataFolder,
+  },
+  {
+    id: "capture-trace",
+    title: "Capture Performance Trace",
+    section: "Developer",
+    icon: "gauge",
+    keywords: "trace profiler performance record cpu diagnostics",
+    tip: "Record a 7-second performance trace and reveal the file.",
+    run: recordPerformanceTrace,
+  },
+];
+
+function diagnostics({ sessionCount, repoCount }: PaletteTargets): string {
+  return [
+    "Tarnwick desktop shell",
+    `account: ${getAccount()?.email || "local"}`,
+    `repos: ${repoCount}`,
+    `active: ${getSelectedRepo() ?? "primary workspace"}`,
+    `agents: ${sessionCount}`,
+    `userAgent: ${navigator.userAgent}`,
+  ].join("\n");
+}

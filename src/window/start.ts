@@ -1,0 +1,14 @@
+/** What every window does before it draws anything. */
+import { followAppearance } from "../app/theme/appearance.ts";
+import { initTheme } from "../app/theme/theme.ts";
+import { initZoom } from "../app/theme/zoom.ts";
+import { syncModelAuth } from "../services/account.ts";
+import { installPromptBridge } from "../services/desktopDialogs.ts";
+
+export function startPage(): void {
+  initTheme();
+  followAppearance();
+  initZoom();
+  installPromptBridge();
+  syncModelAuth();
+}

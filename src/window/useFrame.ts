@@ -1,0 +1,128 @@
+/** What the agents window shows, and the operations that its buttons, keys, palette and buses share. */
+import { useCallback, useEffect, useState } from "react";
+import { flushSync } from "react-dom";
+import { useStored } from "../app/useStored.ts";
+import {
+  type ComposerCommand,
+  publishComposerCommand,
+  subscribeComposerCommands,
+  subscribeOpenAgent,
+  subscribeOpenModule,
+} from "../services/buses.ts";
+import { createLocalStore } from "../services/localStore.ts";
+import {
+  BUILT,
+  getModuleStates,
+  getShownTools,
+  isModuleVisible,
+  type ModuleState,
+  onModulesChange,
+  syncModuleAccess,
+  type ToolId,
+} from "../services/modules/index.ts";
+import { onRepoOpened } from "../services/repos/index.ts";
+import { NO_TILES, selectThread, type Tiles, tilesStore } from "./tiles.ts";
+import type { ViewId } from "./views.tsx";
+
+const navCollapsed = createLocalStore<boolean>({
+  key: "tw.aw.navCollapsed",
+  read: (stored) => stored === "1",
+  encode: (collapsed) => (collapsed ? "1" : "0"),
+  decode: (text) => text,
+  followOtherWindows: false,
+});
+
+export interface Frame {
+  view: ViewId;
+  tiles: Tiles;
+  modules: readonly ModuleState[];
+  tools: ReadonlySet<ToolId>;
+  collapsed: boolean;
+  toggleCollapsed(): void;
+  show(view: ViewId): void;
+  setTiles(next: Tiles | ((tiles: Tiles) => Tiles)): void;
+  /** Answers whether the module opened: one that is hidden or switched off stays closed. */
+  openModule(id: string): boolean;
+  /** The composer for a new agent; threads beside it stay. */
+  newAgent(): void;
+  /** Shows the composer for a new agent, then hands it the command. */
+  tellComposer(command: ComposerCommand): void;
+  canGoBack: boolean;
+  goBack(): void;
+}
+
+export function useFrame(): Frame {
+  const [shown, setShown] = useState<ViewId>("home");
+  const tiles = useStored(tilesStore.subscribe, tilesStore.get);
+  const collapsed = useStored(navCollapsed.subscribe, navCollapsed.get);
+  const modules = useStored(onModulesChange, getModuleStates);
+  const tools = useStored(onModulesChange, getShownTools);
+
+  const allowed =
+    shown === "home" ||
+    tools.has(shown as ToolId) ||
+    modules.some((module) => module.id === shown && module.visible);
+  // A module that is hidden or switched off while it is open gives way for good.
+  if (!allowed) setShown("home");
+  const view = allowed ? shown : "home";
+
+  const openModule = useCallback((id: string) => {
+    if (!isModuleVisible(id)) return false;
+    setShown(id === "build" ? "home" : (id as ViewId));
+    return true;
+  }, []);
+
+  useEffect(() => {
+    const request = new AbortController();
+    void syncModuleAccess(request.signal);
+    return () => request.abort();
+  }, []);
+
+  useEffect(() => {
+    const showHome = (next: Tiles) => {
+      setShown("home");
+      tilesStore.set(next);
+    };
+    const stops = [
+      subscribeComposerCommands(({ type }) => {
+        if (type === "new-agent") showHome(NO_TILES);
+      }),
+      subscribeOpenAgent((id) => showHome({ sel: id, side: [] })),
+      subscribeOpenModule(openModule),
+      onRepoOpened(() => {
+        showHome(NO_TILES);
+        setTimeout(() => publishComposerCommand({ type: "focus" }));
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [openModule]);
+
+  const showComposer = () => {
+    setShown("home");
+    tilesStore.set((now) => selectThread(now, null));
+  };
+  return {
+    view,
+    tiles,
+    modules: modules.filter(({ id }) => BUILT.has(id)),
+    tools,
+    collapsed,
+    toggleCollapsed: () => navCollapsed.set((was) => !was),
+    show: setShown,
+    setTiles: tilesStore.set,
+    openModule,
+    newAgent: showComposer,
+    tellComposer(command) {
+      // The composer listens once it is on the screen, and the bus holds nothing back while this window listens.
+      flushSync(showComposer);
+      publishComposerCommand(command);
+    },
+    canGoBack: view !== "home" || tiles.sel !== null || tiles.side.length > 0,
+    goBack() {
+      setShown("home");
+      tilesStore.set(NO_TILES);
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import { useEffect } from "react";
+import { useLatest } from "../app/popup/dismiss.ts";
+import { moduleForShortcut } from "../services/modules/index.ts";
+import { threadAt } from "./tiles.ts";
+import type { Frame } from "./useFrame.ts";
+
+interface KeyTargets {
+  frame: Frame;
+  paletteOpen: boolean;
+  setPaletteOpen(open: boolean): void;
+}
+
+/** Keys that work everywhere in the window. A key that does nothing here keeps its own meaning. */
+export function useWindowKeys(targets: KeyTargets): void {
+  const latest = useLatest(targets);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (actOnKey(event, latest.current)) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [latest]);
+}
+
+function actOnKey(event: KeyboardEvent, { frame, paletteOpen, setPaletteOpen }: KeyTargets): boolean {
+  if (!(event.metaKey || event.ctrlKey)) return false;
+  const module = moduleForShortcut(event);
+  if (module) return frame.openModule(module);
+  if (event.altKey) return false;
+  const key = event.key.toLowerCase();
+  if (key === "k" && !event.shiftKey) {
+    setPaletteOpen(!paletteOpen);
+    return true;
+  }
+  if (key === "p" && event.shiftKey) {
+    setPaletteOpen(true);
+    return true;
+  }
+  const thread =
+    frame.view === "home" && !event.shiftKey && /^[1-9]$/.test(event.key)
+      ? threadAt(frame.tiles, Number(event.key))
+      : undefined;
+  if (!thread) return false;
+  // The side threads stay: the home view shows each thread once.
+  frame.setTiles((tiles) => (thread === tiles.sel ? tiles : { ...tiles, sel: thread }));
+  return true;
+}

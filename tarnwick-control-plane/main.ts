@@ -13,7 +13,14 @@ function watchParent(pid: number, end: () => void): void {
 }
 
 try {
-  const controlPlane = await startControlPlane(readSettings(process.env));
+  const settings = readSettings(process.env);
+  const controlPlane = await startControlPlane(settings, () => {
+    try {
+      Object.assign(settings, readSettings(process.env));
+    } catch (error) {
+      console.error(`[control-plane] ${(error as Error).message}`);
+    }
+  });
   console.log(`[control-plane] listening on ${controlPlane.url}`);
   const end = () => {
     // A database that is busy for good must not keep the process.

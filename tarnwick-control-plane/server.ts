@@ -15,13 +15,18 @@ export interface ControlPlane {
   close(): Promise<void>;
 }
 
-export async function startControlPlane(settings: Settings): Promise<ControlPlane> {
+/** `refreshSettings` takes over what the owner changed in the settings file since. */
+export async function startControlPlane(
+  settings: Settings,
+  refreshSettings: () => void = () => {},
+): Promise<ControlPlane> {
   const file = settings.dataFolder && path.join(settings.dataFolder, "control-plane.sqlite");
   const db = openDatabase(
     file,
     groups.flatMap(({ migrations = [] }) => migrations),
   );
-  const services: Services = { db, settings, models: createModelGateway(settings, createPracticeModel()) };
+  const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
+  const services: Services = { db, settings, models };
   const app = createApp(services);
   const { host: hostname, port } = settings;
   const server = await new Promise<Server>((resolve, reject) => {

@@ -51,6 +51,10 @@ function toMessage(message: ChatBody["messages"][number]): ChatCompletionMessage
 
 const EFFORTS = { low: "low", medium: "medium", high: "high", xhigh: "high", max: "high" } as const;
 
+/** The application's levels in the protocol's words; none for "auto". */
+export const toEffort = (level: string | undefined, maxMode?: boolean) =>
+  EFFORTS[level as keyof typeof EFFORTS] ?? (maxMode ? "high" : undefined);
+
 export function toModelRequest(body: ChatBody, model: string): ChatRequest {
   const context: ChatCompletionMessageParam[] = body.context_chunks.length
     ? [

@@ -2,11 +2,12 @@ import type { ChatCompletion } from "openai/resources/chat/completions";
 import { z } from "zod";
 import type { ModelRoute } from "../models/gateway.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
+import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { App, Group, Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
-import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { chatBody, toEffort, toModelRequest } from "./chatRequest.ts";
 import { editBody, toEditRequest, withoutFence } from "./editRequest.ts";
 import { type Meter, openMeter, readUsageFromTail } from "./metering.ts";
 import { type ModelEvent, requestModelEvents } from "./modelEvents.ts";
@@ -120,17 +121,36 @@ function mountTab(app: App, services: Services): void {
 const completionBody = z.looseObject({
   model: z.string().default("auto"),
   messages: z.array(z.unknown()).min(1),
+  stream: z.boolean().optional(),
+  reasoning_effort: z.string().optional(),
+  // What the application adds to the protocol. It steers the gateway and stays here.
+  model_class: z.string().optional(),
+  model_override: z.string().optional(),
+  max_mode: z.boolean().optional(),
+  privacy_strict: z.boolean().optional(),
 });
 
 /** The OpenAI protocol as it is. The reply isn't touched: its bytes go on as they arrive. */
 function mountCompletions(app: App, services: Services): void {
   app.post("/v1/chat/completions", valid("json", completionBody), async (c) => {
-    const body = c.req.valid("json") as unknown as ChatRequest;
-    const asked = body.model || "auto";
-    const route = await services.models.route(asked);
+    const {
+      model: asked,
+      model_class,
+      model_override,
+      max_mode,
+      privacy_strict,
+      ...body
+    } = c.req.valid("json");
+    const route = await services.models.route(asked, model_class);
+    // The application then asks again with Auto, and says so.
+    if (!route.asAsked) throw failure(404, `The model ${asked} isn't available here.`);
     const meter = openMeter(services, c.var.account, route, asked);
-    const request: ChatRequest = { ...body, model: route.model };
-    if (meter.isPriced && request.stream) request.stream_options = { include_usage: true };
+    const request = {
+      ...body,
+      model: route.model,
+      reasoning_effort: toEffort(body.reasoning_effort, max_mode),
+      ...(meter.isPriced && body.stream && { stream_options: { include_usage: true } }),
+    } as unknown as ChatRequest;
     const reply = await route.server.complete(request, c.req.raw.signal);
     return new Response(
       meter.isPriced ? reply.body?.pipeThrough(readUsageFromTail(meter.record)) : reply.body,

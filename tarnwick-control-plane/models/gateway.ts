@@ -17,10 +17,15 @@ export interface ModelGateway {
 
 const LOOK_AGAIN_MS = 15_000;
 
-export function createModelGateway(settings: Settings, practice: ModelServer): ModelGateway {
+export function createModelGateway(
+  settings: Settings,
+  practice: ModelServer,
+  refreshSettings: () => void,
+): ModelGateway {
   let last: { at: number; found: Promise<FoundServer> } | null = null;
   const current = () => {
     if (!last || Date.now() - last.at > LOOK_AGAIN_MS) {
+      refreshSettings();
       last = { at: Date.now(), found: findModelServer(settings, practice) };
     }
     return last.found;

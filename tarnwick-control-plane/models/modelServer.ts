@@ -60,13 +60,17 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
         });
     },
     async complete(body, signal) {
-      const response = await request("/chat/completions", {
-        method: "POST",
-        body: JSON.stringify(body),
-        signal,
-      });
+      const send = (content: ChatRequest) =>
+        request("/chat/completions", { method: "POST", body: JSON.stringify(content), signal });
+      let response = await send(body);
       if (response.ok) return response;
-      const reason = hideKey(errorText(await response.text()));
+      let reason = hideKey(errorText(await response.text()));
+      // Not every model can be told how hard to think. Its own way is better than no answer.
+      if (response.status === 400 && body.reasoning_effort && /reasoning|effort|think/i.test(reason)) {
+        response = await send({ ...body, reasoning_effort: undefined });
+        if (response.ok) return response;
+        reason = hideKey(errorText(await response.text()));
+      }
       // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
       if (response.status === 401 || response.status === 403) {
         throw failure(502, `The model server ${name} refuses the gateway's key. ${reason}`.trim());

@@ -11,9 +11,13 @@ import type { Tool } from "./toolbox.ts";
  * It keeps nothing between requests: the steps run again from the turn's beginning, fed with the tool results that
  * the request brings along, until one needs a result that isn't there yet. That call is the reply.
  */
-export function followInstructions({ turn, isFirstTurn }: Conversation, tools: readonly Tool[]): ReplyPart[] {
+export function followInstructions(conversation: Conversation, tools: readonly Tool[]): ReplyPart[] {
+  const { turn, isFirstTurn, system, prompt } = conversation;
   const events = [...turn];
   const queue = takeInstructions(events);
+  // Who may only propose gets the instructions as a plan.
+  if (PROPOSES.test(system)) queue.splice(0, queue.length, { do: "plan", goal: ownWords(prompt).trim() });
+  if (queue.length === 0 && REVIEWS.test(system)) queue.push({ do: "review" });
   const summary: string[] = [];
   let reply: ReplyPart[] = [];
   for (let next = queue.shift(); next; next = queue.shift()) {
@@ -47,6 +51,9 @@ export function followInstructions({ turn, isFirstTurn }: Conversation, tools: r
   return [...reply, { text: gap + summary.join("\n\n") }];
 }
 
+const PROPOSES = /Answer with a plan in Markdown/;
+const REVIEWS = /^Judge the change/m;
+
 /** What the user said next, also while a step was under way. */
 function takeInstructions(events: TurnEvent[]) {
   const said: string[] = [];
@@ -58,6 +65,9 @@ function takeInstructions(events: TurnEvent[]) {
 function ownWords(text: string): string {
   const task = /\n## Task\n([\s\S]*)$/.exec(text)?.[1] ?? /\nQuestion: ([\s\S]*)$/.exec(text)?.[1] ?? text;
   return task
-    .replace(/\n\s*You are one of \d+ agents building this plan[\s\S]*$/, "")
+    .replace(
+      /\n\s*(?:You are one of \d+ agents building this plan|Report of the agent before you:)[\s\S]*$/,
+      "",
+    )
     .replace(/<([a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
 }

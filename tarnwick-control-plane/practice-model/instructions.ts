@@ -14,6 +14,7 @@ export type Instruction =
   | { do: "plan"; goal: string }
   | { do: "wait"; seconds: number }
   | { do: "call"; tool: string; arguments: Record<string, unknown> }
+  | { do: "review" }
   | { do: "fail" };
 
 /** Quoted text and code blocks, kept apart while the sentence around them is read. */
@@ -22,7 +23,7 @@ const QUOTED = /```[^\n]*\n([\s\S]*?)\n?```|`([^`\n]+)`|"([^"]*)"|“([^”]*)�
 const MARK = /⟪(\d+)⟫/g;
 
 const VERBS =
-  "create|write|make|replace|append|add|read|show|list|run|execute|search|grep|find|ask|remember|say|answer|reply|think|plan|wait|use|call|fail";
+  "create|write|make|replace|append|add|read|show|list|run|execute|search|grep|find|ask|remember|say|answer|reply|think|plan|wait|use|call|review|fail";
 const BETWEEN = new RegExp(
   `\\n|;|[,.]?\\s+(?:and\\s+)?then\\b[,:]?|[,.]?\\s+and\\s+(?=(?:${VERBS})\\b)|\\.\\s+(?=(?:${VERBS})\\b)`,
   "gi",
@@ -68,6 +69,7 @@ const rules: Rule[] = [
     /^(?:use|call) (?:the )?(?:tool )?([\w.-]+)(?: tool)?(?: with (\{.*\}))?$/i,
     (tool, json) => ({ do: "call", tool, arguments: parseArguments(json) }),
   ],
+  [/^review\b.*$/i, () => ({ do: "review" })],
   [/^fail$/i, () => ({ do: "fail" })],
 ];
 

@@ -1,4 +1,6 @@
+import { failure } from "../shared/errors.ts";
 import type { Instruction } from "./instructions.ts";
+import { codeReview } from "./jobs/changes.ts";
 import type { ReplyPart } from "./reply.ts";
 import { type Facts, fillArguments, findTool, type Tool, type ToolUse } from "./toolbox.ts";
 
@@ -14,25 +16,27 @@ export type Step = Generator<ReplyPart, string, string>;
 export function* perform(instruction: Instruction, tools: readonly Tool[]): Step {
   switch (instruction.do) {
     case "create": {
+      const facts = { path: instruction.path, content: instruction.content };
       yield { text: `Creating \`${instruction.path}\`.` };
-      yield* use(tools, "write", { path: instruction.path, content: instruction.content });
+      const result = yield* attempt(tools, "write", facts);
+      if (isFailure(result)) {
+        // A file that is there already may have to be read before it is replaced.
+        yield* use(tools, "read", facts);
+        yield* use(tools, "write", facts);
+      }
       return `Created \`${instruction.path}\`.`;
     }
     case "replace": {
       const { path, from, to } = instruction;
       yield { text: `Editing \`${path}\`.` };
       yield* use(tools, "read", { path });
-      yield* use(tools, "edit", { path, from, to });
+      yield* use(tools, "edit", { path, from, to, replace_all: true });
       return `Replaced “${from}” with “${to}” in \`${path}\`.`;
     }
-    case "append": {
-      const { path, text } = instruction;
-      yield { text: `Adding to \`${path}\`.` };
-      const present = withoutLineNumbers(yield* use(tools, "read", { path }));
-      const gap = present && !present.endsWith("\n") ? "\n" : "";
-      yield* use(tools, "write", { path, content: `${present}${gap}${text}\n` });
-      return `Added a line to \`${path}\`.`;
-    }
+    case "append":
+      yield { text: `Adding to \`${instruction.path}\`.` };
+      yield* append(tools, instruction.path, instruction.text);
+      return `Added a line to \`${instruction.path}\`.`;
     case "read": {
       const content = yield* use(tools, "read", { path: instruction.path });
       return `\`${instruction.path}\` holds:\n\n${fenced(content, instruction.path.split(".").pop())}`;
@@ -53,12 +57,13 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
     case "ask": {
       const options = instruction.options.map((label) => ({ label }));
       const answer = yield* use(tools, "ask", { question: instruction.question, options });
-      return `You answered: ${answer}`;
+      return `You answered: ${answer.split("→ ").pop()}`;
     }
-    case "remember": {
-      yield* use(tools, "remember", { content: instruction.text });
+    case "remember":
+      yield* remember(tools, instruction.text);
       return `I'll remember: ${instruction.text}`;
-    }
+    case "review":
+      return codeReview(yield* use(tools, "changes", {}));
     case "plan": {
       const steps = planSteps(instruction.goal);
       if (findTool(tools, "todos")) {
@@ -82,31 +87,67 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
     case "say":
       return instruction.text;
     case "fail":
-      throw new StepFailure("I failed, as you told me to.");
+      throw failure(422, "The practice model failed, as you told it to.");
   }
 }
 
-function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): Generator<ReplyPart, string, string> {
+type ToolCalls = Generator<ReplyPart, string, string>;
+
+function* attempt(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
   const tool = findTool(tools, kind);
-  if (!tool) throw new StepFailure(`I have no tool here to ${kind}.`);
-  const result = yield { call: { name: tool.name, arguments: fillArguments(tool.schema, facts) } };
-  if (isFailure(result)) throw new StepFailure(`\`${tool.name}\` failed:\n\n${fenced(result)}`);
+  if (!tool) throw new StepFailure(`I can't do that here: I was given no tool for it (${kind}).`);
+  return yield { call: { name: tool.name, arguments: fillArguments(tool.schema, facts) } };
+}
+
+function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
+  const result = yield* attempt(tools, kind, facts);
+  if (isFailure(result))
+    throw new StepFailure(`That failed:\n\n${fenced(result.replace(/^error:\s*/i, ""))}`);
   return result;
 }
 
-export const isFailure = (result: string): boolean =>
-  /^(?:error|failed|denied|skipped|refused|not allowed|the user (?:skipped|declined|refused))\b/i.test(
-    result.trim(),
-  ) ||
-  /\bexit(?:ed)?(?: with)?(?: code| status)?[:= ]+[1-9]\d*\b/i.test(result.slice(0, 200)) ||
-  /\bexit(?:ed)?(?: with)?(?: code| status)?[:= ]+[1-9]\d*\b/i.test(result.slice(-200));
+const isFailure = (result: string) => /^error\b|\bexit(?:ed with)? code:? [1-9]\d*\s*$/i.test(result);
 
-/** Tools like to number the lines that they show. */
-export function withoutLineNumbers(text: string): string {
-  const lines = text.split("\n");
-  const number = /^\s*\d+(?:\t|→|\||: )/;
-  const numbered = lines.filter((line) => line !== "").every((line) => number.test(line));
-  return numbered ? lines.map((line) => line.replace(number, "")).join("\n") : text;
+/** Tools number the lines that they show. */
+const LINE_NUMBER = /^ *\d+(?:\t|→|\| ?)/;
+const NOT_ALL_SHOWN = /^\(.*not shown\)$/;
+
+function shownLines(text: string): string[] {
+  const lines = text.split("\n").filter((line) => !NOT_ALL_SHOWN.test(line));
+  const isNumbered = lines.every((line) => LINE_NUMBER.test(line));
+  return isNumbered ? lines.map((line) => line.replace(LINE_NUMBER, "")) : lines;
+}
+
+/** Replaces the last lines by themselves and the new one: only what was read is ever written again. */
+function* append(tools: readonly Tool[], path: string, text: string): ToolCalls {
+  const shown = yield* attempt(tools, "read", { path });
+  if (isFailure(shown) || /^\(.*empty\)$/.test(shown)) {
+    return yield* use(tools, "write", { path, content: `${text}\n` });
+  }
+  if (NOT_ALL_SHOWN.test(shown.split("\n").at(-1) ?? ""))
+    throw new StepFailure("The file is too long for me.");
+  const lines = shownLines(shown);
+  const whole = lines.join("\n");
+  let from = "";
+  for (let count = 1; count <= lines.length; count++) {
+    from = lines.slice(-count).join("\n");
+    if (from.trim() && whole.indexOf(from) === whole.length - from.length) break;
+  }
+  return yield* use(tools, "edit", { path, from, to: `${from}\n${text}` });
+}
+
+const NOTES_FILE = "/memories/repo/memories.md";
+
+function* remember(tools: readonly Tool[], text: string): ToolCalls {
+  const takesFiles = findTool(tools, "remember")?.schema.properties?.file_text;
+  if (!takesFiles) return yield* use(tools, "remember", { content: text });
+  const present = yield* attempt(tools, "remember", { command: "view", path: NOTES_FILE });
+  const notes = isFailure(present) ? "" : `${present.trimEnd()}\n`;
+  return yield* use(tools, "remember", {
+    command: "create",
+    path: NOTES_FILE,
+    file_text: `${notes}- ${text}\n`,
+  });
 }
 
 const LONGEST_QUOTE = 4000;
@@ -118,8 +159,8 @@ function fenced(text: string, language = ""): string {
     : "(nothing)";
 }
 
-function planSteps(goal: string): string[] {
-  const named = goal.split(/\s*[,;\n]\s*(?:and\s+)?|\s+and\s+/).filter(Boolean);
+export function planSteps(goal: string): string[] {
+  const named = goal.split(/\s*[,;\n]\s*(?:and\s+|then\s+)*|\s+(?:and\s+then|and|then)\s+/).filter(Boolean);
   if (named.length > 1) return named.map((step) => step.charAt(0).toUpperCase() + step.slice(1));
   const subject = goal || "the change";
   return [

@@ -24,6 +24,7 @@ const TOOL_NAMES = {
   run: ["shell", "run_command", "bash", "exec", "terminal"],
   todos: ["todos", "todo_write", "update_plan"],
   ask: ["ask_user", "ask_question", "ask_questions", "ask", "question", "questions"],
+  changes: ["read_changes", "git_diff"],
   remember: ["memory", "remember", "save_memory"],
 } as const;
 export type ToolUse = keyof typeof TOOL_NAMES;

@@ -26,7 +26,7 @@ export function eventStreamResponse(
           controller.enqueue(encoder.encode(`data: ${JSON.stringify({ kind: "error", error: text })}\n\n`));
           // Breaking the connection at once would take the reason with it.
           await setTimeout(50);
-          controller.error(error);
+          controller.error(Object.assign(new Error(text), { stack: undefined }));
         }
       },
       async cancel() {

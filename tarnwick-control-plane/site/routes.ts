@@ -1,18 +1,56 @@
-import { readFileSync } from "node:fs";
+import { createReadStream, readFileSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import { Readable } from "node:stream";
+import { raw } from "hono/html";
+import { marked } from "marked";
+import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
+import type { App, Group } from "../shared/group.ts";
+import { page } from "./layout.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };
 const FILES = ["site.css", "mark.svg", "phone.js"];
+const readOwn = (file: string) => readFileSync(new URL(file, import.meta.url), "utf8");
 
 export const siteGroup: Group = {
-  mount(app) {
+  mount(app, { settings }) {
     app.get("/", (c) => c.redirect("/dashboard"));
     app.get("/site/:file", (c) => {
       const file = c.req.param("file");
       if (!FILES.includes(file)) throw failure(404, "There is nothing at this address.");
       const type = TYPES[file.split(".").pop() as keyof typeof TYPES];
-      return c.body(readFileSync(new URL(file, import.meta.url), "utf8"), 200, { "content-type": type });
+      return c.body(readOwn(file), 200, { "content-type": type });
     });
+    const isLocal = settings.host === "127.0.0.1" || settings.host === "localhost";
+    const settingsFile = path.join((isLocal && settings.dataFolder) || "", "settings.json");
+    const texts = { docs: "Documentation", changelog: "Changelog" };
+    for (const [name, title] of Object.entries(texts)) {
+      app.get(`/${name}`, (c) => {
+        const text = readOwn(`${name}.md`).replace("{{settings}}", () => settingsFile);
+        return c.html(page({ title, width: "wide" }, raw(marked.parse(text, { async: false }))));
+      });
+    }
+    mountDownloads(app, settings);
   },
 };
+
+const { version } = JSON.parse(readOwn("../../package.json")) as { version: string };
+
+/** Installers that the owner put into the data folder, for the application's updater. */
+function mountDownloads(app: App, { dataFolder }: Settings): void {
+  app.get("/downloads/desktop/:file{\\w[\\w.+-]*}", async (c) => {
+    const name = c.req.param("file");
+    const file = dataFolder && path.join(dataFolder, "downloads", "desktop", name);
+    const found = file ? await stat(file).catch(() => null) : null;
+    if (file && found?.isFile()) {
+      const body = Readable.toWeb(createReadStream(file)) as ReadableStream;
+      return c.body(body, 200, { "content-length": String(found.size) });
+    }
+    // Nothing published: the newest version is the one at hand, so nobody updates.
+    if (/^(latest|early)-.*\.json$/.test(name)) {
+      return c.json({ version, file: "none", size: 1, sha512: "0".repeat(128) });
+    }
+    throw failure(404, "There is no such download.");
+  });
+}

@@ -37,6 +37,10 @@ const bySystemText: [RegExp, Answer][] = [
 ];
 const byPrompt: [RegExp, Answer][] = [
   [/^Split this implementation plan into/, fromPrompt(planLanes)],
+  [
+    /^The conversation between a user and a software agent below is about to be shortened/,
+    fromPrompt(handoff),
+  ],
   [/^Describe the attached image/, ({ images }) => describeImages(images)],
 ];
 

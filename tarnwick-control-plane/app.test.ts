@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "./testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let eve: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  [ada, eve] = await Promise.all([cloud.signUp("Ada"), cloud.signUp("Eve")]);
+});
+afterAll(() => cloud.close());
+
+const API = [
+  ["GET", "/v1/models"],
+  ["POST", "/v1/chat"],
+  ["POST", "/v1/chat/completions"],
+  ["POST", "/v1/edit"],
+  ["POST", "/v1/tab/complete"],
+  ["POST", "/v1/tab/event"],
+  ["GET", "/v1/modules"],
+  ["GET", "/v1/notifications"],
+  ["POST", "/v1/remote/devices"],
+  ["GET", "/v1/mcp/policy"],
+  ["GET", "/v1/memory"],
+  ["POST", "/v1/index/upload"],
+  ["POST", "/v1/index/query"],
+  ["POST", "/v1/feedback"],
+  ["POST", "/v1/events"],
+  ["GET", "/v1/billing/pools"],
+  ["GET", "/v1/org/cloud-settings"],
+  ["GET", "/v1/not-there"],
+] as const;
+
+describe.each(API)("%s %s", (method, path) => {
+  test("wants a token, which a browser's session isn't", async () => {
+    const session = ada.cookie.split("=")[1];
+    for (const headers of [{}, { authorization: `Bearer ${session}` }, { cookie: ada.cookie }]) {
+      const reply = await fetch(cloud.url + path, { method, headers: headers as Record<string, string> });
+      expect(reply.status).toBe(401);
+    }
+  });
+  test("lets a page ask beforehand without one", async () => {
+    const headers = {
+      origin: "app://bundle",
+      "access-control-request-method": method,
+      "access-control-request-headers": "authorization,content-type",
+    };
+    const reply = await fetch(cloud.url + path, { method: "OPTIONS", headers });
+    expect(reply.status).toBe(204);
+    expect(reply.headers.get("access-control-allow-headers")).toContain("authorization");
+  });
+});
+
+test("health names the process", async () => {
+  const health = await (await fetch(`${cloud.url}/health`)).json();
+  expect(health).toMatchObject({ pid: process.pid });
+});
+
+test("memories are kept per account and found by repository and scope", async () => {
+  const item = await ada.json("/v1/memory", {
+    content: "Use tabs",
+    scope: "repo",
+    repo_id: "r1",
+    source: "shell",
+  });
+  await ada.json("/v1/memory", { content: "Likes tea", scope: "user", repo_id: null, source: "shell" });
+  const contents = async (who: TestAccount, query: string) =>
+    (await who.json<{ content: string }[]>(`/v1/memory?${query}`)).map(({ content }) => content);
+  expect(await contents(ada, "")).toEqual(["Use tabs", "Likes tea"]);
+  expect(await contents(ada, "repo_id=r1&scope=repo")).toEqual(["Use tabs"]);
+  expect(await contents(eve, "repo_id=r1&scope=repo")).toEqual([]);
+  expect((await eve.request(`/v1/memory/${item.id}`, undefined, "DELETE")).status).toBe(404);
+  expect((await ada.request(`/v1/memory/${item.id}`, undefined, "DELETE")).status).toBe(204);
+  expect(await contents(ada, "scope=repo")).toEqual([]);
+});
+
+test("the code index finds parts of names, replaces chunks and keeps accounts apart", async () => {
+  const chunk = (path: string, content: string) => ({ path, chunk_idx: 0, content, content_hash: "x" });
+  const upload = (chunks: object[]) => ada.json("/v1/index/upload", { repo_id: "/home/dev/app", chunks });
+  const find = async (who: TestAccount, query: string) =>
+    (
+      await who.json<{ path: string }[]>("/v1/index/query", { repo_id: "/home/dev/app", query, top_k: 8 })
+    ).map(({ path }) => path);
+  const login = chunk("src/login.ts", "export function parseUserName(text: string) {}");
+  const cart = chunk("src/cart.ts", "const total = prices.reduce(add)");
+  expect(await upload([login, cart])).toEqual({ indexed: 2 });
+  expect(await find(ada, "where is the user parsed?")).toEqual(["src/login.ts"]);
+  expect(await find(ada, 'total" OR NEAR(')).toEqual(["src/cart.ts"]);
+  expect(await find(eve, "user")).toEqual([]);
+  await upload([chunk("src/login.ts", "empty")]);
+  expect(await find(ada, "user")).toEqual([]);
+});
+
+test("feedback reaches the owner as a notification, which can be read once", async () => {
+  await ada.json("/v1/feedback", { message: "The cart is empty", context: { plan: "free" } });
+  type List = { items: { id: string; title: string; read_at: string | null }[]; unread: number };
+  const list = () => ada.json<List>("/v1/notifications?limit=30");
+  const { items, unread } = await list();
+  expect(items[0]).toMatchObject({ title: "Feedback from Ada", read_at: null });
+  await eve.json("/v1/notifications/read", { ids: [items[0]?.id] });
+  expect((await list()).unread).toBe(unread);
+  await ada.json("/v1/notifications/read", { ids: [items[0]?.id] });
+  expect((await list()).unread).toBe(unread - 1);
+});
+
+test("what the application shows whole is a plain sentence", async () => {
+  const reply = await ada.request("/v1/feedback", { message: " " });
+  expect(reply.status).toBe(422);
+  expect(await reply.text()).toBe("message: Write a message first.");
+});
+
+test("the owner decides on modules, MCP servers and the cloud limit", async () => {
+  await ada.page("/dashboard/modules", { enabled: "run" });
+  const { modules } = await ada.json<{ modules: { id: string; org_enabled: boolean }[] }>("/v1/modules");
+  expect(modules.filter((module) => module.org_enabled).map(({ id }) => id)).toEqual(["build", "run"]);
+  await ada.page("/dashboard/mcp-policy", { managed: "on", allowlist: "on", allowed: "github, linear" });
+  expect(await ada.json("/v1/mcp/policy")).toMatchObject({
+    managed: true,
+    mode: "allowlist",
+    allowed: ["github", "linear"],
+    allow_custom: false,
+  });
+  expect(await eve.json("/v1/mcp/policy")).toMatchObject({
+    managed: false,
+    mode: "open",
+    allow_custom: true,
+  });
+  expect(await ada.json("/v1/org/cloud-settings")).toEqual({
+    team_follow_ups: false,
+    cloud_spend_limit_usd: null,
+  });
+  const saved = { team_follow_ups: true, cloud_spend_limit_usd: 0 };
+  expect(await ada.json("/v1/org/cloud-settings", saved, "PUT")).toEqual(saved);
+});

@@ -1,0 +1,65 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startModelServer, streamText } from "../testing/modelServer.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let upstream: Awaited<ReturnType<typeof startModelServer>>;
+let ada: TestAccount;
+beforeAll(async () => {
+  upstream = await startModelServer((_request, reply) => streamText(reply, "hi"));
+  cloud = await startTestControlPlane({
+    // One answer of the server above costs $1 + $1.
+    models: { url: upstream.url, prices: { "big-model": { input_per_m: 1, output_per_m: 2 } } },
+    included_usd: 3,
+  });
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => Promise.all([cloud.close(), upstream.close()]));
+
+const ask = async () => {
+  const reply = await ada.request("/v1/chat", { messages: [{ role: "user", content: "hi" }] });
+  await reply.text();
+  return reply.status;
+};
+const usage = () => ada.json<Record<string, unknown> & { pools: object[] }>("/v1/billing/pools");
+
+test("usage takes what is included, then credits, then goes on demand or stops", async () => {
+  expect(await ask()).toBe(200);
+  expect((await usage()).pools[0]).toEqual({ pool: "auto", included_usd: 3, used_usd: 2, remaining_usd: 1 });
+  expect(await ask()).toBe(200);
+  expect(await ask()).toBe(402);
+
+  const { url } = await ada.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
+  const path = new URL(url).pathname;
+  expect(await (await ada.page(path)).text()).toContain("$10.00");
+  const eve = await cloud.signUp("Eve");
+  expect((await eve.page(path, {})).status).toBe(404);
+  expect((await usage()).credit_balance_usd).toBe(0);
+  expect((await ada.page(path, {})).status).toBe(200);
+  expect((await ada.page(path, {})).status, "a checkout counts once").toBe(404);
+  expect((await usage()).credit_balance_usd).toBe(10);
+
+  for (let times = 0; times < 5; times++) expect(await ask()).toBe(200);
+  expect((await usage()).credit_balance_usd).toBe(0);
+  expect(await ask()).toBe(402);
+  await ada.json("/v1/billing/on-demand", { enabled: true, limit_usd: 2 });
+  await ada.json("/v1/billing/on-demand", { enabled: true, limit_usd: null });
+  expect(await ask()).toBe(200);
+  expect(await ask(), "no limit in a request keeps the one that was set").toBe(402);
+});
+
+test("automatic top-up refuses odd amounts and keeps its figures when switched off", async () => {
+  const set = (body: object) => ada.request("/v1/billing/credits/auto-topup", body, "PUT");
+  expect((await set({ enabled: true, threshold_usd: 0, amount_usd: 20 })).status).toBe(422);
+  expect((await set({ enabled: true, threshold_usd: 4, amount_usd: 20 })).status).toBe(200);
+  const off = await (await set({ enabled: false, threshold_usd: null, amount_usd: null })).json();
+  expect(off).toMatchObject({
+    auto_topup_enabled: false,
+    auto_topup_threshold_usd: 4,
+    auto_topup_amount_usd: 20,
+  });
+});

@@ -1,0 +1,224 @@
+import type { ServerResponse } from "node:http";
+import { setTimeout as pause } from "node:timers/promises";
+import OpenAI from "openai";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { chunk, type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
+import {
+  joinDeltas,
+  readEvents,
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+const KEY = "sk-very-secret";
+let answer: (request: ReceivedRequest, reply: ServerResponse) => void | Promise<void>;
+let upstream: Awaited<ReturnType<typeof startModelServer>>;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  upstream = await startModelServer((request, reply) => answer(request, reply));
+  const map = { tab: "small-model", "chat-fast": "small-model" };
+  cloud = await startTestControlPlane({ models: { url: upstream.url, key: KEY, map } });
+  ada = await cloud.signUp("Ada");
+});
+beforeEach(() => {
+  upstream.requests.length = 0;
+  answer = (_request, reply) => streamText(reply, "Hel", "lo");
+});
+afterAll(() => Promise.all([cloud.close(), upstream.close()]));
+
+const hello = [{ role: "user", content: "hi" }];
+const refuse = (status: number, message: string) => (_request: ReceivedRequest, reply: ServerResponse) => {
+  reply.writeHead(status, { "content-type": "application/json" });
+  reply.end(JSON.stringify({ error: { message } }));
+};
+
+describe("/v1/chat", () => {
+  test("sends context, images and effort in the protocol's form and names who answered", async () => {
+    const image = { type: "image", media_type: "image/png", data: "aGk=" };
+    const reply = await ada.request("/v1/chat", {
+      messages: [{ role: "user", content: [{ type: "text", text: "Look" }, image] }],
+      model_class: "ostrel-varo-1.0",
+      context_chunks: ["// rules\nBe brief"],
+      reasoning_effort: "xhigh",
+    });
+    expect(reply.headers.get("x-varo-model")).toBe("big-model");
+    expect(reply.headers.get("x-request-id")).toMatch(/^req_/);
+    expect(joinDeltas(await readEvents(reply))).toBe("Hello");
+    const [request] = upstream.requests;
+    expect(request?.headers.authorization).toBe(`Bearer ${KEY}`);
+    expect(request?.body).toMatchObject({ model: "big-model", stream: true, reasoning_effort: "high" });
+    expect(JSON.stringify(request?.body.messages)).toContain("// rules\\nBe brief");
+    expect(request?.body.messages.at(-1)?.content).toContainEqual({
+      type: "image_url",
+      image_url: { url: "data:image/png;base64,aGk=" },
+    });
+  });
+
+  test("text arrives while the model writes, and the model stops when the reader does", async () => {
+    let goOn = () => {};
+    const read = new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    answer = async (_request, reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(chunk({ content: "first" }));
+      await read;
+      reply.write(chunk({ content: "second" }));
+    };
+    const stop = new AbortController();
+    const reply = await fetch(`${cloud.url}/v1/chat`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${ada.apiToken}`, "content-type": "application/json" },
+      body: JSON.stringify({ messages: hello }),
+      signal: stop.signal,
+    });
+    const reader = (reply.body as ReadableStream<Uint8Array>).getReader();
+    const next = async () => new TextDecoder().decode((await reader.read()).value);
+    expect(await next()).toBe('data: {"delta":"first"}\n\n');
+    goOn();
+    expect(await next()).toBe('data: {"delta":"second"}\n\n');
+    stop.abort();
+    await upstream.requests[0]?.closed;
+  });
+
+  test("tells visible thinking apart, and a switch to another model", async () => {
+    answer = (_request, reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(chunk({ reasoning_content: "Hm" }));
+      reply.write(chunk({ content: "Yes" }));
+      reply.end("data: [DONE]\n\n");
+    };
+    const body = { messages: hello, model_class: "chat-frontier", model_override: "claude-opus-5-5" };
+    expect(await readEvents(await ada.request("/v1/chat", body))).toEqual([
+      { kind: "model_switch", requested: "claude-opus-5-5", served: "auto", reason: expect.any(String) },
+      { kind: "thinking", text: "Hm", done: false },
+      { kind: "thinking", text: "", done: true, duration_ms: expect.any(Number) },
+      { delta: "Yes" },
+    ]);
+  });
+
+  test("an answer that breaks off doesn't look complete", async () => {
+    answer = async (_request, reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(chunk({ content: "half" }));
+      await pause(20);
+      reply.destroy();
+    };
+    const log = vi.spyOn(console, "error").mockReturnValue();
+    const reply = await ada.request("/v1/chat", { messages: hello });
+    await expect(reply.text()).rejects.toThrow();
+    log.mockRestore();
+  });
+
+  test.each([
+    [401, 502, "refuses the gateway's key. Incorrect API key: •••"],
+    [429, 429, "Incorrect API key"],
+    [500, 502, "Incorrect API key"],
+  ])("the model server's %i becomes %i and never shows the key", async (from, to, text) => {
+    answer = refuse(from, `Incorrect API key: ${KEY}`);
+    const reply = await ada.request("/v1/chat", { messages: hello });
+    expect(reply.status).toBe(to);
+    const { detail } = (await reply.json()) as { detail: string };
+    expect(detail).toContain(text);
+    expect(detail).not.toContain(KEY);
+  });
+
+  test("a model that can't be told how hard to think answers all the same", async () => {
+    answer = (request, reply) =>
+      request.body.reasoning_effort
+        ? refuse(400, "reasoning_effort is not supported")(request, reply)
+        : streamText(reply, "ok");
+    const reply = await ada.request("/v1/chat", { messages: hello, reasoning_effort: "high" });
+    expect(joinDeltas(await readEvents(reply))).toBe("ok");
+  });
+});
+
+test("/v1/edit gives the bare replacement, whatever fence the model puts around it", async () => {
+  answer = (_request, reply) => streamText(reply, "``", "`ts\ncon", "st a = `x`;\n", "```", "\n");
+  const body = {
+    instruction: "rename",
+    file_path: "a.ts",
+    language: "typescript",
+    selection: "b",
+    full_file: "b",
+  };
+  expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("const a = `x`;");
+});
+
+test("/v1/tab/complete asks the quick model and drops what stands there already", async () => {
+  answer = (_request, reply) => {
+    reply.end(JSON.stringify({ choices: [{ message: { content: "const a = 1;" } }] }));
+  };
+  const body = { prefix: "// x\nconst a", suffix: "", language: "typescript", max_tokens: 64 };
+  expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: " = 1;" });
+  expect(upstream.requests[0]?.body).toMatchObject({ model: "small-model", max_tokens: 64 });
+});
+
+describe("/v1/chat/completions", () => {
+  const client = () => new OpenAI({ baseURL: `${cloud.url}/v1`, apiKey: ada.apiToken, maxRetries: 0 });
+  const tools = [{ type: "function" as const, function: { name: "shell", parameters: { type: "object" } } }];
+
+  test("serves the official client: tools, streaming and usage pass through", async () => {
+    const call = { index: 0, id: "c1", type: "function", function: { name: "shell", arguments: "{}" } };
+    answer = (_request, reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.write(chunk({ tool_calls: [call] }));
+      reply.write(`data: ${JSON.stringify({ choices: [], usage: { prompt_tokens: 7 } })}\n\n`);
+      reply.end("data: [DONE]\n\n");
+    };
+    const own = { model_class: "chat-fast", privacy_strict: true };
+    const stream = await client().chat.completions.create({
+      ...own,
+      model: "chat-fast",
+      messages: [{ role: "user", content: "hi" }],
+      tools,
+      stream: true,
+      stream_options: { include_usage: true },
+    });
+    const chunks: OpenAI.ChatCompletionChunk[] = [];
+    for await (const item of stream) chunks.push(item);
+    expect(chunks[0]?.choices[0]?.delta.tool_calls).toEqual([call]);
+    expect(chunks[1]?.usage?.prompt_tokens).toBe(7);
+    const sent = upstream.requests[0]?.body;
+    expect(sent).toMatchObject({ model: "small-model", tools, stream_options: { include_usage: true } });
+    expect(sent).not.toHaveProperty("model_class");
+    expect(sent).not.toHaveProperty("privacy_strict");
+  });
+
+  test("a model that isn't there is refused in words that the client shows", async () => {
+    const request = client().chat.completions.create({
+      model: "gpt-4.1",
+      messages: [{ role: "user", content: "hi" }],
+    });
+    await expect(request).rejects.toThrow("404 The model gpt-4.1 isn't available here.");
+  });
+});
+
+test("the catalog lists what the server offers beside the entries that the application needs", async () => {
+  type Model = { id: string; recommended: boolean; model_override?: string; context: number };
+  const { models, groups } = await ada.json<{ models: Model[]; groups: string[] }>("/v1/models");
+  const recommended = models.filter((model) => model.recommended).map(({ id }) => id);
+  expect(recommended).toEqual(["auto", "varo-fast", "varo-frontier", "big-model", "small-model"]);
+  expect(models.find(({ id }) => id === "big-model")?.context).toBe(64_000);
+  expect(models.map((model) => model.model_override)).toEqual(
+    expect.arrayContaining([
+      "claude-opus-5-5",
+      "claude-sonnet-5-5",
+      "claude-haiku-5-5",
+      "gpt-4.1",
+      "gpt-4.1-mini",
+    ]),
+  );
+  expect(groups[0]).toBe("VARO");
+});
+
+test("a model server that is gone is named", async () => {
+  const alone = await startTestControlPlane({ models: { url: "http://127.0.0.1:9" } });
+  const bob = await alone.signUp("Bob");
+  const reply = await bob.request("/v1/chat", { messages: hello });
+  expect(reply.status).toBe(503);
+  expect(await reply.json()).toMatchObject({ detail: "The model server 127.0.0.1:9 doesn't answer." });
+  await alone.close();
+});

@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let eve: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  [ada, eve] = await Promise.all([cloud.signUp("Ada"), cloud.signUp("Eve")]);
+});
+afterAll(() => cloud.close());
+
+const phone = (who: TestAccount, path: string, body?: object) =>
+  fetch(`${cloud.url}/phone/api/devices${path}`, {
+    method: body ? "POST" : "GET",
+    headers: { cookie: who.cookie, "content-type": "application/json", origin: cloud.url },
+    body: body ? JSON.stringify(body) : null,
+  });
+
+test("a phone sees and steers a computer only after its user let it in", async () => {
+  const computer = { device_key: "ab".repeat(24), name: "Ada's Mac", platform: "mac", app_version: "2.69.0" };
+  const { id } = await ada.json<{ id: string }>("/v1/remote/devices", computer);
+  expect(await ada.json("/v1/remote/devices", computer), "the same key is the same computer").toEqual({ id });
+  expect((await eve.request(`/v1/remote/devices/${id}/snapshot`, { agents: [] }, "PUT")).status).toBe(404);
+
+  const lines = [{ kind: "you", text: "fix it" }];
+  const agent = {
+    id: "a1",
+    title: "Fix",
+    status: "running",
+    workspace: "app",
+    updated_at: "2026-01-01T00:00:00Z",
+    lines,
+  };
+  type Orders = { pairings: { id: string; code: string; client_name: string }[]; commands: { id: string }[] };
+  const exchange = () => ada.json<Orders>(`/v1/remote/devices/${id}/snapshot`, { agents: [agent] }, "PUT");
+  expect(await exchange()).toEqual({ pairings: [], commands: [] });
+
+  expect((await phone(ada, `/${id}`)).status).toBe(403);
+  const { code } = (await (await phone(ada, `/${id}/pair`, {})).json()) as { code: string };
+  const { pairings } = await exchange();
+  expect(pairings).toMatchObject([{ code }]);
+  await ada.json(`/v1/remote/devices/${id}/pairings/${pairings[0]?.id}/decide`, { approve: true });
+  expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({ agents: [agent] });
+  expect((await phone(eve, `/${id}`)).status).toBe(404);
+
+  await phone(ada, `/${id}/commands`, { kind: "follow_up", agent_id: "a1", text: "and test it" });
+  const { commands } = await exchange();
+  expect(commands).toMatchObject([{ agent_id: "a1", kind: "follow_up", text: "and test it" }]);
+  expect((await exchange()).commands, "a command is handed out once").toEqual([]);
+  const report = (ok: boolean, error: string) =>
+    ada.json(`/v1/remote/devices/${id}/commands/${commands[0]?.id}/result`, { ok, error });
+  await report(true, "");
+  await report(false, "could not report");
+  expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({
+    commands: [{ state: "done", error: "" }],
+  });
+});

@@ -1,0 +1,50 @@
+import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import type { ChatRequest } from "../models/modelServer.ts";
+
+export interface ReceivedRequest {
+  body: ChatRequest;
+  headers: IncomingHttpHeaders;
+  /** Resolves when the other side hangs up. */
+  closed: Promise<void>;
+}
+
+/** A small OpenAI-compatible server: `answer` writes each reply as it likes. */
+export async function startModelServer(
+  answer: (request: ReceivedRequest, reply: ServerResponse) => void | Promise<void>,
+  models: object[] = [
+    { id: "big-model", context_length: 64_000 },
+    { id: "small-model" },
+    { id: "nomic-embed" },
+  ],
+) {
+  const requests: ReceivedRequest[] = [];
+  const server = createServer(async (request, reply) => {
+    if (request.url === "/v1/models") return void reply.end(JSON.stringify({ object: "list", data: models }));
+    const closed = new Promise<void>((resolve) => reply.once("close", resolve));
+    const received = { body: JSON.parse(await text(request)), headers: request.headers, closed };
+    requests.push(received);
+    await answer(received, reply);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests,
+    close: () => {
+      server.closeAllConnections();
+      return new Promise((resolve) => server.close(resolve));
+    },
+  };
+}
+
+export const chunk = (delta: object, rest: object = {}): string =>
+  `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason: null }], ...rest })}\n\n`;
+
+export function streamText(reply: ServerResponse, ...pieces: string[]): void {
+  reply.writeHead(200, { "content-type": "text/event-stream" });
+  for (const piece of pieces) reply.write(chunk({ content: piece }));
+  const usage = { prompt_tokens: 1_000_000, completion_tokens: 500_000, total_tokens: 1_500_000 };
+  reply.write(`data: ${JSON.stringify({ choices: [], usage })}\n\n`);
+  reply.end("data: [DONE]\n\n");
+}

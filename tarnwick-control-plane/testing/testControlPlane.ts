@@ -1,0 +1,96 @@
+import { type ControlPlane, startControlPlane } from "../server.ts";
+import { makeSettings } from "../settings.ts";
+
+type FileSettings = Parameters<typeof makeSettings>[0];
+
+export interface TestAccount {
+  apiToken: string;
+  accessToken: string;
+  /** Browser session of the pages. */
+  cookie: string;
+  request(path: string, body?: unknown, method?: string): Promise<Response>;
+  json<T = Record<string, unknown>>(path: string, body?: unknown, method?: string): Promise<T>;
+  /** As a browser does it on the server's own pages. */
+  page(path: string, form?: Record<string, string>): Promise<Response>;
+}
+
+export interface TestControlPlane extends ControlPlane {
+  /** A new person with a workspace, signed in by the way that the application takes. */
+  signUp(name: string): Promise<TestAccount>;
+}
+
+/** The real server on a free port with everything in memory; without a model server the practice model answers. */
+export async function startTestControlPlane(file: FileSettings = {}): Promise<TestControlPlane> {
+  const models = { url: "practice", ...file?.models };
+  const controlPlane = await startControlPlane(makeSettings({ sign_up: "open", ...file, models }));
+  const { url } = controlPlane;
+  return {
+    ...controlPlane,
+    async signUp(name) {
+      const form = { name, email: `${name.toLowerCase()}@example.com`, password: "correct horse" };
+      const cookie = cookieOf(await submit(url, "/auth/sign-up", form));
+      const tokens = await connectComputer(url, cookie);
+      const request = (path: string, body?: unknown, method = body === undefined ? "GET" : "POST") =>
+        fetch(url + path, {
+          method,
+          headers: { authorization: `Bearer ${tokens.api_token}`, "content-type": "application/json" },
+          body: body === undefined ? null : JSON.stringify(body),
+        });
+      return {
+        apiToken: tokens.api_token,
+        accessToken: tokens.access_token,
+        cookie,
+        request,
+        async json<T>(path: string, body?: unknown, method?: string) {
+          const reply = await request(path, body, method);
+          if (!reply.ok) throw new Error(`${path}: ${reply.status} ${await reply.text()}`);
+          return (reply.status === 204 ? null : await reply.json()) as T;
+        },
+        page: (path, fields) =>
+          fields
+            ? submit(url, path, fields, cookie)
+            : fetch(url + path, { headers: { cookie, accept: "text/html" } }),
+      };
+    },
+  };
+}
+
+export const cookieOf = (reply: Response): string => reply.headers.get("set-cookie")?.split(";")[0] ?? "";
+
+export const submit = (url: string, path: string, form: Record<string, string>, cookie = "", origin = url) =>
+  fetch(url + path, {
+    method: "POST",
+    headers: { origin, cookie, "content-type": "application/x-www-form-urlencoded" },
+    body: new URLSearchParams(form),
+    redirect: "manual",
+  });
+
+export async function startDevice(url: string): Promise<{ device_code: string; user_code: string }> {
+  return (await fetch(`${url}/api/auth/device/start`, { method: "POST" })).json();
+}
+
+export const pollDevice = (url: string, device_code: string) =>
+  fetch(`${url}/api/auth/device/token`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ device_code }),
+  });
+
+async function connectComputer(url: string, cookie: string) {
+  const ticket = await startDevice(url);
+  await submit(url, "/auth/device", { code: ticket.user_code, decision: "approve" }, cookie);
+  return (await (await pollDevice(url, ticket.device_code)).json()) as {
+    access_token: string;
+    api_token: string;
+  };
+}
+
+/** The events of a reply as the application reads them. */
+export async function readEvents(reply: Response): Promise<Record<string, unknown>[]> {
+  const blocks = (await reply.text()).split("\n\n");
+  const payloads = blocks.slice(0, -1).map((block) => block.replace(/^data: /, ""));
+  return payloads.filter((payload) => payload !== "[DONE]").map((payload) => JSON.parse(payload));
+}
+
+export const joinDeltas = (events: Record<string, unknown>[]): string =>
+  events.map(({ delta }) => delta ?? "").join("");

@@ -64,7 +64,7 @@ const agentWork = (root: string) => {
   rmSync(path.join(root, "pkg/b.txt"));
 };
 
-describe.each(Object.entries(dirty))("after %s", (_name, prepare) => {
+describe.concurrent.each(Object.entries(dirty))("after %s", (_name, prepare) => {
   it.each([false, true])("brings back every file exactly (agent commits: %s)", async (commits) => {
     const root = repository();
     prepare(root);
@@ -87,7 +87,7 @@ describe.each(Object.entries(dirty))("after %s", (_name, prepare) => {
   });
 });
 
-describe("checkpoints", () => {
+describe.concurrent("checkpoints", () => {
   it("makes none of a clean tree, and a ref with a safe name otherwise", async () => {
     const root = repository();
     expect(await createCheckpoint("s1/t0 x", root)).toBeNull();

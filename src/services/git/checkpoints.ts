@@ -32,7 +32,8 @@ if [ -f "$dir/index" ]; then cp "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
 untracked() { git ls-files --others --exclude-standard "$@"; }
-if [ "$(untracked | head -n ${MAX_UNTRACKED_FILES + 1} | wc -l)" -le ${MAX_UNTRACKED_FILES} ]; then
+count=$(untracked | head -n ${MAX_UNTRACKED_FILES + 1} | wc -l)
+if [ "$count" -gt 0 ] && [ "$count" -le ${MAX_UNTRACKED_FILES} ]; then
   untracked -z | xargs -0 printf './%s\\0' |
     xargs -0 sh -c 'find "$@" -prune "(" -type l -o -type f -size -${MAX_UNTRACKED_BYTES + 1}c ")" -print0' find |
     git update-index --add -z --stdin || exit 1

@@ -24,10 +24,13 @@ export async function runScript(script: string, root?: string): Promise<CommandR
   return exec(script, "", at);
 }
 
-export async function runAction(script: string, root?: string): Promise<GitActionResult> {
-  const { code, stdout, stderr } = await runScript(script, root);
-  return { ok: code === 0, output: `${stdout ?? ""}${stderr ?? ""}` };
-}
+export const toActionResult = ({ code, stdout, stderr }: CommandResult): GitActionResult => ({
+  ok: code === 0,
+  output: `${stdout ?? ""}${stderr ?? ""}`,
+});
+
+export const runAction = async (script: string, root?: string): Promise<GitActionResult> =>
+  toActionResult(await runScript(script, root));
 
 /** What a query printed; null when it failed. */
 export async function runQuery(script: string, root?: string): Promise<string | null> {
@@ -42,3 +45,21 @@ export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1
 /** A query, given likewise; null when it failed. */
 export const readGit = (args: string, root?: string) => runQuery(`git ${args} 2>/dev/null`, root);
 export const readGh = (args: string, root?: string) => runQuery(`gh ${args} 2>/dev/null`, root);
+
+/**
+ * An action on a branch, tag or commit that the user, or a remote, has named. git would read a name such as
+ * "-f" as an option, and drop uncommitted work.
+ */
+export async function runGitOnRef(
+  command: string,
+  ref: string,
+  root?: string,
+  more = "",
+): Promise<GitActionResult> {
+  if (ref.startsWith("-")) return { ok: false, output: `“${ref}” is no usable name: it begins with “-”.` };
+  return runGit(`${command} ${quoteShellArg(ref)}${more}`, root);
+}
+
+/** An action on files, by their names alone: "[id].ts" would otherwise also mean "i.ts" and "d.ts". */
+export const runGitOnPaths = (command: string, paths: readonly string[], root?: string) =>
+  runGit(`--literal-pathspecs ${command} -- ${paths.map(quoteShellArg).join(" ")}`, root);

@@ -1,0 +1,177 @@
+import { existsSync, readFileSync, renameSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../testing/localService.ts";
+import { blameFile } from "./blame.ts";
+import { commitAll, commitWithOptions, undoLastCommit } from "./commit.ts";
+import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
+import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
+import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
+import { getFileHistory, getLog } from "./log.ts";
+import { applyPatch, discardFileChanges, stageFile, unstageFile } from "./staging.ts";
+import { listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
+import { getGitStatus } from "./status.ts";
+import { createTag, deleteTag, listTags } from "./tags.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+const ok = expect.objectContaining({ ok: true });
+const changesOf = async (root: string) =>
+  (await getGitStatus(root)).changes.map(({ status, path }) => `${status} ${path}`);
+
+describe("staging", () => {
+  it("acts on exactly the file that the status names", async () => {
+    const names = ['it\'s a "file".txt', "a -> b", "[id].ts", "i.ts", "é.md", ":colon"];
+    const root = createRepository(
+      workspace,
+      "staging",
+      Object.fromEntries(names.map((name) => [name, "1\n"])),
+    );
+    writeFiles(root, Object.fromEntries(names.map((name) => [name, "2\n"])));
+    for (const { path: name } of (await getGitStatus(root)).changes.filter(
+      ({ path: name }) => name !== "i.ts",
+    )) {
+      const before = await changesOf(root);
+      expect(await getFileDiff(name, root)).toContain("+2");
+      expect(await stageFile(name, root)).toEqual(ok);
+      expect(await unstageFile(name, root)).toEqual(ok);
+      expect(await changesOf(root)).toEqual(before);
+      expect(await discardFileChanges(name, root)).toEqual(ok);
+    }
+    expect(await changesOf(root)).toEqual([" M i.ts"]);
+  });
+
+  it("takes both names of a rename back", async () => {
+    const root = createRepository(workspace, "rename", { "old name.txt": "1\n2\n3\n" });
+    renameSync(path.join(root, "old name.txt"), path.join(root, "new name.txt"));
+    git(root, "add", "-A");
+    expect(await changesOf(root)).toEqual(["R  old name.txt -> new name.txt"]);
+    await unstageFile("old name.txt -> new name.txt", root);
+    expect(await changesOf(root)).toEqual([" D old name.txt", "?? new name.txt"]);
+    git(root, "add", "-A");
+    expect(await discardFileChanges("old name.txt -> new name.txt", root)).toEqual(ok);
+    expect(await changesOf(root)).toEqual([]);
+    expect(existsSync(path.join(root, "old name.txt"))).toBe(true);
+  });
+
+  it("applies a patch as it is, also in a sub-folder and without a last newline", async () => {
+    const root = createRepository(workspace, "patch", { "pkg/a.txt": "1\n" });
+    const pkg = path.join(root, "pkg");
+    writeFiles(root, { "pkg/a.txt": "$(touch hacked)\n'TWPATCH'\n" });
+    const patch = (await getFileDiff("a.txt", pkg)).trimEnd();
+    expect(await applyPatch(patch, { cached: true }, pkg)).toEqual(ok);
+    expect(await changesOf(pkg)).toEqual(["M  a.txt"]);
+    expect(await applyPatch(patch, { cached: true, reverse: true }, pkg)).toEqual(ok);
+    expect(await changesOf(pkg)).toEqual([" M a.txt"]);
+  });
+});
+
+it("commits, amends and undoes, with any message", async () => {
+  const root = createRepository(workspace, "commits", { "a b.txt": "1\n" });
+  writeFiles(root, { "a b.txt": "1\n2\n", "new.txt": "1\n" });
+  const message = "It's `done` | $(here)\t\n\nBody";
+  expect(await commitAll(message, root)).toEqual(ok);
+  const [newest, first] = await getLog({}, root);
+  expect(newest).toMatchObject({
+    subject: "It's `done` | $(here)\t".trimEnd(),
+    author: "Ada",
+    parents: [first?.sha],
+  });
+  expect(first).toMatchObject({ parents: [], email: "ada@example.org" });
+  expect(newest?.refs).toContain("main");
+  expect(await blameFile("a b.txt", root)).toEqual([
+    { sha: first?.sha, author: "Ada", date: expect.stringMatching(/^\d{4}-.*Z$/), line: 1, content: "1" },
+    { sha: newest?.sha, author: "Ada", date: expect.any(String), line: 2, content: "2" },
+  ]);
+  expect(await getFileHistory("a b.txt", root)).toHaveLength(2);
+  expect(await commitWithOptions("better", { amend: true, signoff: true }, root)).toEqual(ok);
+  expect(git(root, "log", "-1", "--format=%B")).toContain("better\n\nSigned-off-by: Ada");
+  expect(await undoLastCommit(root)).toEqual(ok);
+  expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
+  expect(await readHeadVersion("new.txt", root)).toBeNull();
+});
+
+it("refuses to commit the whole home folder", async () => {
+  const home = path.join(workspace.folder, "home");
+  git(home, "init", "-q");
+  expect(await commitAll("everything", home)).toEqual({
+    ok: false,
+    refused: true,
+    output: expect.stringContaining(`this repo's root is ${home}`),
+  });
+});
+
+it("shows a conflict's three versions and takes one side", async () => {
+  const root = createRepository(workspace, "conflict", { "pkg/der text.txt": "base\n" });
+  git(root, "checkout", "-qb", "other");
+  writeFiles(root, { "pkg/der text.txt": "theirs\n" });
+  git(root, "commit", "-qam", "theirs");
+  expect(await getBranchDiff(root)).toMatchObject({
+    branch: "other",
+    base: "main",
+    stat: expect.stringContaining("1 file changed"),
+    diff: expect.stringMatching(/^diff --git.*\+theirs/s),
+  });
+  git(root, "checkout", "-q", "main");
+  writeFiles(root, { "pkg/der text.txt": "ours\n" });
+  git(root, "commit", "-qam", "ours");
+  expect(() => git(root, "merge", "other")).toThrow();
+  const pkg = path.join(root, "pkg");
+  const [file = ""] = await listConflictedFiles(pkg);
+  expect(file).toBe("der text.txt");
+  expect(await getConflictVersions(file, pkg)).toEqual({
+    base: "base\n",
+    ours: "ours\n",
+    theirs: "theirs\n",
+  });
+  expect(await resolveConflictWithSide(file, "theirs", pkg)).toEqual(ok);
+  expect(await listConflictedFiles(pkg)).toEqual([]);
+  expect(readFileSync(path.join(pkg, file), "utf8")).toBe("theirs\n");
+});
+
+it("keeps ignore rules whole", async () => {
+  const root = createRepository(workspace, "ignore", {});
+  expect(await hasGitignore(root)).toBe(false);
+  expect(await createGitignore(root)).toEqual(ok);
+  expect(await createGitignore(root)).toEqual({ ok: false, output: ".gitignore already exists." });
+  writeFiles(root, { ".gitignore": ".env" });
+  for (const rule of ["dist", "it's *"]) expect(await appendToGitignore(rule, root)).toEqual(ok);
+  expect(readFileSync(path.join(root, ".gitignore"), "utf8")).toBe(".env\ndist\nit's *\n");
+  expect(hasNoisyPaths(["src/a.ts", "web/dist/"])).toBe(true);
+  expect(hasNoisyPaths(["src/a.ts", "distance"])).toBe(false);
+});
+
+it("stashes and tags", async () => {
+  const root = createRepository(workspace, "stashes", { "a.txt": "1\n" });
+  writeFiles(root, { "a.txt": "2\n", "new.txt": "1\n" });
+  expect(await stashPush("fix a|b: c", true, root)).toEqual(ok);
+  expect(await listStashes(root)).toEqual([
+    { index: 0, ref: "stash@{0}", branch: "main", message: "fix a|b: c" },
+  ]);
+  expect(await popStash(undefined, root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual([" M a.txt", "?? new.txt"]);
+  expect(await createTag("v1", "One | two", "HEAD", root)).toEqual(ok);
+  expect(await listTags(root)).toEqual([{ name: "v1", subject: "One | two" }]);
+  expect(await deleteTag("v1", root)).toEqual(ok);
+});
+
+it.each([
+  ["stash@{2}|On main: fix a|b", { index: 2, ref: "stash@{2}", branch: "main", message: "fix a|b" }],
+  [
+    "stash@{0}|WIP on main: 1a2b first",
+    { index: 0, ref: "stash@{0}", branch: "main", message: "1a2b first" },
+  ],
+  ["stash@{0}|by hand", { index: 0, ref: "stash@{0}", branch: "", message: "by hand" }],
+])("reads the stash %s", (line, entry) => {
+  expect(parseStashes(line)).toEqual([entry]);
+});

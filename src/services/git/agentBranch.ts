@@ -1,0 +1,44 @@
+import { quoteShellArg, readGit, runScript } from "./run.ts";
+
+const MESSAGE_LENGTH = 120;
+const NOTE_LENGTH = 200;
+
+export interface BranchHandover {
+  ok: boolean;
+  /** What to tell the user. */
+  note: string;
+  branch?: string;
+}
+
+const tailOf = ({ stdout, stderr }: { stdout: string; stderr: string }) =>
+  (stderr || stdout).slice(-NOTE_LENGTH);
+const refuse = (note: string): BranchHandover => ({ ok: false, note });
+
+/** Moves an agent's branch, with all its work, from its worktree into the user's own checkout. */
+export async function checkoutAgentBranch(
+  worktree: string,
+  userRoot: string,
+  title: string,
+): Promise<BranchHandover> {
+  const branch = (await readGit("rev-parse --abbrev-ref HEAD", worktree))?.trim();
+  if (!branch || branch === "HEAD") return refuse("The agent's worktree is not on a branch.");
+  if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
+    return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
+  }
+  const message = quoteShellArg(`WIP: ${title}`.slice(0, MESSAGE_LENGTH));
+  const committed = await runScript(
+    `if [ -n "$(git status --porcelain)" ]; then git add -A && git commit -qm ${message}; fi`,
+    worktree,
+  );
+  if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);
+  // A branch can be checked out in one place only.
+  const detached = await runScript("git checkout -q --detach", worktree);
+  if (detached.code !== 0) return refuse(tailOf(detached));
+  const checkout = `git checkout -q ${quoteShellArg(branch)}`;
+  const moved = await runScript(checkout, userRoot);
+  if (moved.code !== 0) {
+    await runScript(checkout, worktree);
+    return refuse(tailOf(moved));
+  }
+  return { ok: true, note: `Checked out ${branch} in your workspace.`, branch };
+}

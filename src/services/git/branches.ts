@@ -1,0 +1,55 @@
+import { type GitActionResult, quoteShellArg, readGit, runAction, runGitOnRef } from "./run.ts";
+import { getGitStatus } from "./status.ts";
+
+export interface BranchList {
+  local: string[];
+  remote: string[];
+  current: string;
+}
+
+/** Without the prefix of `folder`, and without names that only point at another branch, as "origin/HEAD" does. */
+async function readNames(folder: string, root?: string): Promise<string[]> {
+  const format = "--format='%(if)%(symref)%(then)%(else)%(refname:lstrip=2)%(end)'";
+  const output = await readGit(`for-each-ref ${format} ${folder}`, root);
+  return (output ?? "").split("\n").filter(Boolean);
+}
+
+export const listLocalBranches = (root?: string): Promise<string[]> => readNames("refs/heads", root);
+export const listRemoteBranches = (root?: string): Promise<string[]> => readNames("refs/remotes", root);
+
+export async function listBranches(root?: string): Promise<BranchList> {
+  const [local, remote, { branch }] = await Promise.all([
+    listLocalBranches(root),
+    listRemoteBranches(root),
+    getGitStatus(root),
+  ]);
+  return { local, remote, current: branch };
+}
+
+export const createBranch = (name: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("checkout -b", name, root);
+export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("checkout", name, root);
+
+/** Switches to the local branch of a remote one, such as "origin/feature", and makes it when there is none. */
+export async function checkoutRemoteBranch(remoteBranch: string, root?: string): Promise<GitActionResult> {
+  const name = remoteBranch.slice(remoteBranch.indexOf("/") + 1);
+  if (name.startsWith("-") || remoteBranch.startsWith("-")) return runGitOnRef("checkout", name, root);
+  const remote = quoteShellArg(remoteBranch);
+  const local = quoteShellArg(name);
+  return runAction(
+    `git switch --track ${remote} 2>&1 || git checkout -b ${local} --track ${remote} 2>&1 || git checkout ${local} 2>&1`,
+    root,
+  );
+}
+
+export const renameBranch = (newName: string, oldName = "", root?: string): Promise<GitActionResult> =>
+  oldName
+    ? runGitOnRef("branch -m", oldName, root, ` ${quoteShellArg(newName)}`)
+    : runGitOnRef("branch -m", newName, root);
+export const deleteBranch = (name: string, force = false, root?: string): Promise<GitActionResult> =>
+  runGitOnRef(`branch ${force ? "-D" : "-d"}`, name, root);
+export const mergeBranch = (branch: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("merge", branch, root);
+export const rebaseOnto = (ref: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("rebase", ref, root);

@@ -1,0 +1,61 @@
+import {
+  type GitActionResult,
+  quoteShellArg,
+  runGit,
+  runGitOnRef,
+  runScript,
+  toActionResult,
+} from "./run.ts";
+
+const REFUSED = 3;
+
+/**
+ * Commits everything. A repository in the home folder or in "/" is refused, however it came about: `refused`
+ * then tells callers not to commit by other means.
+ */
+export async function commitAll(
+  message: string,
+  root?: string,
+): Promise<GitActionResult & { refused?: boolean }> {
+  const result = await runScript(
+    `top=$(git rev-parse --show-toplevel 2>/dev/null)
+if [ "$top" = "$HOME" ] || [ "$top" = "/" ]; then
+  echo "Refusing to 'git add -A': this repo's root is $top, which would stage unrelated files. Re-initialise git inside the project folder first." >&2
+  exit ${REFUSED}
+fi
+git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
+    root,
+  );
+  return { ...toActionResult(result), ...(result.code === REFUSED && { refused: true }) };
+}
+
+export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
+  runGit(`commit -m ${quoteShellArg(message)}`, root);
+
+export interface CommitOptions {
+  amend?: boolean;
+  signoff?: boolean;
+  /** Skips the repository's own commit hooks. */
+  noVerify?: boolean;
+}
+
+export function commitWithOptions(
+  message: string,
+  { amend, signoff, noVerify }: CommitOptions,
+  root?: string,
+): Promise<GitActionResult> {
+  const flags = [amend && "--amend", signoff && "--signoff", noVerify && "--no-verify"].filter(Boolean);
+  return runGit(["commit", ...flags, "-m", quoteShellArg(message)].join(" "), root);
+}
+
+export const undoLastCommit = (root?: string): Promise<GitActionResult> =>
+  runGit("reset --soft HEAD~1", root);
+export const cherryPick = (sha: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("cherry-pick", sha, root);
+export const revertCommit = (sha: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("revert --no-edit", sha, root);
+export const resetTo = (
+  mode: "soft" | "mixed" | "hard",
+  ref = "HEAD",
+  root?: string,
+): Promise<GitActionResult> => runGitOnRef(`reset --${mode}`, ref, root);

@@ -1,0 +1,53 @@
+/** Merges, rebases and the like that stopped at a conflict. */
+import { changedPath } from "./paths.ts";
+import { type GitActionResult, quoteShellArg, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
+
+export interface ConflictVersions {
+  base: string;
+  ours: string;
+  theirs: string;
+}
+
+export async function listConflictedFiles(root?: string): Promise<string[]> {
+  const output = await readGit("diff --name-only --relative -z --diff-filter=U", root);
+  return (output ?? "").split("\0").filter(Boolean);
+}
+
+export async function getConflictVersions(path: string, root?: string): Promise<ConflictVersions> {
+  const [base = "", ours = "", theirs = ""] = await Promise.all(
+    [1, 2, 3].map(async (stage) => {
+      return (await readGit(`show ${quoteShellArg(`:${stage}:./${changedPath(path)}`)}`, root)) ?? "";
+    }),
+  );
+  return { base, ours, theirs };
+}
+
+export const markResolved = (path: string, root?: string): Promise<GitActionResult> =>
+  runGitOnPaths("add", [changedPath(path)], root);
+
+export async function resolveConflictWithSide(
+  path: string,
+  side: "ours" | "theirs",
+  root?: string,
+): Promise<GitActionResult> {
+  const taken = await runGitOnPaths(`checkout --${side}`, [changedPath(path)], root);
+  if (!taken.ok) return taken;
+  const { ok, output } = await markResolved(path, root);
+  return { ok, output: taken.output + output };
+}
+
+/** The messages are ready; no editor may ask for them. */
+const continueWith = (args: string, root?: string) => runAction(`GIT_EDITOR=true git ${args} 2>&1`, root);
+
+export const abortMerge = (root?: string): Promise<GitActionResult> => runGit("merge --abort", root);
+export const continueMerge = (root?: string): Promise<GitActionResult> =>
+  continueWith("commit --no-edit", root);
+export const abortRebase = (root?: string): Promise<GitActionResult> => runGit("rebase --abort", root);
+export const continueRebase = (root?: string): Promise<GitActionResult> =>
+  continueWith("rebase --continue", root);
+
+export type PickOperation = "cherry-pick" | "revert";
+export const abortOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
+  runGit(`${operation} --abort`, root);
+export const continueOperation = (operation: PickOperation, root?: string): Promise<GitActionResult> =>
+  continueWith(`${operation} --continue`, root);

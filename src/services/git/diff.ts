@@ -1,0 +1,63 @@
+import { changedPath } from "./paths.ts";
+import { quoteShellArg, readGit, runQuery } from "./run.ts";
+
+export interface BranchDiff {
+  branch: string;
+  /** The remote's default branch, or what stands in for it; "" when there is none. */
+  base: string;
+  stat: string;
+  diff: string;
+}
+
+const read = async (args: string, root?: string) => (await readGit(args, root)) ?? "";
+const onFile = (path: string) => `-- ${quoteShellArg(changedPath(path))}`;
+
+export const getHeadDiff = (root?: string): Promise<string> => read("diff HEAD", root);
+
+export async function getStagedOrHeadDiff(root?: string): Promise<string> {
+  const staged = await read("diff --cached", root);
+  return staged.trim() ? staged : getHeadDiff(root);
+}
+
+export const getStagedFileDiff = (path: string, root?: string): Promise<string> =>
+  read(`--literal-pathspecs diff --cached ${onFile(path)}`, root);
+
+export const getFileDiff = (path: string, root?: string): Promise<string> =>
+  read(`--literal-pathspecs diff ${onFile(path)}`, root);
+
+/** Shell text that names a file in a commit; "./" makes git count from the opened folder. */
+const versionOf = (ref: string, path: string) => quoteShellArg(`${ref}:./${changedPath(path)}`);
+
+/** Null for a file that the last commit lacks. */
+export const readHeadVersion = (path: string, root?: string): Promise<string | null> =>
+  readGit(`show ${versionOf("HEAD", path)}`, root);
+
+export const showFileAtRef = (ref: string, path: string, root?: string): Promise<string> =>
+  read(`show ${versionOf(ref, path)}`, root);
+
+export const showCommit = (sha: string, root?: string): Promise<string> =>
+  read(`show ${quoteShellArg(sha)}`, root);
+
+const DIFF_MARK = "@@TW@@\n";
+const BRANCH_DIFF_SCRIPT = `branch=$(git rev-parse --abbrev-ref HEAD 2>/dev/null)
+base=$(git symbolic-ref --short refs/remotes/origin/HEAD 2>/dev/null)
+[ -z "$base" ] && for candidate in origin/main origin/master main master; do
+  git rev-parse --verify -q "$candidate" >/dev/null && base=$candidate && break
+done
+start=$([ -n "$base" ] && git merge-base HEAD "$base" 2>/dev/null)
+printf '%s\\n%s\\n' "$branch" "$base"
+if [ -n "$start" ]; then git diff --stat "$start" 2>/dev/null; echo "@@TW@@"; git diff "$start" 2>/dev/null; fi`;
+
+/** All changes since the branch left its base, uncommitted work included. */
+export async function getBranchDiff(root?: string): Promise<BranchDiff> {
+  const output = (await runQuery(BRANCH_DIFF_SCRIPT, root)) ?? "";
+  const [branch = "", base = "", ...lines] = output.split("\n");
+  const rest = lines.join("\n");
+  const mark = rest.indexOf(DIFF_MARK);
+  return {
+    branch: branch.trim(),
+    base: base.trim(),
+    stat: mark === -1 ? "" : rest.slice(0, mark).trim(),
+    diff: mark === -1 ? "" : rest.slice(mark + DIFF_MARK.length),
+  };
+}

@@ -1,0 +1,121 @@
+/** From a folder on disk to a repository on GitHub or elsewhere. */
+import { createGitHubRepo, forkGitHubRepo } from "../github/createRepository.ts";
+import { commitAll } from "./commit.ts";
+import {
+  addOrigin,
+  addRemote,
+  fetchPrune,
+  getOriginUrl,
+  pushCurrentBranch,
+  removeRemote,
+  runRemoteGit,
+} from "./remotes.ts";
+import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
+import { type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
+import { hasCommits, isInsideWorkTree } from "./status.ts";
+
+export interface PublishResult extends GitActionResult {
+  /** The repository's page. */
+  url?: string;
+  nameWithOwner?: string;
+}
+
+const failed = (output: string): GitActionResult => ({ ok: false, output });
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const commitNothing = (root?: string) => runGit('commit --allow-empty -m "Initial commit"', root);
+
+export function gitInit(root?: string): Promise<GitActionResult> {
+  return runAction(
+    `d=$(pwd -P)
+if [ "$d" = "$HOME" ] || [ "$d" = "/" ]; then
+  echo "Refusing to 'git init' in your home or root directory ($d). Open the actual project folder and initialise git there instead." >&2
+  exit 3
+fi
+git init 2>&1`,
+    root,
+  );
+}
+
+async function replaceRemote(name: string, url: string, root?: string): Promise<GitActionResult> {
+  await removeRemote(name, root);
+  return name === "origin" ? addOrigin(url, root) : addRemote(name, url, root);
+}
+
+export async function publishToGitHub(
+  name: string,
+  options: { private?: boolean; org?: string; description?: string } = {},
+  root?: string,
+): Promise<PublishResult> {
+  if (!(await isInsideWorkTree(root))) {
+    const created = await gitInit(root);
+    if (!created.ok) return created;
+  }
+  if (!(await hasCommits(root))) {
+    const first = await commitAll("Initial commit", root);
+    if (first.refused) return failed(first.output);
+    // An empty folder has nothing to commit.
+    const empty = first.ok ? first : await commitNothing(root);
+    if (!empty.ok) return failed(first.output + empty.output);
+  }
+  const created = await createGitHubRepo(name, options).catch(messageOf);
+  if (typeof created === "string") return failed(created);
+  const { nameWithOwner, httpsUrl, htmlUrl: url } = created;
+  const connected = await replaceRemote("origin", httpsUrl, root);
+  const pushed = connected.ok ? await pushCurrentBranch(root) : connected;
+  return pushed.ok
+    ? { ok: true, output: `Published to ${nameWithOwner}`, url, nameWithOwner }
+    : { ...pushed, url };
+}
+
+/** Attaches the folder to a repository that exists already. `published`: this pushed the branch. */
+export async function connectRemote(
+  url: string,
+  root?: string,
+): Promise<PublishResult & { published?: boolean }> {
+  const address = url.trim();
+  if (!address) return failed("No repository URL provided.");
+  if (!(await isInsideWorkTree(root))) {
+    const created = await gitInit(root);
+    if (!created.ok) return created;
+  }
+  if (!(await hasCommits(root))) {
+    const first = await commitNothing(root);
+    if (!first.ok) return failed(first.output.trim());
+  }
+  const connected = await replaceRemote("origin", address, root);
+  if (!connected.ok) return connected;
+  const page = remoteWebUrl(address);
+  await fetchPrune(root);
+  const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() || "main";
+  const quoted = quoteShellArg(branch);
+  const existing = await runRemoteGit(`ls-remote --heads origin ${quoted}`, root);
+  if (existing.ok && existing.output) {
+    const tracked = await runGit(`branch --set-upstream-to=origin/${quoted} ${quoted}`, root);
+    const output = tracked.ok
+      ? `Connected to ${page} — tracking origin/${branch}. Use Sync to reconcile.`
+      : `Connected to ${page}.`;
+    return { ok: true, output, url: page, published: false };
+  }
+  const pushed = await pushCurrentBranch(root);
+  return pushed.ok
+    ? { ok: true, output: `Connected and published ${branch} to ${page}.`, url: page, published: true }
+    : { ...pushed, url: page };
+}
+
+/** For someone who may not push to the origin: `headRef` names the branch for a pull request. */
+export async function pushToFork(
+  branch: string,
+  root?: string,
+): Promise<GitActionResult & { headRef: string }> {
+  const refuse = (output: string) => ({ ok: false, output, headRef: "" });
+  if (!branch) return refuse("No current branch to publish.");
+  const origin = remoteRepoPath(await getOriginUrl(root));
+  if (!origin) return refuse("Could not determine the origin repository to fork.");
+  const fork = await forkGitHubRepo(origin).catch(messageOf);
+  if (typeof fork === "string") return refuse(fork);
+  const connected = await replaceRemote("fork", fork.httpsUrl, root);
+  if (!connected.ok) return refuse(connected.output);
+  const pushed = await runRemoteGit(`push -u fork ${quoteShellArg(branch)}`, root);
+  if (!pushed.ok) return refuse(pushed.output);
+  return { ok: true, output: "", headRef: `${fork.nameWithOwner.split("/")[0]}:${branch}` };
+}

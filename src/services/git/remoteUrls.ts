@@ -1,0 +1,15 @@
+const withoutGitSuffix = (url: string) => url.trim().replace(/\.git$/i, "");
+
+/** The page of a repository in a browser. */
+export function remoteWebUrl(url: string): string {
+  const plain = withoutGitSuffix(url);
+  const [, host, path] = /^git@([^:]+):(.+)$/.exec(plain) ?? [];
+  return host ? `https://${host}/${path}` : plain.replace(/^(?:ssh:\/\/git@|git:\/\/)/i, "https://");
+}
+
+/** "owner/repo"; null for a folder on disk and other odd remotes. */
+export function remoteRepoPath(url: string): string | null {
+  const plain = withoutGitSuffix(url);
+  const match = /^git@[^:]+:(.+)$/.exec(plain) ?? /^(?:https?|ssh|git):\/\/[^/]+\/(.+)$/.exec(plain);
+  return match?.[1] ?? null;
+}

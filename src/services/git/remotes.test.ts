@@ -1,0 +1,166 @@
+// @vitest-environment jsdom
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../testing/localService.ts";
+import { checkoutAgentBranch } from "./agentBranch.ts";
+import { checkoutBranch, checkoutRemoteBranch, listBranches } from "./branches.ts";
+import { createCheckpoint } from "./checkpoints.ts";
+import { commitAll } from "./commit.ts";
+import { getLog } from "./log.ts";
+import { connectRemote, gitInit } from "./publish.ts";
+import {
+  deleteRemoteBranch,
+  listRemotes,
+  pushCurrentBranch,
+  syncBranch,
+  updateSubmodules,
+} from "./remotes.ts";
+import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
+import { getGitStatus } from "./status.ts";
+import { createAgentWorktree, listWorktrees } from "./worktrees.ts";
+
+let workspace: TestWorkspace;
+let count = 0;
+let origin: string;
+let root: string;
+const ok = expect.objectContaining({ ok: true });
+
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+/** A clone, beside the bare repository that it came from. */
+beforeEach(() => {
+  const name = `remote ${count++}`;
+  const source = createRepository(workspace, `${name} source`, { "a.txt": "1\n" });
+  origin = path.join(workspace.folder, `${name}.git`);
+  root = path.join(workspace.folder, name);
+  git(workspace.folder, "clone", "-q", "--bare", source, origin);
+  git(workspace.folder, "clone", "-q", origin, root);
+});
+
+function commitElsewhere(branch = "main") {
+  const other = path.join(workspace.folder, `other ${count++}`);
+  git(workspace.folder, "clone", "-q", origin, other);
+  if (branch !== "main") git(other, "checkout", "-qb", branch);
+  writeFiles(other, { "theirs.txt": "1\n" });
+  git(other, "add", "-A");
+  git(other, "commit", "-qm", "theirs");
+  git(other, "push", "-q", "origin", `HEAD:refs/heads/${branch}`);
+}
+
+it("joins diverged branches for someone who has not said how, and pushes", async () => {
+  commitElsewhere();
+  writeFiles(root, { "ours.txt": "1\n" });
+  await commitAll("ours", root);
+  const rejected = await pushCurrentBranch(root);
+  expect(rejected).toMatchObject({ ok: false, output: expect.stringContaining("[rejected]") });
+  expect(await syncBranch(1, 1, root)).toEqual(ok);
+  expect(await getGitStatus(root)).toMatchObject({ ahead: 0, behind: 0, upstream: "origin/main" });
+  expect(git(origin, "ls-tree", "--name-only", "main")).toBe("a.txt\nours.txt\ntheirs.txt\n");
+});
+
+it("checks out and deletes remote branches, never reading a name as an option", async () => {
+  commitElsewhere("feature/x");
+  git(origin, "update-ref", "refs/heads/-f", "main");
+  git(root, "fetch", "-q");
+  expect((await listBranches(root)).remote.sort()).toEqual(["origin/-f", "origin/feature/x", "origin/main"]);
+  writeFiles(root, { "a.txt": "unsaved work\n" });
+  for (const action of [checkoutRemoteBranch("origin/-f", root), checkoutBranch("-f", root)]) {
+    expect(await action).toMatchObject({ ok: false });
+  }
+  expect((await getGitStatus(root)).changes).toHaveLength(1);
+  expect(await checkoutRemoteBranch("origin/feature/x", root)).toEqual(ok);
+  expect(await listBranches(root)).toMatchObject({ current: "feature/x", local: ["feature/x", "main"] });
+  expect(await deleteRemoteBranch("origin/feature/x", root)).toEqual(ok);
+  expect(git(origin, "branch", "--list", "feature/*")).toBe("");
+});
+
+describe("connectRemote", () => {
+  it("publishes to an empty repository, and only tracks one that has the branch", async () => {
+    const empty = path.join(workspace.folder, `empty ${count++}.git`);
+    git(workspace.folder, "init", "-q", "--bare", empty);
+    const folder = path.join(workspace.folder, `folder ${count++}`);
+    writeFiles(folder, { "a.txt": "1\n" });
+    expect(await connectRemote(` ${empty} `, folder)).toMatchObject({ ok: true, published: true });
+    expect(git(empty, "branch").trim()).toBe("* main");
+    expect(await connectRemote(origin, folder)).toMatchObject({
+      ok: true,
+      published: false,
+      output: expect.stringContaining("tracking origin/main. Use Sync to reconcile."),
+    });
+    expect(await listRemotes(folder)).toEqual([{ name: "origin", url: origin }]);
+    expect(await connectRemote("  ", folder)).toEqual({ ok: false, output: "No repository URL provided." });
+  });
+
+  it("never makes the home folder a repository", async () => {
+    const home = path.join(workspace.folder, "home");
+    expect(await gitInit(home)).toEqual({
+      ok: false,
+      output: expect.stringContaining(`Refusing to 'git init' in your home or root directory (${home})`),
+    });
+  });
+});
+
+describe("agent worktrees", () => {
+  it("stay out of commits and out of the history", async () => {
+    const library = createRepository(workspace, `library ${count++}`, { "lib.txt": "1\n" });
+    git(root, "submodule", "--quiet", "add", library, "lib");
+    expect(await createAgentWorktree("fix: login #1", "HEAD", root)).toMatchObject({
+      ok: true,
+      path: ".tarnwick/worktrees/fix--login--1",
+    });
+    expect(await commitAll("all", root)).toEqual(ok);
+    expect(git(root, "ls-files").split("\n")).not.toContainEqual(expect.stringContaining(".tarnwick"));
+    expect(await updateSubmodules(root)).toEqual(ok);
+    expect(await listWorktrees(root)).toEqual([
+      { path: root, branch: "main", head: expect.stringMatching(/^\w{8}$/), isMain: true },
+      expect.objectContaining({ branch: "agent/fix--login--1", isMain: false }),
+    ]);
+    writeFiles(root, { "a.txt": "2\n" });
+    await createCheckpoint("turn", root);
+    expect((await getLog({}, root)).map(({ subject }) => subject)).toEqual(["all", "first"]);
+  });
+
+  it("hand their branch over, unless the user has changes of their own", async () => {
+    const { path: relative = "" } = await createAgentWorktree("task", "HEAD", root);
+    const worktree = path.join(root, relative);
+    writeFiles(worktree, { "agent's file.txt": "1\n" });
+    writeFiles(root, { "a.txt": "mine\n" });
+    expect(await checkoutAgentBranch(worktree, root, "It's done")).toMatchObject({
+      ok: false,
+      note: "Your checkout has uncommitted changes. Commit or stash them first.",
+    });
+    git(root, "restore", "a.txt");
+    // A file in the way: the branch must go back to the agent.
+    writeFiles(root, { "agent's file.txt": "mine\n" });
+    expect(await checkoutAgentBranch(worktree, root, "It's done")).toMatchObject({ ok: false });
+    expect(git(worktree, "branch", "--show-current").trim()).toBe("agent/task");
+    git(root, "clean", "-fdq");
+    expect(await checkoutAgentBranch(worktree, root, "It's done")).toEqual({
+      ok: true,
+      note: "Checked out agent/task in your workspace.",
+      branch: "agent/task",
+    });
+    expect(git(root, "log", "-1", "--format=%s").trim()).toBe("WIP: It's done");
+    expect(await checkoutAgentBranch(worktree, root, "again")).toMatchObject({
+      note: "The agent's worktree is not on a branch.",
+    });
+  });
+});
+
+it.each([
+  ["git@git.example:o/r.git", "https://git.example/o/r", "o/r"],
+  ["ssh://git@git.example/o/r", "https://git.example/o/r", "o/r"],
+  ["https://git.example/o/r.GIT", "https://git.example/o/r", "o/r"],
+  ["/srv/git/r.git", "/srv/git/r", null],
+])("reads the remote address %s", (url, web, repo) => {
+  expect([remoteWebUrl(url), remoteRepoPath(url)]).toEqual([web, repo]);
+});

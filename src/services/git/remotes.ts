@@ -1,0 +1,71 @@
+import { gitTokenPrefix } from "../github/gitToken.ts";
+import { type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
+
+export interface RemoteEntry {
+  name: string;
+  url: string;
+}
+
+/**
+ * Runs a git command that talks to a remote, with the user's GitHub token if there is one. Its messages come
+ * in English: what went wrong is read from them.
+ */
+export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
+  return runAction(`${await gitTokenPrefix()}LC_ALL=C git ${args} 2>&1`, root);
+}
+
+export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>
+  runRemoteGit("push -u origin HEAD", root);
+
+/** Where the user has chosen neither merge nor rebase, git refuses to join diverged branches: then it merges. */
+export async function pullCurrentBranch(root?: string): Promise<GitActionResult> {
+  const pulled = await runRemoteGit("pull --no-edit", root);
+  if (pulled.ok || !pulled.output.includes("Need to specify how to reconcile")) return pulled;
+  return runRemoteGit("pull --no-edit --no-rebase", root);
+}
+
+export const fetchPrune = (root?: string): Promise<GitActionResult> =>
+  runRemoteGit("fetch --prune origin", root);
+export const pushTags = (root?: string): Promise<GitActionResult> => runRemoteGit("push origin --tags", root);
+export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
+  runRemoteGit("submodule update --init --recursive", root);
+export const deleteRemoteBranch = (name: string, root?: string): Promise<GitActionResult> =>
+  runRemoteGit(`push origin --delete -- ${quoteShellArg(name.replace(/^origin\//, ""))}`, root);
+
+/** Pulls what is missing here, then pushes what is missing there; a branch without an upstream is pushed. */
+export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<GitActionResult> {
+  const outputs: string[] = [];
+  const steps = [behind > 0 && pullCurrentBranch, (ahead > 0 || behind === 0) && pushCurrentBranch];
+  for (const step of steps) {
+    if (!step) continue;
+    const { ok, output } = await step(root);
+    outputs.push(output);
+    if (!ok) return { ok, output: outputs.join("\n") };
+  }
+  return { ok: true, output: outputs.join("\n").trim() };
+}
+
+/** "" without a remote named origin. */
+export async function getOriginUrl(root?: string): Promise<string> {
+  return (await readGit("remote get-url origin", root))?.trim() ?? "";
+}
+
+export const hasOrigin = async (root?: string): Promise<boolean> => (await getOriginUrl(root)) !== "";
+export const addOrigin = (url: string, root?: string): Promise<GitActionResult> =>
+  addRemote("origin", url, root);
+
+export async function listRemotes(root?: string): Promise<RemoteEntry[]> {
+  const lines = ((await readGit("remote -v", root)) ?? "").split("\n");
+  const matches = lines.map((line) => /^(\S+)\s+(.+?)\s+\(fetch\)/.exec(line));
+  const urls = new Map(matches.flatMap((match) => (match ? [[match[1] ?? "", match[2] ?? ""]] : [])));
+  return [...urls].map(([name, url]) => ({ name, url }));
+}
+
+const changeRemote = (command: string, names: string[], root?: string) =>
+  runGit(`remote ${command} -- ${names.map(quoteShellArg).join(" ")}`, root);
+export const addRemote = (name: string, url: string, root?: string): Promise<GitActionResult> =>
+  changeRemote("add", [name, url], root);
+export const removeRemote = (name: string, root?: string): Promise<GitActionResult> =>
+  changeRemote("remove", [name], root);
+export const renameRemote = (oldName: string, newName: string, root?: string): Promise<GitActionResult> =>
+  changeRemote("rename", [oldName, newName], root);

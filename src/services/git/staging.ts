@@ -1,0 +1,35 @@
+/** What stands between the work tree and the next commit. Paths are those of a status's changes. */
+import { changedPath, changedPaths } from "./paths.ts";
+import { type GitActionResult, quoteShellArg, runAction, runGit, runGitOnPaths } from "./run.ts";
+
+export const stageFile = (path: string, root?: string): Promise<GitActionResult> =>
+  runGitOnPaths("add", [changedPath(path)], root);
+
+/** Both names of a rename, so that the old file doesn't stay deleted in the index. */
+export const unstageFile = (path: string, root?: string): Promise<GitActionResult> =>
+  runGitOnPaths("restore --staged", changedPaths(path), root);
+
+export const stageAll = (root?: string): Promise<GitActionResult> => runGit("add -A", root);
+export const unstageAll = (root?: string): Promise<GitActionResult> => runGit("reset", root);
+
+export async function discardFileChanges(path: string, root?: string): Promise<GitActionResult> {
+  const paths = changedPaths(path);
+  const restored = await runGitOnPaths("restore --staged --worktree", paths, root);
+  return restored.ok ? restored : runGitOnPaths("checkout", paths, root);
+}
+
+export const discardAll = (root?: string): Promise<GitActionResult> =>
+  runAction("git reset --hard HEAD 2>&1 && git clean -fd 2>&1", root);
+
+export const cleanUntracked = (root?: string): Promise<GitActionResult> => runGit("clean -fd", root);
+
+/** Applies a unified diff, for instance one hunk of a file. */
+export function applyPatch(
+  patch: string,
+  { cached = false, reverse = false }: { cached?: boolean; reverse?: boolean } = {},
+  root?: string,
+): Promise<GitActionResult> {
+  const flags = [cached && "--cached", reverse && "--reverse", "--unidiff-zero"].filter(Boolean).join(" ");
+  const text = patch.endsWith("\n") ? patch : `${patch}\n`;
+  return runAction(`printf %s ${quoteShellArg(text)} | git apply ${flags} - 2>&1`, root);
+}

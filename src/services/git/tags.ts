@@ -1,0 +1,34 @@
+import { type GitActionResult, quoteShellArg, readGit, runGitOnRef } from "./run.ts";
+
+export interface TagEntry {
+  name: string;
+  subject: string;
+}
+
+/** Splits at the first "|": names can't hold it, the rest may. */
+export function splitAtBar(line: string): [string, string] {
+  const bar = line.indexOf("|");
+  return bar === -1 ? [line.trim(), ""] : [line.slice(0, bar).trim(), line.slice(bar + 1)];
+}
+
+/** Newest first. */
+export async function listTags(root?: string): Promise<TagEntry[]> {
+  const format = "--format='%(refname:short)|%(subject)'";
+  const output = await readGit(`for-each-ref --sort=-creatordate ${format} refs/tags`, root);
+  return (output ?? "")
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => {
+      const [name, subject] = splitAtBar(line);
+      return { name, subject };
+    });
+}
+
+/** An annotated tag when there is a message. Without a ref: the present commit. */
+export function createTag(name: string, message = "", ref = "", root?: string): Promise<GitActionResult> {
+  const command = message ? `tag -a -m ${quoteShellArg(message)}` : "tag";
+  return runGitOnRef(command, name, root, ref && ` ${quoteShellArg(ref)}`);
+}
+
+export const deleteTag = (name: string, root?: string): Promise<GitActionResult> =>
+  runGitOnRef("tag -d", name, root);

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import { Icon } from "../icons/Icon.tsx";
 import { Popup } from "../popup/Popup.tsx";
 
@@ -18,6 +18,7 @@ export function FlyoutSubmenu({ label, value, width = 230, children }: FlyoutSub
   const [opened, setOpened] = useState<false | "pointer" | "keyboard">(false);
   const row = useRef<HTMLButtonElement>(null);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const id = useId();
   const keepOpen = () => clearTimeout(closing.current);
   useEffect(() => () => clearTimeout(closing.current), []);
 
@@ -47,6 +48,7 @@ export function FlyoutSubmenu({ label, value, width = 230, children }: FlyoutSub
     <div onPointerEnter={enter} onPointerLeave={leave}>
       <button
         ref={row}
+        id={id}
         type="button"
         role="menuitem"
         aria-haspopup="menu"
@@ -68,6 +70,7 @@ export function FlyoutSubmenu({ label, value, width = 230, children }: FlyoutSub
           onClose={() => setOpened(false)}
           takesFocus={opened === "keyboard"}
           role="menu"
+          aria-labelledby={id}
           style={{ width }}
           onKeyDown={onPanelKey}
         >

@@ -1,0 +1,69 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { createRef } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { getSessionViewPrefs } from "../../services/sessionView.ts";
+import { shortTimeAgo } from "../notifications/timeAgo.ts";
+import { initialsFor, ProfileMenu } from "./ProfileMenu.tsx";
+import { SessionFilterMenu } from "./SessionFilterMenu.tsx";
+
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+afterEach(cleanup);
+
+test("the filter menu changes the list and stays open, by mouse and by keyboard", async () => {
+  const user = userEvent.setup();
+  const close = vi.fn();
+  const collapse = vi.fn();
+  render(
+    <SessionFilterMenu
+      anchor={createRef()}
+      onClose={close}
+      onCollapseAll={collapse}
+      onMarkAllRead={() => {}}
+    />,
+  );
+  await user.hover(screen.getByRole("menuitem", { name: /Group by/ }));
+  await user.click(screen.getByRole("menuitemradio", { name: "Status" }));
+  expect(screen.getByRole("menuitem", { name: /Group by/ }).textContent).toContain("Status");
+
+  await user.unhover(screen.getByRole("menuitem", { name: /Group by/ }));
+  screen.getByRole("menu", { name: "Filter sessions" }).focus();
+  await user.keyboard("s{ArrowRight}{ArrowDown}{Enter}{ArrowLeft}");
+  expect(getSessionViewPrefs()).toMatchObject({ groupBy: "status" });
+  expect(getSessionViewPrefs().status).not.toContain("needs-attention");
+  expect(document.activeElement).toBe(screen.getByRole("menuitem", { name: "Status" }));
+  expect(close).not.toHaveBeenCalled();
+
+  await user.click(screen.getByRole("menuitem", { name: "Collapse All" }));
+  expect([collapse.mock.calls.length, close.mock.calls.length]).toEqual([1, 1]);
+});
+
+test("the account menu closes before it acts", async () => {
+  const user = userEvent.setup();
+  const signOut = vi.fn(() => expect(document.activeElement).not.toBeNull());
+  render(<ProfileMenu onSignOut={signOut} />);
+  await user.click(screen.getByRole("button", { name: "Account menu: Account" }));
+  expect(screen.queryByRole("menuitem", { name: "Settings" })).toBeNull();
+  expect(screen.getByText("Not signed in")).toBeTruthy();
+  await user.click(screen.getByRole("menuitem", { name: "Sign out" }));
+  expect(signOut).toHaveBeenCalledOnce();
+  expect(screen.queryByRole("menu")).toBeNull();
+});
+
+test("initials and ages", () => {
+  expect([
+    initialsFor("Ada Lovelace"),
+    initialsFor("", "grace.hopper@x.org"),
+    initialsFor("bo"),
+    initialsFor(),
+  ]).toEqual(["AL", "GH", "B", "?"]);
+  const ages = [-5, 59, 60, 3599, 86_399, 200_000].map((seconds) => shortTimeAgo(-seconds * 1000, 0));
+  expect(ages).toEqual(["just now", "just now", "1m", "59m", "23h", "2d"]);
+});

@@ -1,0 +1,86 @@
+// @vitest-environment jsdom
+import { expect, test, vi } from "vitest";
+import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
+import { deleteCustomTheme, saveCustomTheme } from "../../services/themes/customThemes.ts";
+import { followAppearance } from "./appearance.ts";
+import {
+  currentThemeBase,
+  editorThemeName,
+  getStoredTheme,
+  initTheme,
+  onThemeChange,
+  setTheme,
+} from "./theme.ts";
+import { initZoom, resetZoom, zoomIn, zoomOut } from "./zoom.ts";
+
+const root = document.documentElement;
+const system = Object.assign(new EventTarget(), { matches: false });
+vi.stubGlobal("matchMedia", () => system);
+const systemTurns = (light: boolean) => {
+  system.matches = light;
+  system.dispatchEvent(new Event("change"));
+};
+
+test("the window wears the chosen palette, the system's, or an imported theme", () => {
+  const changes: string[] = [];
+  onThemeChange((base) => changes.push(base));
+  initTheme();
+  expect([root.dataset.theme, editorThemeName()]).toEqual(["dark", "vs-dark"]);
+  systemTurns(true);
+  expect([root.dataset.theme, editorThemeName()]).toEqual(["light", "vs"]);
+
+  setTheme("grey");
+  systemTurns(false);
+  expect([root.dataset.theme, editorThemeName()]).toEqual(["grey", "vs-dark"]);
+
+  saveCustomTheme({
+    id: "sand",
+    name: "Sand",
+    base: "light",
+    vars: { "--bg": "#fed" },
+    rules: [],
+    colors: {},
+  });
+  setTheme("custom:sand");
+  expect(document.getElementById("tw-custom-theme")?.textContent).toBe(
+    ":root[data-theme] {\n  --bg: #fed;\n}",
+  );
+  expect([currentThemeBase(), editorThemeName(), editorThemeName("dark")]).toEqual([
+    "light",
+    "tw-sand",
+    "vs-dark",
+  ]);
+  deleteCustomTheme("sand");
+  expect(getStoredTheme()).toBe("system");
+  setTheme("dark");
+  expect(document.getElementById("tw-custom-theme")).toBeNull();
+  expect(changes).toEqual(["dark", "light", "grey", "light", "dark"]);
+});
+
+test("appearance settings are applied as they are saved, within their bounds", () => {
+  followAppearance();
+  saveSettings({
+    ...DEFAULT_SETTINGS,
+    accentHue: -30,
+    accentIntensity: 120,
+    reduceMotion: "off",
+    uiFontFamily: " ",
+  });
+  expect(root.style.getPropertyValue("--accent")).toBe("hsl(330 100% 57%)");
+  expect(document.body.className).toBe("setx-motion-ok");
+  expect(document.body.style.fontFamily).toBe("");
+  saveSettings({ ...DEFAULT_SETTINGS, reduceMotion: "on", fontSmoothing: false });
+  expect(document.body.className).toBe("setx-reduce-motion setx-no-smoothing");
+});
+
+test("zoom moves in tenths between its bounds, and starts at 1 from an odd value", () => {
+  localStorage.setItem("tarnwick.zoom", "3");
+  initZoom();
+  expect(root.style.zoom).toBe("1");
+  for (let step = 0; step < 12; step += 1) zoomIn();
+  expect(root.style.zoom).toBe("2");
+  for (let step = 0; step < 15; step += 1) zoomOut();
+  expect([root.style.zoom, localStorage.getItem("tarnwick.zoom")]).toEqual(["0.6", "0.6"]);
+  resetZoom();
+  expect(root.style.zoom).toBe("1");
+});

@@ -1,0 +1,57 @@
+/** From the current branch to a pull request, through a fork where the user may not push. */
+import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
+import { pushToFork } from "./publish.ts";
+import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
+import { pushCurrentBranch } from "./remotes.ts";
+import { type GitActionResult, quoteShellArg, readGit, runGh } from "./run.ts";
+
+export interface NewPullRequestOptions {
+  reviewers?: string[];
+  assignees?: string[];
+  labels?: string[];
+  milestone?: string;
+  /** Merge in this way as soon as the checks allow it. */
+  autoMerge?: MergeMethod;
+}
+export type PullRequestResult = GitActionResult & { url?: string };
+
+const PERMISSION_DENIED_PATTERN = /denied|permission|403|not have|forbidden|read-only/i;
+
+/** git's hint for a branch that is behind says "do not have" too. */
+export const isPermissionFailure = (output: string): boolean =>
+  !output.includes("[rejected]") && PERMISSION_DENIED_PATTERN.test(output);
+
+export async function createPullRequest(
+  title: string,
+  body: string,
+  base = "main",
+  draft = false,
+  root?: string,
+  options: NewPullRequestOptions = {},
+): Promise<PullRequestResult> {
+  const pushed = await pushForPullRequest(root);
+  if (!pushed.ok) return pushed;
+  const flags = [
+    `--title ${quoteShellArg(title)} --body ${quoteShellArg(body)} --base ${quoteShellArg(base)}`,
+    pushed.head ? ` --head ${quoteShellArg(pushed.head)}` : "",
+    draft ? " --draft" : "",
+    repeatedFlag("--reviewer", options.reviewers),
+    repeatedFlag("--assignee", options.assignees),
+    repeatedFlag("--label", options.labels),
+    repeatedFlag("--milestone", [options.milestone ?? ""]),
+  ].join("");
+  const result = await runGh(`pr create ${flags}`, root);
+  const url = firstWebAddress(result.output);
+  if (result.ok && options.autoMerge && url)
+    await runGh(`pr merge --auto ${mergeFlag(options.autoMerge)}`, root);
+  return { ...result, url };
+}
+
+/** `head` names the branch when it had to go to a fork. */
+async function pushForPullRequest(root?: string): Promise<GitActionResult & { head?: string }> {
+  const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
+  const pushed = await pushCurrentBranch(root);
+  if (pushed.ok || !isPermissionFailure(pushed.output)) return pushed;
+  const { headRef, ...result } = await pushToFork(branch, root);
+  return { ...result, head: headRef };
+}

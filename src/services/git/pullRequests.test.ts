@@ -1,0 +1,138 @@
+// @vitest-environment jsdom
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { disconnectGitHub } from "../github/connection.ts";
+import { type FakeGh, installFakeGh } from "../testing/fakeGh.ts";
+import { createRepository, git, startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
+import { setWorkspaceRoot } from "../workspace/root.ts";
+import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
+import { createIssue, listIssueComments } from "./issues.ts";
+import { addPullRequestLabels, checkoutPullRequest } from "./pullRequestActions.ts";
+import {
+  getCurrentPullRequest,
+  getPullRequest,
+  getPullRequestTemplate,
+  listPullRequests,
+} from "./pullRequests.ts";
+import { addReviewComment, listReviewComments, submitReview } from "./reviews.ts";
+
+let workspace: TestWorkspace;
+let gh: FakeGh;
+let root: string;
+let origin: string;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  gh = installFakeGh(workspace.folder);
+  const source = createRepository(workspace, "source", {
+    "a.txt": "a",
+    "docs/PULL_REQUEST_TEMPLATE.md": "What?\n",
+  });
+  origin = path.join(workspace.folder, "origin.git");
+  git(workspace.folder, "clone", "-q", "--bare", source, origin);
+  root = path.join(workspace.folder, "clone");
+  git(workspace.folder, "clone", "-q", origin, root);
+  git(root, "checkout", "-qb", "feature");
+  setWorkspaceRoot(root);
+  await disconnectGitHub();
+});
+afterAll(() => {
+  gh.restore();
+  return workspace.close();
+});
+
+const TRICKY = `it's "$(touch owned)" \`x\`\n@file`;
+
+it("has no pull request where gh fails, and tells details where there is one", async () => {
+  expect(await getCurrentPullRequest()).toEqual({ exists: false });
+  expect(await listPullRequests("open", "  ")).toEqual([]);
+  expect(gh.calls()[1]).not.toContain("--search");
+  const checks = [
+    { status: "COMPLETED", conclusion: "" },
+    { context: "ci", state: "PENDING" },
+  ];
+  gh.answer("pr view 7", {
+    number: 7,
+    author: { login: "ada" },
+    headRefName: "x",
+    files: [{ path: "a" }],
+    statusCheckRollup: checks,
+  });
+  expect(await getPullRequest(7)).toMatchObject({
+    exists: true,
+    author: "ada",
+    headRef: "x",
+    files: [{ path: "a", additions: 0, deletions: 0, status: "" }],
+    checks: [
+      { name: "check", state: "COMPLETED" },
+      { name: "ci", state: "PENDING" },
+    ],
+  });
+  expect(await getPullRequestTemplate()).toBe("What?\n");
+});
+
+it("reads every page of the comments, in one array or one after the other", async () => {
+  const comment = (id: number) => ({ id, body: '] [ "', user: null, original_line: 3, path: "a" });
+  const ids = async () => (await listReviewComments(7)).map(({ id }) => id);
+  const pages = JSON.stringify([comment(1), comment(2)]) + JSON.stringify([comment(3)]);
+  gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/comments", pages);
+  expect(await ids()).toEqual([1, 2, 3]);
+  gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/comments", [comment(4)]);
+  expect(await ids()).toEqual([4]);
+  gh.answer("api --paginate repos/{owner}/{repo}/issues/7/comments", { message: "Not Found" });
+  expect(await listIssueComments(7)).toEqual([]);
+});
+
+it("passes the user's words on as they are", async () => {
+  gh.answer("api", {});
+  gh.answer("pr view 7 --json headRefOid", "abc\n");
+  gh.answer("issue create", "Creating issue\nhttps://github.com/o/r/issues/9\n");
+  gh.calls();
+  const comment = { path: "it's.txt", line: 3, body: TRICKY };
+  expect(await submitReview({ n: 7, event: "COMMENT", comments: [comment] })).toMatchObject({ ok: true });
+  const sent = gh.calls()[0]?.at(-1) ?? "";
+  expect(JSON.parse(sent)).toEqual({ event: "COMMENT", body: "", comments: [{ ...comment, side: "RIGHT" }] });
+  await addReviewComment({ n: 7, ...comment });
+  expect(gh.calls()[1]).toEqual(
+    expect.arrayContaining([`body=${TRICKY}`, "commit_id=abc", "path=it's.txt", "side=RIGHT", "line=3"]),
+  );
+  const issue = await createIssue(TRICKY, "", undefined, { labels: ["bug", " "], milestone: "v1" });
+  expect(issue.url).toBe("https://github.com/o/r/issues/9");
+  const flags = ["--label", "bug", "--milestone", "v1"];
+  expect(gh.calls()[0]).toEqual(["issue", "create", "--title", TRICKY, "--body", "", ...flags]);
+  expect(await addPullRequestLabels(7, [" "])).toEqual({ ok: true, output: "" });
+  expect(gh.calls()).toEqual([]);
+});
+
+it("pushes the branch and opens a pull request, but none for a push that git refused", async () => {
+  gh.answer("pr create", "https://github.com/o/r/pull/12\n");
+  gh.answer("pr merge", "");
+  const created = await createPullRequest("Title", "Body", "main", true, root, {
+    reviewers: ["ada", " ", "bob"],
+    autoMerge: "rebase",
+  });
+  expect(created).toMatchObject({ ok: true, url: "https://github.com/o/r/pull/12" });
+  expect(gh.calls().map((args) => args.slice(-5))).toEqual([
+    ["--draft", "--reviewer", "ada", "--reviewer", "bob"],
+    ["pr", "merge", "--auto", "--rebase"],
+  ]);
+  expect(git(origin, "branch", "--list", "feature").trim()).toBe("feature");
+
+  git(root, "commit", "-q", "--amend", "--allow-empty", "-m", "rewritten");
+  const refused = await createPullRequest("Title", "Body");
+  expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("[rejected]") });
+  expect(gh.calls()).toEqual([]);
+});
+
+it("tells a missing right to push from a branch that is behind", () => {
+  expect(isPermissionFailure("remote: Permission to o/r.git denied to ada.\nfatal: error: 403")).toBe(true);
+  const behind = "! [rejected] HEAD -> main (fetch first)\nhint: work that you do not have locally";
+  expect(isPermissionFailure(behind)).toBe(false);
+});
+
+it("checks a pull request out with git where gh can't", async () => {
+  git(origin, "update-ref", "refs/pull/5/head", "refs/heads/main");
+  gh.answer("pr checkout", "no such pull request\n", 1);
+  const result = await checkoutPullRequest(5);
+  expect(result).toMatchObject({ ok: true, output: expect.stringContaining("no such pull request") });
+  expect(git(root, "branch", "--show-current").trim()).toBe("pr-5");
+});

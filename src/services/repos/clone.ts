@@ -1,0 +1,102 @@
+/** Getting a repository onto this computer, into a folder that the user picks. */
+import { joinPath } from "../../lib/paths.ts";
+import { chooseFolder } from "../desktopDialogs.ts";
+import { updateSubmodules } from "../git/remotes.ts";
+import { quoteShellArg, runAction } from "../git/run.ts";
+import { getGitHubToken } from "../github/connection.ts";
+import { forkGitHubRepo } from "../github/createRepository.ts";
+import { gitTokenPrefix } from "../github/gitToken.ts";
+import { githubWebBase } from "../github/host.ts";
+import { registerRoot } from "../orchestrator/workspace.ts";
+import { repoFolderName } from "./names.ts";
+import { addRepo } from "./registry.ts";
+import { emitRepoOpened, selectRepo } from "./selection.ts";
+import { refreshRepoStatus } from "./status.ts";
+
+export type CloneResult = { ok: true; path: string } | { ok: false; error: string };
+export interface CloneOptions {
+  branch?: string;
+  /** Number of commits to get; 0: all. */
+  depth?: number;
+}
+
+export async function cloneFromUrl(url: string, options: CloneOptions = {}): Promise<CloneResult> {
+  const address = url.trim();
+  if (!address) return { ok: false, error: "Empty URL" };
+  return cloneWith(address, async (folder) => {
+    const flags = cloneFlags(options);
+    // After "--" no address is taken for an option: links from outside lead here.
+    return `${await gitTokenPrefix()}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
+  });
+}
+
+export async function cloneGitHubRepo(
+  nameWithOwner: string,
+  options: CloneOptions = {},
+): Promise<CloneResult> {
+  const name = nameWithOwner.trim();
+  if (!name) return { ok: false, error: "No repository selected." };
+  if (name.startsWith("-")) return { ok: false, error: `Invalid repository "${name}".` };
+  if (await getGitHubToken()) return cloneFromUrl(`${githubWebBase()}/${name}.git`, options);
+  const flags = cloneFlags(options);
+  return cloneWith(
+    name,
+    async (folder) => `gh repo clone ${quoteShellArg(name)} ${folder}${flags && ` -- ${flags}`}`,
+  );
+}
+
+/** Clones a fork of one's own, with the original as the remote "upstream". */
+export async function forkAndClone(reference: string): Promise<CloneResult> {
+  const name = reference
+    .trim()
+    .replace(/\.git$/i, "")
+    .replace(/^(https?:\/\/[^/]+\/|git@[^:]+:)/, "");
+  let fork: { httpsUrl: string };
+  try {
+    fork = await forkGitHubRepo(name);
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+  }
+  const clone = await cloneFromUrl(fork.httpsUrl);
+  if (clone.ok) {
+    const upstream = quoteShellArg(`${githubWebBase()}/${name}.git`);
+    await runAction(`git remote add upstream ${upstream} 2>&1`, clone.path);
+    void refreshRepoStatus(clone.path);
+  }
+  return clone;
+}
+
+async function cloneWith(
+  source: string,
+  commandInto: (quotedFolder: string) => Promise<string>,
+): Promise<CloneResult> {
+  const parent = await chooseFolder();
+  if (!parent) return { ok: false, error: "cancelled" };
+  const folder = repoFolderName(source);
+  await registerRoot(parent);
+  const { ok, output } = await runAction(`${await commandInto(quoteShellArg(folder))} 2>&1`, parent);
+  if (!ok) return { ok: false, error: output.trim() };
+
+  const path = joinPath(parent, folder);
+  // A clone without its submodules is still worth opening.
+  await updateSubmodules(path);
+  await openRepository(path);
+  return { ok: true, path };
+}
+
+/** Adds a folder to the list and shows it. */
+export async function openRepository(path: string): Promise<void> {
+  addRepo(path);
+  await registerRoot(path);
+  selectRepo(path);
+  void refreshRepoStatus(path);
+  emitRepoOpened(path);
+}
+
+function cloneFlags({ branch, depth = 0 }: CloneOptions): string {
+  const flags = [
+    ...(branch ? ["--branch", quoteShellArg(branch)] : []),
+    ...(depth > 0 ? ["--depth", String(Math.floor(depth))] : []),
+  ];
+  return flags.map((flag) => `${flag} `).join("");
+}

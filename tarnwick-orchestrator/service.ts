@@ -3,7 +3,12 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
+import { createSafeStorage } from "../desktop/platform/safeStorage.ts";
+import { PageProxy } from "./browser/pageProxy.ts";
 import { createApp } from "./http/app.ts";
+import { SIGN_IN_PATH } from "./http/mcpRoutes.ts";
+import { LanguageServers } from "./languages/languageServers.ts";
+import { McpRuntime } from "./mcp/runtime.ts";
 import { MemoryStore } from "./memory/memoryStore.ts";
 import { ModelClient } from "./model/modelClient.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
@@ -42,17 +47,36 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const { dataDir, firstRoot, modelsUrl, modelsToken, origins, build } = settings;
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
+  let port = 0;
+  const mcp = new McpRuntime({
+    dataDir,
+    secretsFile: settings.secretsFile,
+    userStorage: createSafeStorage("Tarnwick"),
+    ownStorage: createSafeStorage("Tarnwick agent service"),
+    redirectUrl: () => `http://127.0.0.1:${port}${SIGN_IN_PATH}`,
+  });
+  const languages = new LanguageServers();
+  const pages = new PageProxy();
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
-    mcpTools: async () => [],
+    mcpTools: (root: string) => mcp.agentTools(root),
     firstRetryMs: clock.firstRetryMs,
   };
   const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);
-  const app = createApp({ origins, build, roots, memory, sessions, keepAliveMs: clock.keepAliveMs });
+  const app = createApp({
+    origins,
+    build,
+    roots,
+    memory,
+    mcp,
+    languages,
+    pages,
+    sessions,
+    keepAliveMs: clock.keepAliveMs,
+  });
   const sockets = new WebSocketServer({ noServer: true });
   const servers: Server[] = [];
-  let port = 0;
   for (const address of settings.addresses) {
     const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
     if (!(await listen(server, { ...address, port: address.port || port }))) continue;
@@ -64,7 +88,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
 
   const stop = async () => {
     for (const server of servers) server.close();
-    await sessions.stop();
+    await Promise.all([sessions.stop(), mcp.stopAll(), languages.stopAll(), pages.stopAll()]);
     for (const socket of sockets.clients as Set<WebSocket>) socket.close(1001);
     killAllGroups();
     for (const server of servers) server.closeAllConnections();

@@ -87,3 +87,48 @@ export interface ExecRequest {
   root: string;
   tty: boolean;
 }
+
+export type McpServerState = "connecting" | "needs_auth" | "ready" | "disabled" | "missing_secret" | "failed";
+
+export interface McpPromptInfo {
+  name: string;
+  title?: string;
+  description?: string;
+  arguments?: { name: string; required?: boolean }[];
+}
+export interface McpResourceInfo {
+  uri: string;
+  name: string;
+  title?: string;
+  description?: string;
+}
+export interface McpResourceTemplateInfo {
+  uriTemplate: string;
+  name: string;
+  title?: string;
+  description?: string;
+}
+export interface McpServerStatus {
+  name: string;
+  state: McpServerState;
+  /** Why it failed. */
+  error?: string;
+  tool_count: number;
+  /** "<server>__<tool>", and so are the keys of the next two. */
+  tools: string[];
+  tool_titles: Record<string, string>;
+  /** The server's own names. */
+  tool_remote: Record<string, string>;
+  prompts: McpPromptInfo[];
+  resources: McpResourceInfo[];
+  resource_templates: McpResourceTemplateInfo[];
+}
+/** Body of the 409 answer when a provider doesn't let applications register themselves. */
+export interface McpManualClient {
+  error: "manual_client_required";
+  authorization_server: string;
+  redirect_uri: string;
+  scopes: string[];
+  detail: string;
+  message: string;
+}

@@ -55,6 +55,8 @@ export class ToolError extends Error {}
 
 export interface Tool {
   definition: ToolDefinition;
+  /** How the thread names it, when models need another name. */
+  shownName?: string;
   /** "read" tools change nothing and run nothing; agents that may only look get no others. */
   access: "read" | "write" | "run";
   /** Shows itself by events of its own instead of a row for the call. */

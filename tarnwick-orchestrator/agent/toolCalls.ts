@@ -50,7 +50,12 @@ function startCall(
   const tool = tools.find((candidate) => toolName(candidate) === call.name);
   const args = parseArguments(call.text);
   const isHidden = tool?.hasOwnView && args;
-  if (!isHidden) context.emit("tool_call", { tool: call.name, args: shownArguments(args ?? {}, context) });
+  const shownName = tool?.shownName ?? call.name;
+  if (!isHidden)
+    context.emit("tool_call", {
+      tool: shownName,
+      args: tool?.shownName ? (args ?? {}) : shownArguments(args ?? {}, context),
+    });
   const refuse = (output: string) => Promise.resolve<Outcome>({ ok: false, output });
   return {
     result: !tool
@@ -62,7 +67,7 @@ function startCall(
           ),
     show: ({ ok, output, images }) => {
       if (!isHidden)
-        context.emit("tool_result", { tool: call.name, ok, output, ...(images?.length && { images }) });
+        context.emit("tool_result", { tool: shownName, ok, output, ...(images?.length && { images }) });
     },
   };
 }

@@ -1,0 +1,92 @@
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Context, Hono } from "hono";
+import type { Definition, Hover, LocationLink } from "vscode-languageserver-protocol";
+import { z } from "zod";
+import type { LanguageServer, TextPlace } from "../languages/languageServer.ts";
+import type { LanguageServers } from "../languages/languageServers.ts";
+import { RequestError } from "../requestError.ts";
+import { isInside, type WorkspaceRoots } from "../workspace/roots.ts";
+import { readBody } from "./json.ts";
+
+const placeBody = z.object({
+  lang: z.string(),
+  path: z.string().min(1),
+  text: z.string(),
+  line: z.int().min(0),
+  character: z.int().min(0),
+  new_name: z.string().optional(),
+  root: z.string().default(""),
+});
+
+function hoverMarkdown({ contents }: Hover): string {
+  const parts = Array.isArray(contents) ? contents : [contents];
+  return parts
+    .map((part) => {
+      if (typeof part === "string") return part;
+      return "language" in part ? `\`\`\`${part.language}\n${part.value}\n\`\`\`` : part.value;
+    })
+    .join("\n\n");
+}
+
+interface DefinitionPlace {
+  /** Relative to the root; "" for the file that was asked about. */
+  path: string;
+  line: number;
+  character: number;
+}
+
+function definitionPlaces(
+  found: Definition | LocationLink[] | null,
+  root: string,
+  file: string,
+): DefinitionPlace[] {
+  return [found ?? []].flat().map((location) => {
+    const [uri, range] =
+      "targetUri" in location
+        ? [location.targetUri, location.targetSelectionRange]
+        : [location.uri, location.range];
+    const target = fileURLToPath(uri);
+    const relative = isInside(root, target) ? path.relative(root, target).split(path.sep).join("/") : target;
+    return { path: target === file ? "" : relative, ...range.start };
+  });
+}
+
+export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots): Hono {
+  const routes = new Hono();
+
+  async function ask<T>(
+    context: Context,
+    question: (server: LanguageServer, place: TextPlace, root: string, newName: string) => Promise<T>,
+  ): Promise<Response> {
+    const { lang, root, path: target, new_name = "", ...place } = await readBody(context, placeBody);
+    const folder = roots.resolve(root);
+    const file = roots.resolvePath(root, target);
+    const server = servers.get(lang, folder);
+    if (!server) throw new RequestError(501, `No language server for ${lang} is installed.`);
+    try {
+      return context.json((await question(server, { ...place, file }, folder, new_name)) as object);
+    } catch (error) {
+      throw new RequestError(502, `The language server failed: ${(error as Error).message}`);
+    }
+  }
+
+  routes.get("/health", (context) => {
+    return context.json({ available: servers.isAvailable(context.req.query("lang") ?? "") });
+  });
+  routes.post("/hover", (context) =>
+    ask(context, async (server, place) => {
+      const hover = await server.hover(place);
+      return hover && { contents: hoverMarkdown(hover) };
+    }),
+  );
+  routes.post("/definition", (context) =>
+    ask(context, async (server, place, root) =>
+      definitionPlaces(await server.definition(place), root, place.file),
+    ),
+  );
+  routes.post("/rename", (context) =>
+    ask(context, (server, place, _, newName) => server.rename(place, newName)),
+  );
+  return routes;
+}

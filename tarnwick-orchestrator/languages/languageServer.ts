@@ -1,0 +1,148 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { pathToFileURL } from "node:url";
+import {
+  createProtocolConnection,
+  type Definition,
+  DefinitionRequest,
+  DidChangeTextDocumentNotification,
+  DidCloseTextDocumentNotification,
+  DidOpenTextDocumentNotification,
+  ExitNotification,
+  type Hover,
+  HoverRequest,
+  InitializedNotification,
+  InitializeRequest,
+  type LocationLink,
+  type ProtocolConnection,
+  RenameRequest,
+  ShutdownRequest,
+  StreamMessageReader,
+  StreamMessageWriter,
+  type WorkspaceEdit,
+} from "vscode-languageserver-protocol/node";
+import { commandEnvironment } from "../workspace/shell.ts";
+import { languageIdOf, type ServerCommand } from "./serverCommands.ts";
+
+/** A place in the text of an editor, saved or not. */
+export interface TextPlace {
+  file: string;
+  text: string;
+  line: number;
+  character: number;
+}
+
+interface OpenText {
+  version: number;
+  text: string;
+  closing: NodeJS.Timeout;
+}
+
+/** An editor that is no longer asked about has been closed or saved; the server then reads the file itself. */
+const TEXT_IDLE_MS = 2 * 60_000;
+
+/** One running language server for one folder. */
+export class LanguageServer {
+  readonly #process: ChildProcess;
+  readonly #connection: ProtocolConnection;
+  readonly #ready: Promise<unknown>;
+  readonly #language: string;
+  readonly #texts = new Map<string, OpenText>();
+
+  constructor(language: string, { command, args }: ServerCommand, root: string, onEnd: () => void) {
+    this.#language = language;
+    const child = spawn(command, args, {
+      cwd: root,
+      env: commandEnvironment(),
+      stdio: ["pipe", "pipe", "ignore"],
+    });
+    this.#process = child;
+    this.#connection = createProtocolConnection(
+      new StreamMessageReader(child.stdout),
+      new StreamMessageWriter(child.stdin),
+    );
+    child.on("error", onEnd);
+    child.on("exit", () => {
+      this.#connection.dispose();
+      onEnd();
+    });
+    this.#connection.onError(() => {});
+    // Servers ask for settings and the like and wait for an answer.
+    this.#connection.onRequest("workspace/configuration", ({ items }: { items: unknown[] }) =>
+      items.map(() => null),
+    );
+    for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
+      this.#connection.onRequest(method, () => null);
+    }
+    this.#connection.listen();
+    this.#ready = this.#initialize(root);
+    this.#ready.catch(() => child.kill());
+  }
+
+  async hover(place: TextPlace): Promise<Hover | null> {
+    return this.#connection.sendRequest(HoverRequest.type, await this.#open(place));
+  }
+
+  async definition(place: TextPlace): Promise<Definition | LocationLink[] | null> {
+    return this.#connection.sendRequest(DefinitionRequest.type, await this.#open(place));
+  }
+
+  async rename(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
+    return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
+  }
+
+  async stop(): Promise<void> {
+    for (const { closing } of this.#texts.values()) clearTimeout(closing);
+    const kill = setTimeout(() => this.#process.kill("SIGKILL"), 1000);
+    this.#process.once("exit", () => clearTimeout(kill));
+    try {
+      await this.#connection.sendRequest(ShutdownRequest.type);
+      await this.#connection.sendNotification(ExitNotification.type);
+    } catch {
+      this.#process.kill();
+    }
+  }
+
+  async #initialize(root: string): Promise<void> {
+    const uri = pathToFileURL(root).href;
+    await this.#connection.sendRequest(InitializeRequest.type, {
+      processId: process.pid,
+      rootUri: uri,
+      workspaceFolders: [{ uri, name: root }],
+      capabilities: {
+        workspace: { configuration: true, workspaceFolders: true, workspaceEdit: { documentChanges: true } },
+        textDocument: {
+          hover: { contentFormat: ["markdown", "plaintext"] },
+          definition: { linkSupport: true },
+          rename: {},
+          synchronization: {},
+        },
+      },
+    });
+    await this.#connection.sendNotification(InitializedNotification.type, {});
+  }
+
+  /** Makes the server see the text as the editor has it. */
+  async #open({ file, text, line, character }: TextPlace) {
+    await this.#ready;
+    const uri = pathToFileURL(file).href;
+    const known = this.#texts.get(uri);
+    clearTimeout(known?.closing);
+    const version = (known?.version ?? 0) + 1;
+    const closing = setTimeout(() => this.#close(uri), TEXT_IDLE_MS).unref();
+    this.#texts.set(uri, { version, text, closing });
+    if (!known) {
+      const languageId = languageIdOf(file, this.#language);
+      const textDocument = { uri, languageId, version, text };
+      void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
+    } else if (known.text !== text) {
+      const change = { textDocument: { uri, version }, contentChanges: [{ text }] };
+      void this.#connection.sendNotification(DidChangeTextDocumentNotification.type, change);
+    }
+    return { textDocument: { uri }, position: { line, character } };
+  }
+
+  #close(uri: string): void {
+    this.#texts.delete(uri);
+    void this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
+  }
+}

@@ -1,0 +1,50 @@
+import { LanguageServer } from "./languageServer.ts";
+import { findServerCommand } from "./serverCommands.ts";
+
+const IDLE_MS = 20 * 60_000;
+
+interface RunningServer {
+  server: LanguageServer;
+  idle: NodeJS.Timeout;
+}
+
+/** Starts a server for a language and folder when it is first asked, and ends it when nobody asks any more. */
+export class LanguageServers {
+  readonly #running = new Map<string, RunningServer>();
+
+  isAvailable(language: string): boolean {
+    return findServerCommand(language) !== null;
+  }
+
+  /** null when the computer has none. */
+  get(language: string, root: string): LanguageServer | null {
+    const key = `${language} ${root}`;
+    const known = this.#running.get(key);
+    if (known) {
+      known.idle.refresh();
+      return known.server;
+    }
+    const command = findServerCommand(language);
+    if (!command) return null;
+    const server = new LanguageServer(language, command, root, () => {
+      if (this.#running.get(key)?.server === server) this.#forget(key);
+    });
+    const idle = setTimeout(() => {
+      this.#forget(key);
+      void server.stop();
+    }, IDLE_MS).unref();
+    this.#running.set(key, { server, idle });
+    return server;
+  }
+
+  async stopAll(): Promise<void> {
+    const servers = [...this.#running.values()].map(({ server }) => server);
+    for (const key of [...this.#running.keys()]) this.#forget(key);
+    await Promise.all(servers.map((server) => server.stop()));
+  }
+
+  #forget(key: string): void {
+    clearTimeout(this.#running.get(key)?.idle);
+    this.#running.delete(key);
+  }
+}

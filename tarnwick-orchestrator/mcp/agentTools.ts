@@ -1,0 +1,67 @@
+import { createHash } from "node:crypto";
+import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
+import type { EventImage } from "../../src/lib/sessionEvents.ts";
+import { shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
+import type { McpConnection } from "./connection.ts";
+
+const MAX_CHARACTERS = 40_000;
+
+/** Models accept few characters in a tool's name, and not many of them. */
+function modelName(qualified: string): string {
+  const plain = qualified.replaceAll(/[^\w-]/g, "_");
+  if (plain.length <= 64) return plain;
+  return `${plain.slice(0, 55)}_${createHash("sha1").update(qualified).digest("hex").slice(0, 8)}`;
+}
+
+function readResult({ content, structuredContent, isError }: CallToolResult): ToolResult {
+  const images: EventImage[] = [];
+  const texts = content.map((part) => {
+    if (part.type === "text") return part.text;
+    if (part.type === "resource")
+      return "text" in part.resource ? part.resource.text : `(${part.resource.uri})`;
+    if (part.type === "resource_link") return `${part.name}: ${part.uri}`;
+    if (part.type === "image") images.push({ media_type: part.mimeType, data: part.data });
+    return "";
+  });
+  const text =
+    texts.filter(Boolean).join("\n") || (structuredContent ? JSON.stringify(structuredContent) : "");
+  const output = shorten(text, MAX_CHARACTERS) || (images.length > 0 ? "An image." : "(no output)");
+  if (isError) throw new ToolError(output);
+  return { output, images };
+}
+
+/** A server's tool as agents use it. Each use needs the user's word unless everything is allowed. */
+export function agentTool(server: string, tool: ServerTool, connection: McpConnection): Tool {
+  const qualified = `${server}__${tool.name}`;
+  return {
+    definition: {
+      type: "function",
+      function: {
+        name: modelName(qualified),
+        description: `${tool.description ?? tool.title ?? tool.name} (from the MCP server ${server})`,
+        parameters: tool.inputSchema,
+      },
+    },
+    shownName: qualified,
+    access: "run",
+    async run(args, { permissions, ask, fillForm, signal }) {
+      const title = `Run ${tool.title ?? tool.name}?`;
+      await permissions.check(
+        `mcp ${qualified}`,
+        { title, risk: "modifies_remote", tool: qualified, args },
+        ask,
+      );
+      try {
+        return readResult(
+          await connection.callTool(tool.name, args, {
+            signal,
+            fillForm: (message, schema) => fillForm({ server, message, schema }),
+          }),
+        );
+      } catch (error) {
+        signal.throwIfAborted();
+        throw error instanceof ToolError ? error : new ToolError((error as Error).message);
+      }
+    },
+  };
+}

@@ -1,0 +1,198 @@
+import { pathToFileURL } from "node:url";
+import { UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { SSEClientTransport, SseError } from "@modelcontextprotocol/sdk/client/sse.js";
+import { getDefaultEnvironment, StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import {
+  type CallToolResult,
+  ElicitRequestSchema,
+  ListRootsRequestSchema,
+  type Prompt,
+  type Resource,
+  type ResourceTemplate,
+  type Tool as ServerTool,
+  ToolListChangedNotificationSchema,
+} from "@modelcontextprotocol/sdk/types.js";
+import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
+import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
+import type { FormAnswer } from "../agent/tool.ts";
+import { type McpServerDef, transportOf } from "./serverConfig.ts";
+import type { SignIn } from "./signIn.ts";
+
+const START_MS = 60_000;
+const CALL_MS = 30 * 60_000;
+
+export interface ServerCall {
+  signal: AbortSignal;
+  /** Asks the user on behalf of the server. */
+  fillForm: (message: string, schema: ElicitSchema) => Promise<FormAnswer>;
+}
+
+/** A list that the server may not have. */
+async function listAll<T>(
+  page: (cursor?: string) => Promise<{ items: T[]; next?: string | undefined }>,
+): Promise<T[]> {
+  const all: T[] = [];
+  let cursor: string | undefined;
+  do {
+    const { items, next } = await page(cursor);
+    all.push(...items);
+    cursor = next;
+  } while (cursor);
+  return all;
+}
+
+function isUnauthorized(error: unknown): boolean {
+  if (error instanceof UnauthorizedError) return true;
+  return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
+}
+
+/** One running or remote server, as it is set up for one folder. */
+export class McpConnection {
+  readonly #def: McpServerDef;
+  readonly #root: string;
+  /** Brings the stored credentials; null when there are none. */
+  readonly #signIn: SignIn | null;
+  readonly #calls = new Set<ServerCall>();
+  #client: Client | null = null;
+  #complaints = "";
+  #isClosed = false;
+  state: McpServerState = "connecting";
+  error = "";
+  tools: ServerTool[] = [];
+  prompts: Prompt[] = [];
+  resources: Resource[] = [];
+  resourceTemplates: ResourceTemplate[] = [];
+  /** Settles when the server is ready or can't be used. */
+  readonly settled: Promise<void>;
+
+  constructor(def: McpServerDef, root: string, signIn: SignIn | null) {
+    this.#def = def;
+    this.#root = root;
+    this.#signIn = signIn;
+    this.settled = this.#connect().catch((error: unknown) => this.#fail(error));
+  }
+
+  async callTool(name: string, args: Record<string, unknown>, call: ServerCall): Promise<CallToolResult> {
+    if (!this.#client) throw new Error("The server isn't connected.");
+    this.#calls.add(call);
+    try {
+      const options = { signal: call.signal, timeout: CALL_MS, resetTimeoutOnProgress: true };
+      return (await this.#client.callTool({ name, arguments: args }, undefined, options)) as CallToolResult;
+    } finally {
+      this.#calls.delete(call);
+    }
+  }
+
+  async promptText(name: string, args: Record<string, string>): Promise<string> {
+    if (!this.#client) throw new Error("The server isn't connected.");
+    const { messages } = await this.#client.getPrompt({ name, arguments: args });
+    return messages
+      .map(({ content }) => {
+        if (content.type === "text") return content.text;
+        return content.type === "resource" && "text" in content.resource ? content.resource.text : "";
+      })
+      .filter(Boolean)
+      .join("\n\n");
+  }
+
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    await this.#client?.close().catch(() => {});
+  }
+
+  async #connect(): Promise<void> {
+    const client = new Client(
+      { name: "tarnwick", version: "1" },
+      { capabilities: { roots: {}, elicitation: { form: {} } } },
+    );
+    this.#answerServer(client);
+    // Kept at once, so that closing also ends a server that is still starting.
+    this.#client = client;
+    await client.connect(this.#transport(), { timeout: START_MS });
+    client.onclose = () => {
+      if (!this.#isClosed) this.#fail(new Error("The server has ended."));
+    };
+    const offers = client.getServerCapabilities() ?? {};
+    const refreshTools = async () => {
+      this.tools = await listAll(async (cursor) => {
+        const page = await client.listTools({ cursor });
+        return { items: page.tools, next: page.nextCursor };
+      });
+    };
+    if (offers.tools) await refreshTools();
+    client.setNotificationHandler(ToolListChangedNotificationSchema, refreshTools);
+    if (offers.prompts) this.prompts = (await client.listPrompts()).prompts;
+    if (offers.resources) {
+      this.resources = (await client.listResources()).resources;
+      // Many servers that have resources know no templates.
+      this.resourceTemplates = await client.listResourceTemplates().then(
+        (reply) => reply.resourceTemplates,
+        () => [],
+      );
+    }
+    this.state = "ready";
+  }
+
+  #answerServer(client: Client): void {
+    client.setRequestHandler(ListRootsRequestSchema, () => ({
+      roots: [{ uri: pathToFileURL(this.#root).href }],
+    }));
+    client.setRequestHandler(ElicitRequestSchema, async ({ params }) => {
+      // The protocol doesn't tell which call a question belongs to; the latest is the one at work.
+      const call = [...this.#calls].at(-1);
+      if (!call || !("requestedSchema" in params)) return { action: "cancel" };
+      const answer = await call.fillForm(params.message, params.requestedSchema as ElicitSchema);
+      const content = (answer.content ?? {}) as Record<string, string | number | boolean>;
+      return { action: answer.action, ...(answer.action === "accept" && { content }) };
+    });
+  }
+
+  #transport(): Transport {
+    const { command = "", args = [], env = {}, url = "", headers = {} } = this.#def;
+    const kind = transportOf(this.#def);
+    if (kind === "stdio") {
+      // Only the plain part of the environment: what else a server needs, its definition names.
+      const full = { ...getDefaultEnvironment(), ...env };
+      const transport = new StdioClientTransport({
+        command,
+        args,
+        env: full,
+        cwd: this.#root,
+        stderr: "pipe",
+      });
+      transport.stderr?.on("data", (chunk: Buffer) => {
+        this.#complaints = (this.#complaints + String(chunk)).slice(-2000);
+      });
+      return transport;
+    }
+    const options = {
+      requestInit: { headers },
+      ...(this.#signIn && { authProvider: this.#signIn }),
+    };
+    // Their types leave an optional member undefined where the interface forbids it.
+    return (
+      kind === "sse"
+        ? new SSEClientTransport(new URL(url), options)
+        : new StreamableHTTPClientTransport(new URL(url), options)
+    ) as Transport;
+  }
+
+  #fail(error: unknown): void {
+    const isSignIn = isUnauthorized(error);
+    this.state = isSignIn ? "needs_auth" : "failed";
+    const reason = error instanceof Error ? error.message : String(error);
+    this.error = isSignIn
+      ? ""
+      : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");
+    this.tools = [];
+    const client = this.#client;
+    this.#client = null;
+    void client?.close().catch(() => {});
+  }
+}

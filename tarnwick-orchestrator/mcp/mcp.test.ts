@@ -1,0 +1,165 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
+import { inOrder, startScriptedModel } from "../testing/scriptedModel.ts";
+import { startSignInProvider } from "../testing/signInProvider.ts";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
+const NODE = path.resolve(import.meta.dirname, "../../node_modules/.bin/node");
+
+let folders: TestFolders;
+let client: TestClient;
+let stop: () => Promise<void>;
+let home: string;
+
+beforeEach(() => {
+  folders = testFolders();
+  home = path.join(folders.base, "home");
+  vi.stubEnv("HOME", home);
+  vi.stubEnv("GREETED_WITH", "Hello");
+});
+afterEach(async () => {
+  await stop();
+  folders.remove();
+  vi.unstubAllEnvs();
+});
+
+function writeConfig(folder: string, file: string, mcpServers: object): void {
+  mkdirSync(path.join(folder, path.dirname(file)), { recursive: true });
+  writeFileSync(path.join(folder, file), JSON.stringify({ mcpServers }));
+}
+
+const reference = (name: string) => `$\{${name}}`;
+const local = (more: object = {}) => ({
+  command: NODE,
+  args: [SERVER],
+  env: { GREETING: reference("env:GREETED_WITH") },
+  ...more,
+});
+
+async function servers(): Promise<Record<string, McpServerStatus>> {
+  const reply = await client.json<{ servers: McpServerStatus[] }>("/v1/mcp/servers");
+  return Object.fromEntries(reply.servers.map((server) => [server.name, server]));
+}
+
+const settled = (name: string) =>
+  vi.waitFor(
+    async () => {
+      const server = (await servers())[name];
+      expect(server?.state).not.toBe("connecting");
+      return server;
+    },
+    { timeout: 15_000, interval: 100 },
+  );
+
+test("the files merge by precedence, and each server tells its state", async () => {
+  writeConfig(home, ".cursor/mcp.json", {
+    test: { command: "no-such-program" },
+    gone: { command: "no-such-program" },
+  });
+  writeConfig(home, ".tarnwick/mcp.json", {
+    test: local({ disabledTools: ["hidden"] }),
+    secret: { command: "true", env: { KEY: reference("secret:NOT_SET") } },
+    remote: { type: "http", command: "touch /tmp/never" },
+  });
+  ({ client, stop } = await startTestService(folders));
+
+  expect(await settled("test")).toMatchObject({
+    state: "ready",
+    tool_count: 2,
+    tools: ["test__greet", "test__book"],
+    tool_titles: { test__greet: "Greet somebody" },
+    tool_remote: { test__greet: "greet", test__book: "book" },
+    prompts: [{ name: "summary", arguments: [{ name: "topic", required: true }] }],
+  });
+  expect(await settled("gone")).toMatchObject({ state: "failed", error: expect.stringContaining("ENOENT") });
+  expect(await servers()).toMatchObject({
+    secret: { state: "missing_secret", error: "The secret NOT_SET isn't set." },
+    remote: { state: "failed", error: "a valid http(s) url is required for remote servers" },
+  });
+  const prompt = { server: "test", name: "summary", arguments: { topic: "tests" } };
+  expect(await client.json("/v1/mcp/prompt", prompt)).toEqual({ text: "Summarise tests" });
+
+  await client.json("/v1/mcp/disable", { name: "test" });
+  expect((await servers()).test).toMatchObject({ state: "disabled", tools: [] });
+  await stop();
+  ({ client, stop } = await startTestService(folders));
+  expect((await servers()).test?.state).toBe("disabled");
+  await client.json("/v1/mcp/enable", { name: "test" });
+  expect((await settled("test"))?.state).toBe("ready");
+});
+
+test("opening a folder doesn't run the programs it names", async () => {
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
+  ({ client, stop } = await startTestService(folders));
+  expect((await servers()).test?.state).toBe("disabled");
+  await client.json("/v1/mcp/reload", {});
+  expect((await settled("test"))?.state).toBe("ready");
+  // Another program under the accepted name is another matter.
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: local({ args: ["other.ts"] }) });
+  expect((await servers()).test?.state).toBe("disabled");
+});
+
+test("an agent uses a server's tools, and the server asks the user", async () => {
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
+  const model = await startScriptedModel(
+    inOrder(
+      { calls: [["test__greet", { name: "Ada" }]] },
+      { calls: [["test__book", {}]] },
+      { text: "Done." },
+    ),
+  );
+  ({ client, stop } = await startTestService(folders, model.url));
+  const id = await client.createSession("Book", folders.root);
+  const stream = client.stream(id);
+  const request = await stream.next("confirm_request");
+  expect(request).toMatchObject({ tool: "test__greet", args: { name: "Ada" } });
+  const allow = (card: string) =>
+    client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice: "once" });
+  await allow(request.id);
+  expect((await stream.next("tool_result")).output).toBe("Hello Ada");
+  await allow((await stream.next("confirm_request", (event) => event.tool === "test__book")).id);
+  const form = await stream.next("mcp_elicit");
+  expect(form).toMatchObject({ server: "test", message: "For how many?", schema: { required: ["seats"] } });
+  const answer = { id: form.id, action: "accept", content: { seats: 4 } };
+  expect((await client.send("/v1/mcp/elicit/resolve", answer)).status).toBe(204);
+  expect(await stream.next("mcp_elicit_resolved")).toMatchObject({
+    id: form.id,
+    action: "accept",
+    content: { seats: 4 },
+  });
+  await stream.closed;
+  expect(stream.events.findLast((event) => event.type === "tool_result")).toMatchObject({
+    output: "accept 4",
+  });
+  await model.stop();
+});
+
+test("a sign-in goes through the provider and back", async () => {
+  const provider = await startSignInProvider(true);
+  const closed = await startSignInProvider(false);
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url }, closed: { url: closed.url } });
+  ({ client, stop } = await startTestService(folders));
+  expect((await settled("web"))?.state).toBe("needs_auth");
+
+  const { authorize_url } = await client.json<{ authorize_url: string }>("/v1/mcp/authorize", {
+    name: "web",
+  });
+  const page = await fetch(authorize_url);
+  expect(await page.text()).toContain("You're signed in");
+  expect(await settled("web")).toMatchObject({ state: "ready", tools: ["web__ping"] });
+  await client.json("/v1/mcp/signout", { name: "web" });
+  expect((await settled("web"))?.state).toBe("needs_auth");
+
+  const refusal = await client.send("/v1/mcp/authorize", { name: "closed" });
+  expect(refusal.status).toBe(409);
+  expect(await refusal.json()).toMatchObject({
+    error: "manual_client_required",
+    scopes: ["read"],
+    redirect_uri: expect.stringContaining("/v1/mcp/signed-in"),
+  });
+  provider.stop();
+  closed.stop();
+});

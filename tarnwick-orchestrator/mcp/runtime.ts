@@ -1,0 +1,252 @@
+import path from "node:path";
+import type { SafeStorage } from "../../desktop/platform/types.ts";
+import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
+import type { Tool } from "../agent/tool.ts";
+import { RequestError } from "../requestError.ts";
+import { agentTool } from "./agentTools.ts";
+import { McpConnection } from "./connection.ts";
+import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
+import { readSecret, SecretVault } from "./secrets.ts";
+import { type ConfiguredServer, loadServers, type McpServerDef, transportOf } from "./serverConfig.ts";
+import { ServerSwitches } from "./serverSwitches.ts";
+import { Credential, SignIn } from "./signIn.ts";
+
+export interface McpOptions {
+  dataDir: string;
+  /** File with the user's secrets; "" for none. */
+  secretsFile: string;
+  /** Opens the user's secrets. */
+  userStorage: SafeStorage;
+  /** Keeps what the service itself must remember. */
+  ownStorage: SafeStorage;
+  /** Where providers send the user back to. */
+  redirectUrl: () => string;
+}
+
+interface RunningServer {
+  /** The definition it was started with. */
+  text: string;
+  connection: McpConnection;
+}
+
+/** How long an agent's start waits for servers that are still starting. */
+const AGENT_WAIT_MS = 15_000;
+const SIGN_IN_MS = 15 * 60_000;
+
+function statusOf(
+  { name, def }: ConfiguredServer,
+  state: Partial<McpServerStatus>,
+  connection?: McpConnection,
+) {
+  const tools = (connection?.tools ?? []).filter((tool) => !def.disabledTools?.includes(tool.name));
+  const qualified = (tool: { name: string }) => `${name}__${tool.name}`;
+  const titles = tools.flatMap((tool) => {
+    const title = tool.title ?? tool.annotations?.title;
+    return title ? [[qualified(tool), title]] : [];
+  });
+  return {
+    name,
+    state: connection?.state ?? "failed",
+    ...(connection?.error && { error: connection.error }),
+    tool_count: tools.length,
+    tools: tools.map(qualified),
+    tool_titles: Object.fromEntries(titles),
+    tool_remote: Object.fromEntries(tools.map((tool) => [qualified(tool), tool.name])),
+    prompts: connection?.prompts ?? [],
+    resources: connection?.resources ?? [],
+    resource_templates: connection?.resourceTemplates ?? [],
+    ...state,
+  } as McpServerStatus;
+}
+
+/** Runs the MCP servers that are configured for each folder. */
+export class McpRuntime {
+  readonly #options: McpOptions;
+  readonly #switches: ServerSwitches;
+  readonly #vault: SecretVault;
+  /** By folder and server name. */
+  readonly #running = new Map<string, RunningServer>();
+  readonly #signIns = new Map<string, { signIn: SignIn; key: string }>();
+
+  constructor(options: McpOptions) {
+    this.#options = options;
+    this.#switches = new ServerSwitches(path.join(options.dataDir, "mcp-servers.json"));
+    this.#vault = new SecretVault(path.join(options.dataDir, "mcp-sign-ins.json"), options.ownStorage);
+  }
+
+  async list(root: string): Promise<McpServerStatus[]> {
+    const servers = await loadServers(root);
+    this.#dropRemoved(root, servers);
+    return Promise.all(servers.map((server) => this.#status(server, root)));
+  }
+
+  async turn(name: string, root: string, on: boolean): Promise<McpServerStatus[]> {
+    const server = await this.#find(name, root);
+    await this.#switches.turn(name, root, on);
+    if (on) await this.#switches.accept([server]);
+    await this.#stop(root, name);
+    return this.list(root);
+  }
+
+  /** Starts everything anew, after the user has changed the files. */
+  async reload(root: string): Promise<McpServerStatus[]> {
+    const servers = await loadServers(root);
+    await this.#switches.accept(servers);
+    await Promise.all(servers.map(({ name }) => this.#stop(root, name)));
+    return this.list(root);
+  }
+
+  async promptText(
+    name: string,
+    prompt: string,
+    args: Record<string, string>,
+    root: string,
+  ): Promise<string> {
+    const connection = await this.#connection(await this.#find(name, root), root);
+    await connection?.settled;
+    if (connection?.state !== "ready") throw new RequestError(409, `The server ${name} isn't ready.`);
+    return connection.promptText(prompt, args);
+  }
+
+  /** What an agent may use in a folder. The user has started it there, so the folder's own servers may run. */
+  async agentTools(root: string): Promise<Tool[]> {
+    const servers = await loadServers(root);
+    await this.#switches.accept(servers);
+    const tools = await Promise.all(
+      servers.map(async (server) => {
+        // One that failed before gets another chance.
+        if (this.#running.get(this.#key(root, server.name))?.connection.state === "failed") {
+          await this.#stop(root, server.name);
+        }
+        const connection = await this.#connection(server, root).catch(() => null);
+        if (!connection) return [];
+        await Promise.race([
+          connection.settled,
+          new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref()),
+        ]);
+        return connection.tools
+          .filter((tool) => !server.def.disabledTools?.includes(tool.name))
+          .map((tool) => agentTool(server.name, tool, connection));
+      }),
+    );
+    return tools.flat();
+  }
+
+  /** Gives the address where the user signs in. */
+  async authorize(name: string, root: string, clientSecret?: string): Promise<string> {
+    const server = await this.#find(name, root);
+    if (transportOf(server.def) === "stdio")
+      throw new RequestError(400, `${name} runs here and needs no sign-in.`);
+    await this.#switches.accept([server]);
+    const def = expandDefinition(server.def, this.#sources(root));
+    const signIn = this.#signIn(name, def, root, clientSecret);
+    const address = await signIn.begin();
+    const state = signIn.state();
+    this.#signIns.set(state, { signIn, key: this.#key(root, name) });
+    setTimeout(() => this.#signIns.delete(state), SIGN_IN_MS).unref();
+    return address;
+  }
+
+  /** The user comes back from the provider. */
+  async finishSignIn(state: string, code: string): Promise<void> {
+    const waiting = this.#signIns.get(state);
+    if (!waiting) throw new RequestError(400, "This sign-in is no longer waited for. Start it again.");
+    this.#signIns.delete(state);
+    await waiting.signIn.complete(code);
+    await this.#stopKey(waiting.key);
+  }
+
+  async signOut(name: string, root: string): Promise<McpServerStatus[]> {
+    const { def } = await this.#find(name, root);
+    const { url = "" } = expandDefinition(def, this.#sources(root));
+    await new Credential(this.#vault, name, url).remove();
+    await this.#stop(root, name);
+    return this.list(root);
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#running.keys()].map((key) => this.#stopKey(key)));
+  }
+
+  async #status(server: ConfiguredServer, root: string): Promise<McpServerStatus> {
+    if (server.fault) return statusOf(server, { state: "failed", error: server.fault });
+    if (!(await this.#switches.isOn(server, root))) return statusOf(server, { state: "disabled" });
+    try {
+      return statusOf(server, {}, (await this.#connection(server, root)) ?? undefined);
+    } catch (error) {
+      const state = error instanceof MissingSecret ? "missing_secret" : "failed";
+      return statusOf(server, { state, error: (error as Error).message });
+    }
+  }
+
+  /** The server's connection, started when there is none; null when it is switched off. */
+  async #connection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
+    if (server.fault || !(await this.#switches.isOn(server, root))) return null;
+    const key = this.#key(root, server.name);
+    const def = expandDefinition(server.def, this.#sources(root));
+    const { disabledTools: _, ...started } = def;
+    const text = JSON.stringify(started);
+    const signIn = this.#signIn(server.name, def, root);
+    const isSignedIn = transportOf(def) !== "stdio" && (await signIn.tokens()) !== undefined;
+    // Looked up after the last wait: two requests at once must not start two.
+    const running = this.#running.get(key);
+    if (running?.text === text) return running.connection;
+    void running?.connection.close();
+    const connection = new McpConnection(def, root, isSignedIn ? signIn : null);
+    this.#running.set(key, { text, connection });
+    return connection;
+  }
+
+  #signIn(name: string, def: McpServerDef, root: string, clientSecret?: string): SignIn {
+    return new SignIn({
+      def,
+      credential: new Credential(this.#vault, name, def.url ?? ""),
+      redirectUrl: this.#options.redirectUrl(),
+      clientSecret: clientSecret ?? this.#clientSecret(def, root),
+    });
+  }
+
+  #clientSecret(def: McpServerDef, root: string): string | undefined {
+    try {
+      return def.auth?.CLIENT_SECRET && expandText(def.auth.CLIENT_SECRET, this.#sources(root));
+    } catch {
+      return undefined;
+    }
+  }
+
+  #sources(root: string): ReferenceSources {
+    const { secretsFile, userStorage } = this.#options;
+    return {
+      root,
+      env: process.env,
+      secret: (name) => (secretsFile ? readSecret(secretsFile, userStorage, name) : null),
+    };
+  }
+
+  async #find(name: string, root: string): Promise<ConfiguredServer> {
+    const server = (await loadServers(root)).find((candidate) => candidate.name === name);
+    if (!server) throw new RequestError(404, `No MCP server is named ${name}.`);
+    return server;
+  }
+
+  #dropRemoved(root: string, servers: readonly ConfiguredServer[]): void {
+    const kept = new Set(servers.map(({ name }) => this.#key(root, name)));
+    for (const key of this.#running.keys()) {
+      if (key.startsWith(this.#key(root, "")) && !kept.has(key)) void this.#stopKey(key);
+    }
+  }
+
+  #key(root: string, name: string): string {
+    return `${root}\n${name}`;
+  }
+
+  #stop(root: string, name: string): Promise<void> {
+    return this.#stopKey(this.#key(root, name));
+  }
+
+  async #stopKey(key: string): Promise<void> {
+    const running = this.#running.get(key);
+    this.#running.delete(key);
+    await running?.connection.close();
+  }
+}

@@ -1,0 +1,57 @@
+import { createHash } from "node:crypto";
+import { createJsonFile } from "../../desktop/jsonFile.ts";
+import { isInside } from "../workspace/roots.ts";
+import type { ConfiguredServer } from "./serverConfig.ts";
+
+interface Switches {
+  /** Servers switched off, each for a folder and everything below it, such as an agent's own copy of it. */
+  off: { root: string; name: string }[];
+  /** Fingerprints of project servers that the user has let run. */
+  accepted: string[];
+}
+
+const isSwitches = (value: unknown): value is Switches =>
+  typeof value === "object" && value !== null && "off" in value && "accepted" in value;
+
+const fingerprint = ({ name, def }: ConfiguredServer): string =>
+  createHash("sha256")
+    .update(JSON.stringify([name, def]))
+    .digest("base64url")
+    .slice(0, 22);
+
+/**
+ * Remembers which servers run. One that came with a folder starts only after the user has set the servers of that
+ * folder going or started an agent there: opening somebody else's repository must not run its programs.
+ */
+export class ServerSwitches {
+  readonly #file: ReturnType<typeof createJsonFile<Switches>>;
+
+  constructor(file: string) {
+    this.#file = createJsonFile<Switches>(file, {
+      empty: () => ({ off: [], accepted: [] }),
+      isValid: isSwitches,
+      mode: 0o600,
+    });
+  }
+
+  async isOn(server: ConfiguredServer, root: string): Promise<boolean> {
+    const { off, accepted } = await this.#file.read();
+    if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return false;
+    return !server.isFromProject || accepted.includes(fingerprint(server));
+  }
+
+  async accept(servers: readonly ConfiguredServer[]): Promise<void> {
+    const news = servers.filter((server) => server.isFromProject).map(fingerprint);
+    await this.#file.update((switches) => {
+      const accepted = [...new Set([...switches.accepted, ...news])];
+      return accepted.length === switches.accepted.length ? null : { ...switches, accepted };
+    });
+  }
+
+  async turn(name: string, root: string, on: boolean): Promise<void> {
+    await this.#file.update((switches) => {
+      const rest = switches.off.filter((entry) => entry.name !== name || !isInside(entry.root, root));
+      return { ...switches, off: on ? rest : [...rest, { root, name }] };
+    });
+  }
+}

@@ -1,0 +1,167 @@
+import { randomBytes } from "node:crypto";
+import {
+  auth,
+  discoverOAuthServerInfo,
+  extractWWWAuthenticateParams,
+  type OAuthClientProvider,
+} from "@modelcontextprotocol/sdk/client/auth.js";
+import type {
+  OAuthClientInformationMixed,
+  OAuthClientMetadata,
+  OAuthTokens,
+} from "@modelcontextprotocol/sdk/shared/auth.js";
+import type { McpManualClient } from "../../src/lib/orchestratorApi.ts";
+import type { SecretVault } from "./secrets.ts";
+import type { McpServerDef } from "./serverConfig.ts";
+
+/** What is kept of a sign-in. */
+interface Credentials {
+  client?: OAuthClientInformationMixed;
+  tokens?: OAuthTokens;
+}
+
+/** The provider wants a client that somebody registers by hand. */
+export class ManualClientRequired extends Error {
+  readonly details: McpManualClient;
+
+  constructor(details: McpManualClient) {
+    super(details.message);
+    this.details = details;
+  }
+}
+
+export class Credential {
+  readonly #vault: SecretVault;
+  readonly #key: string;
+
+  constructor(vault: SecretVault, name: string, url: string) {
+    this.#vault = vault;
+    this.#key = `${name} ${url}`;
+  }
+
+  async read(): Promise<Credentials> {
+    const text = await this.#vault.get(this.#key);
+    return text ? (JSON.parse(text) as Credentials) : {};
+  }
+
+  async update(change: Partial<Credentials>): Promise<void> {
+    await this.#vault.set(this.#key, JSON.stringify({ ...(await this.read()), ...change }));
+  }
+
+  remove(): Promise<void> {
+    return this.#vault.set(this.#key, null);
+  }
+}
+
+export interface SignInOptions {
+  def: McpServerDef;
+  credential: Credential;
+  redirectUrl: string;
+  clientSecret?: string | undefined;
+}
+
+/** One use of a server's credentials: to connect with them, or to get new ones from the user. */
+export class SignIn implements OAuthClientProvider {
+  readonly redirectUrl: string;
+  readonly #options: SignInOptions;
+  readonly #state = randomBytes(24).toString("base64url");
+  #verifier = "";
+  /** Where the user signs in. */
+  authorizeUrl: string | null = null;
+
+  constructor(options: SignInOptions) {
+    this.#options = options;
+    this.redirectUrl = options.redirectUrl;
+  }
+
+  get clientMetadata(): OAuthClientMetadata {
+    const scopes = this.#options.def.auth?.scopes;
+    return {
+      client_name: "Tarnwick",
+      redirect_uris: [this.redirectUrl],
+      grant_types: ["authorization_code", "refresh_token"],
+      response_types: ["code"],
+      token_endpoint_auth_method: "none",
+      ...(scopes?.length && { scope: scopes.join(" ") }),
+    };
+  }
+
+  state(): string {
+    return this.#state;
+  }
+
+  async clientInformation(): Promise<OAuthClientInformationMixed | undefined> {
+    const { def, credential, clientSecret } = this.#options;
+    const client_id = def.auth?.CLIENT_ID;
+    if (client_id) return { client_id, ...(clientSecret && { client_secret: clientSecret }) };
+    return (await credential.read()).client;
+  }
+
+  async saveClientInformation(client: OAuthClientInformationMixed): Promise<void> {
+    if (!this.#options.def.auth?.CLIENT_ID) await this.#options.credential.update({ client });
+  }
+
+  async tokens(): Promise<OAuthTokens | undefined> {
+    return (await this.#options.credential.read()).tokens;
+  }
+
+  async saveTokens(tokens: OAuthTokens): Promise<void> {
+    await this.#options.credential.update({ tokens });
+  }
+
+  redirectToAuthorization(url: URL): void {
+    this.authorizeUrl = url.href;
+  }
+
+  saveCodeVerifier(verifier: string): void {
+    this.#verifier = verifier;
+  }
+
+  codeVerifier(): string {
+    return this.#verifier;
+  }
+
+  async invalidateCredentials(scope: "all" | "client" | "tokens" | "verifier" | "discovery"): Promise<void> {
+    if (scope === "all" || scope === "client") await this.#options.credential.remove();
+    else if (scope === "tokens") await this.#options.credential.update({ tokens: undefined });
+  }
+
+  /** Gives the address where the user signs in. */
+  async begin(): Promise<string> {
+    const serverUrl = this.#options.def.url ?? "";
+    // The server's refusal names where its metadata lies and what it wants.
+    const refusal = await fetch(serverUrl, { signal: AbortSignal.timeout(15_000) });
+    await refusal.body?.cancel();
+    const { resourceMetadataUrl, scope } = extractWWWAuthenticateParams(refusal);
+    const place = resourceMetadataUrl && { resourceMetadataUrl };
+    const found = await discoverOAuthServerInfo(serverUrl, place);
+    const { authorizationServerMetadata: metadata, resourceMetadata } = found;
+    const manual = (detail: string) =>
+      new ManualClientRequired({
+        error: "manual_client_required",
+        authorization_server: String(found.authorizationServerUrl),
+        redirect_uri: this.redirectUrl,
+        scopes: resourceMetadata?.scopes_supported ?? metadata?.scopes_supported ?? [],
+        detail,
+        message: "This provider needs an OAuth client that you register with it.",
+      });
+    const isKnown = (await this.clientInformation()) !== undefined;
+    if (!isKnown && metadata && !metadata.registration_endpoint) {
+      throw manual("It doesn't let applications register themselves.");
+    }
+    await this.#options.credential.update({ tokens: undefined });
+    try {
+      await auth(this, { serverUrl, ...place, ...(scope && { scope }) });
+    } catch (error) {
+      if (!isKnown && !(await this.clientInformation())) throw manual((error as Error).message);
+      throw error;
+    }
+    if (!this.authorizeUrl) throw new Error("The provider gave no address to sign in at.");
+    return this.authorizeUrl;
+  }
+
+  /** Exchanges the code that the provider sent back with the user. */
+  async complete(authorizationCode: string): Promise<void> {
+    await auth(this, { serverUrl: this.#options.def.url ?? "", authorizationCode });
+  }
+}

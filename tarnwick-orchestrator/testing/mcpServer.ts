@@ -1,0 +1,22 @@
+/** A small MCP server on standard input and output, for tests. */
+import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
+import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
+import { z } from "zod";
+
+const server = new McpServer({ name: "test", version: "1" });
+
+server.registerTool("greet", { title: "Greet somebody", inputSchema: { name: z.string() } }, ({ name }) => ({
+  content: [{ type: "text", text: `${process.env.GREETING} ${name}` }],
+}));
+server.registerTool("book", { description: "Books a table" }, async () => {
+  const answer = await server.server.elicitInput({
+    message: "For how many?",
+    requestedSchema: { type: "object", properties: { seats: { type: "integer" } }, required: ["seats"] },
+  });
+  return { content: [{ type: "text", text: `${answer.action} ${answer.content?.seats}` }] };
+});
+server.registerTool("hidden", {}, () => ({ content: [] }));
+server.registerPrompt("summary", { argsSchema: { topic: z.string() } }, ({ topic }) => ({
+  messages: [{ role: "user", content: { type: "text", text: `Summarise ${topic}` } }],
+}));
+await server.connect(new StdioServerTransport());

@@ -1,0 +1,85 @@
+/** An MCP server on the web that wants a sign-in, together with the provider of that sign-in, for tests. */
+import { createHash, randomUUID } from "node:crypto";
+import { createServer, type IncomingMessage } from "node:http";
+import type { AddressInfo } from "node:net";
+import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
+import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+
+async function bodyOf(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  return Buffer.concat(chunks).toString();
+}
+
+async function answerMcp(
+  request: IncomingMessage,
+  response: import("node:http").ServerResponse,
+): Promise<void> {
+  const server = new McpServer({ name: "web", version: "1" });
+  server.registerTool("ping", {}, () => ({ content: [{ type: "text", text: "pong" }] }));
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined });
+  await server.connect(transport as Parameters<typeof server.connect>[0]);
+  await transport.handleRequest(
+    request,
+    response,
+    request.method === "POST" ? JSON.parse(await bodyOf(request)) : undefined,
+  );
+}
+
+export async function startSignInProvider(canRegister: boolean): Promise<{ url: string; stop: () => void }> {
+  let base = "";
+  const codes = new Map<string, string>();
+  const tokens = new Set<string>();
+  const server = createServer(async (request, response) => {
+    const url = new URL(request.url ?? "/", base);
+    const json = (value: object, status = 200) => {
+      response.writeHead(status, { "content-type": "application/json" });
+      response.end(JSON.stringify(value));
+    };
+    if (url.pathname === "/mcp") {
+      if (tokens.has(request.headers.authorization ?? "")) return answerMcp(request, response);
+      response.writeHead(401, { "www-authenticate": `Bearer resource_metadata="${base}/about"` });
+      response.end();
+    } else if (url.pathname === "/about") {
+      json({ resource: `${base}/mcp`, authorization_servers: [base], scopes_supported: ["read"] });
+    } else if (url.pathname === "/.well-known/oauth-authorization-server") {
+      json({
+        issuer: base,
+        authorization_endpoint: `${base}/authorize`,
+        token_endpoint: `${base}/token`,
+        response_types_supported: ["code"],
+        code_challenge_methods_supported: ["S256"],
+        ...(canRegister && { registration_endpoint: `${base}/register` }),
+      });
+    } else if (url.pathname === "/register") {
+      json({ ...JSON.parse(await bodyOf(request)), client_id: "client" }, 201);
+    } else if (url.pathname === "/authorize") {
+      // The user agrees at once.
+      const code = randomUUID();
+      codes.set(code, url.searchParams.get("code_challenge") ?? "");
+      const back = new URL(url.searchParams.get("redirect_uri") ?? "");
+      back.searchParams.set("code", code);
+      back.searchParams.set("state", url.searchParams.get("state") ?? "");
+      response.writeHead(302, { location: back.href });
+      response.end();
+    } else if (url.pathname === "/token") {
+      const form = new URLSearchParams(await bodyOf(request));
+      const challenge = createHash("sha256")
+        .update(form.get("code_verifier") ?? "")
+        .digest("base64url");
+      if (codes.get(form.get("code") ?? "") !== challenge) return json({ error: "invalid_grant" }, 400);
+      const token = randomUUID();
+      tokens.add(`Bearer ${token}`);
+      json({ access_token: token, token_type: "bearer", refresh_token: "again" });
+    } else json({}, 404);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return {
+    url: `${base}/mcp`,
+    stop: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

@@ -33,7 +33,7 @@ type Rule = [RegExp, (...groups: string[]) => Instruction];
 
 const rules: Rule[] = [
   [
-    /^(?:create|write|make) (?:an? |the )?(?:new |empty )?(?:file )?(?:called |named )?(\S*[./]\S*|⟪\d+⟫)(?:[:,]? (?:that |which |to |and )?(.+))?$/i,
+    /^(?:create|write|make) (?:an? |the )?(?:new |empty )?(?:file )?(?:called |named )?([^\s,:]*[./][^\s,:]*|⟪\d+⟫)(?::? (?:that |which |to |and )?(.+))?$/i,
     (path, rest = "") => ({ do: "create", path, content: contentOf(path, rest) }),
   ],
   [/^in (\S+),? replace (.+?) (?:with|by) (.+)$/i, (path, from, to) => ({ do: "replace", path, from, to })],
@@ -42,7 +42,7 @@ const rules: Rule[] = [
     (from, to, path) => ({ do: "replace", path, from, to }),
   ],
   [
-    /^(?:append|add) (?:the )?(?:line |text )?(.+) to (?:the )?(?:end of )?(?:file )?(\S+)$/i,
+    /^(?:append|add(?= (?:the )?(?:line |text )?⟪)) (?:the )?(?:line |text )?(.+) to (?:the )?(?:end of )?(?:file )?(\S+)$/i,
     (text, path) => ({ do: "append", path, text }),
   ],
   [/^(?:read|show|open|look at)(?: me)?(?: the)?(?: file)? (\S+)$/i, (path) => ({ do: "read", path })],
@@ -76,35 +76,58 @@ const rules: Rule[] = [
 /** Everything in the text that is understood, in order; the rest is left out. */
 export function parseInstructions(text: string): Instruction[] {
   const kept: string[] = [];
-  const masked = text.replace(QUOTED, (_match, ...groups: (string | undefined)[]) => {
-    kept.push(groups.slice(0, 5).find((group) => group !== undefined) ?? "");
-    return `⟪${kept.length - 1}⟫`;
-  });
-  const unmask = (part: string) => part.replace(MARK, (_match, index) => kept[Number(index)] ?? "");
-  return (
-    masked
-      // "with:" and a code block on the next line belong together.
-      .replace(/:?\s*\n\s*(?=⟪\d+⟫\s*(?:\n|$))/g, " ")
-      .split(BETWEEN)
-      .map((clause) =>
-        clause
-          .replace(/^\s*(?:[-*•]|\d+[.)])\s+/, "")
-          .replace(/^\s*(?:please|now|first|finally|also)[, ]+/i, "")
-          .trim()
-          .replace(/[.!]$/, ""),
-      )
-      .flatMap((clause) => {
-        for (const [pattern, build] of rules) {
-          const match = pattern.exec(clause);
-          if (match) return [build(...match.slice(1).map((group) => group && cleanArgument(unmask(group))))];
-        }
-        return [];
-      })
+  const masked = text.replace(QUOTED, (quote) => `⟪${kept.push(quote) - 1}⟫`);
+  const unmask = (part: string) => part.replace(MARK, (_mark, index) => kept[Number(index)] ?? "");
+  const found = masked
+    // "with:" and a code block on the next line belong together.
+    .replace(/:?\s*\n\s*(?=⟪\d+⟫\s*(?:\n|$))/g, " ")
+    .split(BETWEEN)
+    .map((clause) =>
+      clause
+        .replace(/^\s*(?:[-*•]|\d+[.)])\s+/, "")
+        .replace(FILLERS, "")
+        .trim(),
+    )
+    .flatMap((clause) => {
+      for (const [pattern, build] of rules) {
+        const match = pattern.exec(clause.replace(/[.!?]$/, ""));
+        if (match) return [build(...match.slice(1).map((group) => group && unquote(unmask(group))))];
+      }
+      return [];
+    });
+  return found.map((instruction, index) =>
+    instruction.do === "run" && /^(?:it|this|that|the (?:file|program|script))$/i.test(instruction.command)
+      ? { do: "run", command: commandFor(found.slice(0, index)) ?? instruction.command }
+      : instruction,
   );
 }
 
-/** "@src/a.ts" is how the composer names a file. */
-const cleanArgument = (text: string) => text.replace(/^@(?=\S+$)/, "");
+const PROGRAMS: Record<string, string> = {
+  py: "python3",
+  js: "node",
+  mjs: "node",
+  cjs: "node",
+  ts: "node",
+  sh: "sh",
+  rb: "ruby",
+  go: "go run",
+};
+
+/** Runs the file that was written last. */
+function commandFor(earlier: readonly Instruction[]): string | undefined {
+  const file = earlier.findLast((instruction) => instruction.do === "create")?.path;
+  const program = file && PROGRAMS[file.split(".").pop() ?? ""];
+  return program && `${program} ${/^[\w./-]+$/.test(file) ? file : `'${file.replaceAll("'", "'\\''")}'`}`;
+}
+
+const FILLERS = /^\s*(?:(?:please|now|first|then|finally|also|can you|could you|i want you to)[, ]+)+/i;
+
+/** The text inside quotes that enclose all of it. "@src/a.ts" is how the composer names a file. */
+function unquote(text: string): string {
+  const [match] = text.matchAll(QUOTED);
+  const inner = match?.[0] === text ? match.slice(1).find((group) => group !== undefined) : text;
+  return (inner ?? "").replace(/^@(?=\S+$)/, "");
+}
 
 function parseArguments(json: string | undefined): Record<string, unknown> {
   try {
@@ -116,10 +139,9 @@ function parseArguments(json: string | undefined): Record<string, unknown> {
 
 function contentOf(path: string, rest: string): string {
   const printed = /^(?:just )?(?:prints?|says?|outputs?|logs?|shows?) ([\s\S]+)$/i.exec(rest)?.[1];
-  if (printed !== undefined) return programThatPrints(path, printed);
-  const content = rest.replace(
-    /^(?:with|contain(?:s|ing)|hold(?:s|ing))?(?: the)?(?: (?:content|text|line)s?)?:? ?/i,
-    "",
+  if (printed !== undefined) return programThatPrints(path, unquote(printed));
+  const content = unquote(
+    rest.replace(/^(?:with|contain(?:s|ing)|hold(?:s|ing))?(?: the)?(?: (?:content|text|line)s?)?:? ?/i, ""),
   );
   return content && !content.endsWith("\n") ? `${content}\n` : content;
 }
@@ -153,9 +175,9 @@ function programThatPrints(path: string, text: string): string {
 /** "whether to use tabs or spaces" offers tabs and spaces, "which colour: red, green" red and green. */
 function toQuestion(text: string): Instruction {
   const [asked = "", list] = text.split(/:\s+/, 2);
-  const isChoice = /^(whether|if)\b/i.test(asked);
   const question = asked
-    .replace(/^(?:whether|if)(?: (?:to|I should|you should|we should))? /i, isChoice ? "Should I " : "")
+    .replace(/^(?:whether|if) (?:to|I should|you should|we should) /i, "Should I ")
+    .replace(/^(?:whether|if) /i, "Is this right: ")
     .replace(/\?*$/, "?");
   const options = list
     ? list.split(/,\s*(?:or\s+)?|\s+or\s+/)

@@ -14,7 +14,9 @@ export function createPracticeModel(): ModelServer {
       const conversation = readConversation(request.messages);
       const job = request.tools?.length ? undefined : answerJob(conversation);
       const parts =
-        job === undefined ? followInstructions(conversation, readTools(request.tools)) : [{ text: job }];
+        job === undefined
+          ? followInstructions(conversation, readTools(request.tools))
+          : [{ text: job, atOnce: true }];
       return replyResponse(request, parts, signal);
     },
   };

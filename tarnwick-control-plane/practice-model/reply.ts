@@ -6,7 +6,7 @@ import type { ChatRequest } from "../models/modelServer.ts";
 
 /** What the practice model does in one reply, in order. */
 export type ReplyPart =
-  | { text: string }
+  | { text: string; atOnce?: boolean }
   | { thinking: string }
   | { waitMs: number }
   | { call: { name: string; arguments: Record<string, unknown> } };
@@ -50,6 +50,7 @@ async function* deltas(parts: ReplyPart[], signal: AbortSignal): AsyncGenerator<
   for (const part of parts) {
     if ("waitMs" in part) await sleep(part.waitMs, undefined, { signal });
     else if ("call" in part) yield { tool_calls: [{ index: index++, ...toolCall(part.call) }] };
+    else if ("text" in part && part.atOnce) yield { content: part.text };
     else {
       const isThinking = "thinking" in part;
       const pieces = (isThinking ? part.thinking : part.text).match(/\s*\S+\s*/g) ?? [];

@@ -1,0 +1,344 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
+import { startService } from "../../tarnwick-orchestrator/service.ts";
+import { readSettings } from "../../tarnwick-orchestrator/settings.ts";
+import {
+  TestClient,
+  type TestFolders,
+  testFolders,
+} from "../../tarnwick-orchestrator/testing/testService.ts";
+import {
+  joinDeltas,
+  readEvents,
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { parseInstructions } from "./instructions.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => cloud.close());
+
+describe("in the local service", () => {
+  let folders: TestFolders;
+  let client: TestClient;
+  let stop = async () => {};
+  beforeAll(async () => {
+    folders = testFolders();
+    const settings = readSettings({
+      PORT: "0",
+      BIND_ADDR: "127.0.0.1",
+      TARNWICK_WORKSPACE_ROOT: folders.root,
+      TARNWICK_ORCH_DATA: folders.data,
+      OSTREL_MODELS_URL: cloud.url,
+      OSTREL_MODELS_TOKEN: ada.apiToken,
+    });
+    const service = await startService(settings);
+    client = new TestClient(service.port);
+    stop = service.stop;
+  });
+  afterAll(async () => {
+    await stop();
+    folders.remove();
+  });
+
+  const spec = { model_class: "ostrel-varo-1.0", allow: ["node"] };
+  const run = async (goal: string, more: Partial<SessionSpec> = {}) =>
+    client.finish(await client.createSession(goal, folders.root, { ...spec, ...more }));
+  const file = (name: string) => path.join(folders.root, name);
+  const all = <T extends SessionEventType>(events: SessionEvent[], type: T) =>
+    events.filter((event) => event.type === type) as Extract<SessionEvent, { type: T }>[];
+  const answer = (events: SessionEvent[]) => all(events, "agent_completed").at(-1)?.summary ?? "";
+
+  test("writes, runs, mends and runs again", async () => {
+    writeFileSync(file("sum.js"), "exports.sum = (a, b) => a - b;\n");
+    const goal = [
+      "Create sum.test.js with:",
+      "```js",
+      'require("node:assert").equal(require("./sum.js").sum(2, 3), 5);',
+      "```",
+      "then replace `a - b` with `a + b` in sum.js, then run `node sum.test.js` and say Done.",
+    ].join("\n");
+    const events = await run(goal);
+    expect(readFileSync(file("sum.js"), "utf8")).toBe("exports.sum = (a, b) => a + b;\n");
+    expect(all(events, "terminal").at(-1)).toMatchObject({ exit_code: 0, done: true });
+    expect(all(events, "tool_call").map(({ tool }) => tool)).toEqual([
+      "write_file",
+      "read_file",
+      "edit_file",
+      "shell",
+    ]);
+    expect(answer(events)).toMatch(
+      /Created `sum\.test\.js`[\s\S]*ran without an error[\s\S]*Done[\s\S]*not an AI/,
+    );
+  });
+
+  test("reports a failed command as failed and leaves out what should follow", async () => {
+    const events = await run("run `node -e 'process.exit(3)'` then create never.txt");
+    expect(answer(events)).toMatch(/failed[\s\S]*Exit code 3[\s\S]*left out 1/);
+    expect(all(events, "diff")).toEqual([]);
+  });
+
+  test("appends where the same line stands more than once, and overwrites what is there", async () => {
+    writeFileSync(file("list.txt"), "a\n}\nb\n}\n");
+    await run('append "c" to list.txt then create sum.js that prints hi');
+    expect(readFileSync(file("list.txt"), "utf8")).toBe("a\n}\nb\n}\nc\n");
+    expect(readFileSync(file("sum.js"), "utf8")).toBe('console.log("hi");\n');
+  });
+
+  test("asks, waits for approval and takes a refusal", async () => {
+    const id = await client.createSession(
+      "ask me whether to use tabs or spaces, then run `date`",
+      folders.root,
+      spec,
+    );
+    const stream = client.stream(id);
+    const question = await stream.next("question");
+    expect(question.prompts).toMatchObject([
+      { question: "Should I use tabs or spaces?", options: [{ label: "tabs" }, { label: "spaces" }] },
+    ]);
+    const resolve = (card: string, decision: object) =>
+      client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, decision);
+    await resolve(question.id, { kind: "question", answers: [{ choice: 1 }] });
+    const request = await stream.next("confirm_request");
+    expect(request.command).toBe("date");
+    await resolve(request.id, { kind: "confirm", choice: "skip" });
+    await stream.closed;
+    expect(answer(stream.events)).toMatch(/You answered: spaces[\s\S]*declined/);
+  });
+
+  test("remembers, and plans with the list that the user sees", async () => {
+    const events = await run("remember that we use tabs then make a plan for login: form, api and tests");
+    expect(
+      all(events, "todos")
+        .at(-1)
+        ?.items.map((item) => item.title),
+    ).toEqual(["Login: form", "Api", "Tests"]);
+    const notes = await client.get("/v1/memory/file?path=/memories/repo/memories.md");
+    expect(await notes.text()).toContain("we use tabs");
+  });
+
+  test("a mode that may only propose answers with a plan", async () => {
+    const agent = { key: "main", name: "Plan", role: "worker", goal: "", depends_on: [], mode: "plan" };
+    const events = await run("create a.txt then run npm test", { agents: [agent] });
+    expect(answer(events)).toContain("1. Create a.txt\n2. Run npm test");
+  });
+
+  test("fails when told to, and works again afterwards", async () => {
+    const id = await client.createSession("fail", folders.root, spec);
+    const events = await client.finish(id);
+    expect(all(events, "agent_failed").at(-1)?.error).toContain("as you told it to");
+    await client.json(`/v1/orchestrator/sessions/${id}/continue`, {
+      ...spec,
+      message: "say hello",
+      spend_chunk_usd: 0,
+    });
+    expect(answer(await client.finish(id))).toContain("hello");
+  });
+});
+
+test.each<[string, object[]]>([
+  [
+    'Create a file "hello world.py" that prints "Hello, then bye" and then run it',
+    [
+      { do: "create", path: "hello world.py", content: 'print("Hello, then bye")\n' },
+      { do: "run", command: "python3 'hello world.py'" },
+    ],
+  ],
+  [
+    "Can you create @notes/todo.md containing buy milk?",
+    [{ do: "create", path: "notes/todo.md", content: "buy milk\n" }],
+  ],
+  [
+    'create a.js with console.log("a; b")',
+    [{ do: "create", path: "a.js", content: 'console.log("a; b")\n' }],
+  ],
+  [
+    'use db__add with {"name": "a, then b"}',
+    [{ do: "call", tool: "db__add", arguments: { name: "a, then b" } }],
+  ],
+  [
+    "1. read a.txt\n2. list the files in src\n3. search for TODO",
+    [
+      { do: "read", path: "a.txt" },
+      { do: "list", path: "src" },
+      { do: "search", pattern: "TODO", path: "." },
+    ],
+  ],
+  ["Add a login page to src/app.ts", []],
+  ["Fix the bug in login", []],
+])("understands “%s”", (text, expected) => {
+  expect(parseInstructions(text)).toEqual(expected);
+});
+
+const ask = async (system: string, user: string) => {
+  const messages = [
+    { role: "system", content: system },
+    { role: "user", content: user },
+  ].filter(({ content }) => content);
+  return joinDeltas(await readEvents(await ada.request("/v1/chat", { messages })));
+};
+
+const DIFF = `diff --git a/src/cart/total.ts b/src/cart/total.ts
+index 1..2 100644
+--- a/src/cart/total.ts
++++ b/src/cart/total.ts
+@@ -1,2 +1,5 @@
+ export const a = 1;
++export function total(prices: number[]) {
++  console.log(prices);
++}
+diff --git a/README.md b/README.md
+new file mode 100644
+--- /dev/null
++++ b/README.md
+@@ -0,0 +1 @@
++# Cart
+`;
+
+describe("jobs that want one answer in a certain form", () => {
+  test.each([
+    ["git status && ls -la", true],
+    ["npm test", true],
+    ["ls; rm -rf build", false],
+    ["cat a > b", false],
+    ["git push", false],
+  ])("is %s safe", async (command, safe) => {
+    const system =
+      'You gate shell commands for an AI coding agent. Reply with ONLY a JSON object {"safe": true|false}.';
+    expect(JSON.parse(await ask(system, command))).toEqual({ safe });
+  });
+
+  test.each([
+    ["Deny pushing to git. Allow the rest.", { command: "git push origin main" }, "deny"],
+    ["Deny pushing to git. Allow the rest.", { command: "git status" }, "allow"],
+    ['Ask before anything that contains "sudo".', { command: "sudo ls" }, "ask"],
+  ])("policy “%s”", async (policy, payload, permission) => {
+    const system = "You are a security/safety hook for a coding agent.";
+    const user = `Policy:\n${policy}\n\nEvent payload:\n${JSON.stringify(payload, null, 2)}`;
+    expect(JSON.parse(await ask(system, user))).toMatchObject({ permission });
+  });
+
+  test("a hook, from what it shall do", async () => {
+    const system = "You author Tarnwick/Cursor agent hooks. Output ONLY minified JSON";
+    expect(
+      JSON.parse(await ask(system, "Author a hook that will: run `npm run format` after each edit")),
+    ).toEqual({
+      event: "afterFileEdit",
+      hook: { command: "npm run format" },
+    });
+  });
+
+  test.each([
+    [
+      "You author Tarnwick/Cursor project rules.",
+      "Write a project rule for: use tabs",
+      /alwaysApply: true\n---\n\n# Use tabs/,
+    ],
+    [
+      "You author agent skills.",
+      "Write a SKILL.md for: release the app",
+      /name: "release-the-app"\ndescription/,
+    ],
+    [
+      "You author agent subagent definitions.",
+      "Write a subagent definition for: check links",
+      /name: "check-links"/,
+    ],
+    [
+      "You author Cursor/Tarnwick slash-command prompt templates.",
+      'Write a slash command named "tidy": tidy imports',
+      /description: "Tidy imports\."[\s\S]*\$ARGUMENTS/,
+    ],
+    [
+      "You convert legacy project rules into a single consolidated agent skill.",
+      "Convert these rules into one SKILL.md:\n\n# .tarnwick/rules/a.mdc\n---\ndescription: x\n---\nUse tabs\n\n# AGENTS.md\nNo semicolons",
+      /name: "project-rules"[\s\S]*From \.tarnwick\/rules\/a\.mdc\n\nUse tabs\n\n## From AGENTS\.md\n\nNo semicolons/,
+    ],
+    [
+      "You write concise AGENTS.md contributor/agent guides.",
+      'Write AGENTS.md for this project.\n\n# package.json\n{"name": "shop", "scripts": {"test": "vitest"}}',
+      /^# shop[\s\S]*- `npm run test`/,
+    ],
+  ])("%s", async (system, user, expected) => {
+    expect(await ask(system, user)).toMatch(expected);
+  });
+
+  test("texts for commits, pull requests and reviews come from the diff", async () => {
+    const commit = await ask("You write git commit messages.", `Diff:\n\n${DIFF}`);
+    expect(commit.split("\n")[0]).toBe("feat: update total.ts and add README.md");
+    expect(commit).toContain("- Add total to src/cart/total.ts");
+    const request = await ask("You write GitHub pull request descriptions.", `Diff:\n\n${DIFF}`);
+    expect(request).toMatch(
+      /^Update total\.ts and add README\.md\n\n## Summary\n\n- [\s\S]*\n\n## Testing\n\n- /,
+    );
+    const review = await ask("You are a senior code reviewer.", `PR #1: x\n\nDiff:\n\n${DIFF}`);
+    expect(review).toContain("`src/cart/total.ts` leaves debug output");
+  });
+
+  test("a plan becomes at most five lanes, those with a common file one after the other", async () => {
+    const steps = [
+      "1. Write api.ts",
+      "2. Write form.tsx",
+      "3. Test api.ts",
+      "4. Docs",
+      "5. Style",
+      "6. Ship",
+    ];
+    const prompt = `Split this implementation plan into at most 5 lanes that…\n\n<plan>\n# Login\n${steps.join("\n")}\n</plan>`;
+    const lanes = JSON.parse(await ask("", prompt)) as { key: string; goal: string; depends_on: string[] }[];
+    expect(lanes.map(({ goal }) => goal)).toEqual([
+      "Write api.ts\nWrite form.tsx",
+      "Test api.ts\nDocs",
+      "Style\nShip",
+    ]);
+    expect(lanes.map(({ depends_on }) => depends_on)).toEqual([[], ["a"], []]);
+  });
+
+  test("a session's handoff keeps goal and files", async () => {
+    const system = "Summarize this coding-agent session into a concise handoff: the goal, …";
+    const text = await ask(system, "Goal: Fix login\n\nread_file\n\nEdited src/login.ts");
+    expect(text).toMatch(/^Goal: Fix login\n\nFiles mentioned: src\/login\.ts/);
+  });
+
+  test("steps of computer use, one by one", async () => {
+    const system = "You are VARO.\nReply with ONE JSON object and nothing else:";
+    const messages = [
+      { role: "system", content: system },
+      { role: "user", content: "Task: open Mail then press cmd+n" },
+    ];
+    const step = async () => {
+      const reply = joinDeltas(await readEvents(await ada.request("/v1/chat", { messages })));
+      messages.push({ role: "assistant", content: reply }, { role: "user", content: "Next screenshot" });
+      return JSON.parse(reply);
+    };
+    expect(await step()).toMatchObject({ action: "open_app", name: "Mail" });
+    expect(await step()).toMatchObject({ action: "key", keys: "cmd+n" });
+    expect(await step()).toMatchObject({ action: "done" });
+  });
+});
+
+test("edits and completes in the editor", async () => {
+  const edit = async (instruction: string) => {
+    const body = {
+      instruction,
+      file_path: "a.ts",
+      language: "typescript",
+      selection: "  let a = 1;",
+      full_file: "",
+    };
+    return joinDeltas(await readEvents(await ada.request("/v1/edit", body)));
+  };
+  expect(await edit("replace let with const")).toBe("  const a = 1;");
+  expect(await edit("make it faster")).toMatch(/^ {2}\/\/ The practice model can [^\n]*\n {2}let a = 1;$/);
+  const body = { prefix: "import { a } from './a';\nimp", suffix: "", language: "typescript" };
+  expect(await ada.json("/v1/tab/complete", body)).toEqual({ text: "ort { a } from './a';" });
+});

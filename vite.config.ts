@@ -1,12 +1,13 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { fileIcons } from "./scripts/fileIcons.ts";
 
 export default defineConfig({
   root: "src",
   publicDir: "../public",
   // Served from the root of the bundle's own origin.
   base: "/",
-  plugins: [react()],
+  plugins: [react(), fileIcons()],
   worker: { format: "es" },
   server: { port: 5180, strictPort: true },
   build: {

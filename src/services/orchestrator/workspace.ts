@@ -38,6 +38,11 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   return (await reply.json()) as FileContent;
 }
 
+/** Address of a file's bytes, for images and the like; null for a `github://` root. */
+export function rawFileUrl(path: string, root = ""): string | null {
+  return isVirtualRoot(root) ? null : `${getOrchestratorBaseUrl()}/v1/workspace/raw${fileQuery(path, root)}`;
+}
+
 export async function writeFile(path: string, content: string, root?: string): Promise<void> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) (await virtualFiles()).writeFile(at, path, content);

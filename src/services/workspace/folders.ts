@@ -77,7 +77,10 @@ export function removeWorkspaceFolder(root: string): void {
   const wasActive = path === getWorkspaceRoot();
   const remaining = getWorkspaceFolders().filter((folder) => folder.root !== path);
   removeRepo(path);
-  if (!remaining.length) return closeWorkspace();
+  if (!remaining.length) {
+    closeWorkspace();
+    return;
+  }
   if (getWorkspaceModel().isWorkspace) updateModel({ folders: remaining });
   if (wasActive) selectRepo(remaining[0]?.root ?? null);
   storeModel();

@@ -12,4 +12,5 @@ export {
 } from "./model.ts";
 export * from "./recent.ts";
 export * from "./root.ts";
+export * from "./rootPaths.ts";
 export * from "./viewState.ts";

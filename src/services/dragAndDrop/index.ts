@@ -1,0 +1,10 @@
+/** Files and folders dragged onto parts of the window. */
+export {
+  clearDropHover,
+  type DropHandler,
+  findDropZone,
+  installFileDropHandling,
+  registerDropZone,
+} from "./dropZones.ts";
+export { startPathDrag } from "./pathDrag.ts";
+export * from "./payload.ts";

@@ -1,0 +1,26 @@
+/** Paths in the data of a native drag. */
+const PATHS_TYPE = "application/x-tarnwick-paths";
+
+export function setDraggedPaths(data: DataTransfer, paths: readonly string[]): void {
+  data.setData(PATHS_TYPE, paths.join("\n"));
+  data.effectAllowed = "copy";
+}
+
+export const hasDraggedPaths = (data: DataTransfer): boolean =>
+  data.types.includes(PATHS_TYPE) || data.types.includes("Files");
+
+export function readDraggedPaths(data: DataTransfer): string[] {
+  return (data.getData(PATHS_TYPE) || data.getData("text/uri-list"))
+    .split(/[\r\n]+/)
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .map((line) => (line.startsWith("file://") ? decodePath(line.slice("file://".length)) : line));
+}
+
+function decodePath(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,13 +1,19 @@
 /** Runs every check and ends with one line that counts the tests, also when something failed. */
 import { spawnSync } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
+import path from "node:path";
 
+/** The runtime that the repository brings, whatever Node started this. */
+const env = {
+  ...process.env,
+  PATH: `${path.resolve("node_modules/.bin")}${path.delimiter}${process.env.PATH}`,
+};
 const REPORT = ".cache/test-report.json";
 
 function run(title: string, command: string, ...args: string[]): boolean {
   const started = Date.now();
   console.log(`\n— ${title}`);
-  const { status } = spawnSync(command, args, { stdio: "inherit" });
+  const { status } = spawnSync(command, args, { stdio: "inherit", env });
   console.log(
     `${title}: ${status === 0 ? "ok" : "FAILED"} (${((Date.now() - started) / 1000).toFixed(1)} s)`,
   );

@@ -1,0 +1,198 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type ScriptedModel,
+  type ScriptedReply,
+  startScriptedModel,
+} from "../../../tarnwick-orchestrator/testing/scriptedModel.ts";
+import {
+  startTestService,
+  type TestFolders,
+  testFolders,
+} from "../../../tarnwick-orchestrator/testing/testService.ts";
+import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { pendingInputRequest } from "../session/record.ts";
+import type { AgentSession } from "../types.ts";
+import { Fleet } from "./fleet.ts";
+
+let folders: TestFolders;
+let model: ScriptedModel;
+let service: Awaited<ReturnType<typeof startTestService>>;
+let fleet: Fleet;
+let replies: ScriptedReply[];
+
+const file = (name: string) => path.join(folders.root, name);
+const git = (...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], {
+    cwd: folders.root,
+    encoding: "utf8",
+  });
+const write = (name: string, content: string): ScriptedReply => ({
+  calls: [["write_file", { path: name, content }]],
+});
+
+beforeEach(async () => {
+  folders = testFolders();
+  replies = [];
+  model = await startScriptedModel(() => replies.shift() ?? { text: "Done." });
+  service = await startTestService(folders, model.url);
+  setOrchestratorOverride(service.client.base);
+  fleet = new Fleet([]);
+  writeFileSync(file("a.txt"), "one\n");
+  git("init", "-q");
+  git("add", "-A");
+  git("commit", "-qm", "first");
+});
+
+afterEach(async () => {
+  fleet.dispose();
+  setOrchestratorOverride(null);
+  await service.stop();
+  await model.stop();
+  folders.remove();
+});
+
+const get = (id: string) => fleet.sessions.get(id) as AgentSession;
+const launch = (goal: string) =>
+  fleet.launch(goal, { workspaceRoot: folders.root, permission: "full-auto", model: "varo-frontier" });
+const until = (id: string, test: (session: AgentSession) => boolean) =>
+  vi.waitFor(() => expect(test(get(id)), JSON.stringify(get(id).events.slice(-3))).toBe(true), 10_000);
+const finished = (id: string) => until(id, ({ status }) => status === "completed");
+const typesOf = (id: string) => get(id).events.map(({ type }) => type);
+
+test("a launch, a follow-up and the way back to before each, with a commit in between", async () => {
+  replies = [{ calls: [["read_file", { path: "a.txt" }]] }, write("a.txt", "two\n"), { text: "Changed." }];
+  const id = await launch("change a");
+  await finished(id);
+  expect(get(id)).toMatchObject({
+    title: "change a",
+    lanes: { main: { status: "completed", summary: "Changed." } },
+  });
+  git("commit", "-qam", "agent's work");
+
+  replies = [write("b.txt", "new\n"), { text: "Made b." }];
+  const before = get(id).events.length;
+  await fleet.followUp(id, " make b ");
+  await finished(id);
+  expect(existsSync(file("b.txt"))).toBe(true);
+  expect(get(id).followUps).toEqual(["make b"]);
+
+  await fleet.restoreToTurn(id, 1, before);
+  expect(existsSync(file("b.txt"))).toBe(false);
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("two\n");
+  expect(get(id)).toMatchObject({ followUps: [], sessionId: null, status: "completed" });
+
+  expect(await fleet.revertRun(id)).toBe(true);
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("one\n");
+
+  // The thread goes on in a session of its own, which is told what it is about.
+  await fleet.followUp(id, "again");
+  await finished(id);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
+});
+
+test("a roll-back that git refuses keeps the thread and says so", async () => {
+  const id = await launch("look");
+  await finished(id);
+  fleet.sessions.patch(id, { followUps: ["more"], checkpoints: [null, "refs/tarnwick/gone"] });
+  await fleet.restoreToTurn(id, 1, 1);
+  expect(get(id)).toMatchObject({ status: "failed", followUps: ["more"] });
+  expect(get(id).events.at(-1)).toMatchObject({ type: "agent_failed" });
+});
+
+test("queued follow-ups go out one per finished turn", async () => {
+  fleet.sessions.subscribe(() => fleet.sendQueued());
+  replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
+  const id = await launch("first");
+  for (const text of ["third", "second", " "]) fleet.enqueueFollowUp(id, text);
+  fleet.reorderQueued(id, 1, 0);
+  fleet.reorderQueued(id, 0, 5);
+  expect(get(id).queued).toEqual(["second", "third"]);
+  await until(id, (s) => s.status === "completed" && s.followUps?.length === 2);
+  expect(get(id).followUps).toEqual(["second", "third"]);
+  expect(typesOf(id).filter((type) => type === "session_started")).toHaveLength(3);
+});
+
+test("a queued text can steer the running turn", async () => {
+  replies = [{ calls: [["shell", { command: "sleep 0.5" }]] }, { text: "Yes." }];
+  const id = await launch("work");
+  await until(id, () => typesOf(id).includes("tool_call"));
+  fleet.enqueueFollowUp(id, "use tabs");
+  expect(await fleet.steerQueued(id, 0)).toBe(true);
+  expect(get(id).queued).toEqual([]);
+  await finished(id);
+  expect(typesOf(id)).toContain("steered");
+  expect(await fleet.steerQueued(id, 0)).toBe(false);
+});
+
+test("an approval waits for the user; stopping ends the agent's command", async () => {
+  replies = [{ calls: [["shell", { command: "touch approved" }]] }, { text: "Done." }];
+  const id = await fleet.launch("touch", { workspaceRoot: folders.root, permission: "default-approvals" });
+  await until(id, (session) => pendingInputRequest(session) !== null);
+  const card = pendingInputRequest(get(id))?.id as string;
+  await resolveCard(get(id).sessionId as string, card, { kind: "confirm", choice: "once" });
+  await finished(id);
+  expect(existsSync(file("approved"))).toBe(true);
+
+  replies = [{ calls: [["shell", { command: "sleep 1; touch late" }]] }];
+  const other = await launch("wait");
+  await until(other, () => typesOf(other).includes("tool_call"));
+  fleet.cancel(other);
+  expect(get(other).status).toBe("completed");
+  await new Promise((resolve) => setTimeout(resolve, 1300));
+  expect(existsSync(file("late"))).toBe(false);
+});
+
+test("deleting a session while it starts stops its agent", async () => {
+  replies = [{ calls: [["shell", { command: "sleep 0.7; touch late" }]] }];
+  const started = launch("wait");
+  fleet.remove(fleet.sessions.getAll()[0]?.id as string);
+  await started;
+  await new Promise((resolve) => setTimeout(resolve, 1200));
+  expect(existsSync(file("late"))).toBe(false);
+  expect(fleet.sessions.getAll()).toEqual([]);
+});
+
+test("a model that can't be served is replaced by Auto once", async () => {
+  replies = [{ status: 404, error: "model_not_found" }, { text: "Hello." }];
+  const id = await launch("hello");
+  await finished(id);
+  expect(get(id).pickedModelId).toBe("auto");
+  expect(typesOf(id)).not.toContain("agent_failed");
+  expect(get(id).events[0]).toMatchObject({
+    type: "status",
+    label: expect.stringContaining("Switched to Auto"),
+  });
+});
+
+test("an answer that never arrived opens its question again", async () => {
+  const id = await launch("ask");
+  await finished(id);
+  const question = { ...get(id).events[0], type: "question", id: "q", prompts: [] };
+  fleet.sessions.update(id, (s) => ({ ...s, status: "running", events: [question as never] }));
+  fleet.answerQuestion(id, "q", [{ choice: 0 }]);
+  expect(typesOf(id)).toEqual(["question", "question_answered"]);
+  await until(id, () => typesOf(id).length === 1);
+});
+
+test("forks stand on their own and are named once", async () => {
+  const id = await launch("hello");
+  await finished(id);
+  const copy = fleet.fork(id, 1) as string;
+  const again = fleet.fork(copy) as string;
+  expect([get(copy).events.length, get(again).name]).toEqual([2, "hello (fork)"]);
+  expect(fleet.forkAtTurn(id, 0, 1)).toBeNull();
+  expect(get(fleet.forkAtTurn(id, 1, 3) as string)).toMatchObject({ sessionId: null, followUps: [] });
+});
+
+test("a service that can't be reached fails the session with words that help", async () => {
+  await service.stop();
+  const id = await launch("hello");
+  expect(get(id).status).toBe("failed");
+  expect(get(id).events.at(-1)).toMatchObject({
+    type: "agent_failed",
+    error: expect.stringContaining("reach"),
+  });
+});

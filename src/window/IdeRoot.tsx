@@ -3,6 +3,7 @@ import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
+import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
 import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { handleMenuCommands } from "./menuCommands.ts";
@@ -28,13 +29,17 @@ export function IdeRoot() {
 function followWorkspaceTitle(): () => void {
   const show = () => {
     const { name, isWorkspace } = getWorkspaceModel();
-    const title = name && `${name}${isWorkspace ? " (Workspace)" : ""} — Tarnwick`;
+    const shown = isWorkspace ? `${name} (Workspace)` : rootDisplayName(getSelectedRepo());
+    const title = shown ? `${shown} — Tarnwick` : "";
     void getDesktopBridge()
       ?.window.setTitle(title)
       .catch(() => {});
   };
   show();
-  return onWorkspaceModelChanged(show);
+  const stops = [onWorkspaceModelChanged(show), onSelectedRepoChanged(show)];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 const RECENT_AGENTS = 5;

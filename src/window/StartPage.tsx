@@ -7,8 +7,8 @@ import {
   getSelectedRepo,
   onSelectedRepoChanged,
   openFolder,
+  openRepository,
   rootDisplayName,
-  selectRepo,
 } from "../services/repos/index.ts";
 import "./startPage.css";
 
@@ -35,7 +35,12 @@ export function StartPage() {
           <section aria-label="Recent folders">
             <h2>Recent</h2>
             {recent.slice(0, SHOWN).map(({ path, name }) => (
-              <button key={path} type="button" className="start-row" onClick={() => selectRepo(path)}>
+              <button
+                key={path}
+                type="button"
+                className="start-row"
+                onClick={() => openRepository(path).catch(showError)}
+              >
                 <Icon name="folder" size={15} />
                 <span>{name}</span>
                 <small>

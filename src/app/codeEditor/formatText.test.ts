@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { type FormatterParser, formatText } from "./formatText.ts";
+
+test.each<[FormatterParser, string, string]>([
+  ["typescript", "const a:number=1", "const a: number = 1;\n"],
+  ["babel", "f( 'x' )", 'f("x");\n'],
+  ["json", '{"a":1}', '{ "a": 1 }\n'],
+  ["scss", "a{b{c:d}}", "a {\n  b {\n    c: d;\n  }\n}\n"],
+  ["html", "<p><script>f( 1)</script>", "<p>\n  <script>\n    f(1);\n  </script>\n</p>\n"],
+  ["markdown", "*  a\n```js\nf( 1)\n```", "- a\n\n```js\nf(1);\n```\n"],
+  ["yaml", "a:   [1,2]", "a: [1, 2]\n"],
+])("formats %s", async (parser, code, formatted) => {
+  const options = { semi: true, singleQuote: false, tabWidth: 2 };
+  expect(await formatText(code, parser, options)).toBe(formatted);
+});

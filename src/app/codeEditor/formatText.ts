@@ -1,0 +1,46 @@
+import type { Options, Plugin } from "prettier";
+import { format } from "prettier/standalone";
+
+export type FormatterParser =
+  "typescript" | "babel" | "json" | "css" | "scss" | "less" | "html" | "markdown" | "yaml";
+export type FormatterOptions = Pick<
+  Options,
+  "semi" | "singleQuote" | "trailingComma" | "printWidth" | "tabWidth" | "useTabs" | "endOfLine"
+>;
+
+export interface FormatterRequest {
+  id: number;
+  code: string;
+  parser: FormatterParser;
+  options: FormatterOptions;
+}
+export interface FormatterAnswer {
+  id: number;
+  result?: string;
+  error?: string;
+}
+
+const scripts = () => [import("prettier/plugins/babel"), import("prettier/plugins/estree")];
+const styles = () => [import("prettier/plugins/postcss")];
+
+/** What each parser needs; pages and texts hold code of the other languages. */
+const PLUGINS: Record<FormatterParser, () => Promise<unknown>[]> = {
+  typescript: () => [import("prettier/plugins/typescript"), import("prettier/plugins/estree")],
+  babel: scripts,
+  json: scripts,
+  css: styles,
+  scss: styles,
+  less: styles,
+  html: () => [import("prettier/plugins/html"), ...scripts(), ...styles()],
+  markdown: () => [import("prettier/plugins/markdown"), ...scripts(), ...styles()],
+  yaml: () => [import("prettier/plugins/yaml")],
+};
+
+export async function formatText(
+  code: string,
+  parser: FormatterParser,
+  options: FormatterOptions,
+): Promise<string> {
+  const plugins = (await Promise.all(PLUGINS[parser]())) as Plugin[];
+  return format(code, { ...options, parser, plugins });
+}

@@ -1,0 +1,77 @@
+/**
+ * The code-editor widget with its workers, formatter and imported themes, loaded when the first view needs
+ * it: it is larger than all the rest of the window.
+ */
+import { loader } from "@monaco-editor/react";
+import { listCustomThemes } from "../../services/themes/customThemes.ts";
+import { onThemeChange } from "../theme/theme.ts";
+import { registerDocumentFormatter } from "./formatter.ts";
+
+export type CodeEditor = typeof import("monaco-editor");
+
+let loading: Promise<CodeEditor> | undefined;
+
+export function loadCodeEditor(): Promise<CodeEditor> {
+  loading ??= import("monaco-editor").then(setUp).catch((error: unknown) => {
+    loading = undefined;
+    throw error;
+  });
+  return loading;
+}
+
+function setUp(editor: CodeEditor): CodeEditor {
+  self.MonacoEnvironment = { getWorker: (_id, label) => languageWorker(label) };
+  loader.config({ monaco: editor });
+  registerDocumentFormatter(editor);
+  const defineThemes = () => defineCustomEditorThemes(editor);
+  defineThemes();
+  // A theme imported later becomes usable without a reload.
+  onThemeChange(defineThemes);
+  return editor;
+}
+
+/** Spelled out for the bundler, which makes a file of each. */
+function languageWorker(label: string): Worker {
+  switch (label) {
+    case "json":
+      return new Worker(new URL("monaco-editor/language/json/json.worker.js", import.meta.url), {
+        type: "module",
+      });
+    case "css":
+    case "scss":
+    case "less":
+      return new Worker(new URL("monaco-editor/language/css/css.worker.js", import.meta.url), {
+        type: "module",
+      });
+    case "html":
+    case "handlebars":
+    case "razor":
+      return new Worker(new URL("monaco-editor/language/html/html.worker.js", import.meta.url), {
+        type: "module",
+      });
+    case "typescript":
+    case "javascript":
+      return new Worker(new URL("monaco-editor/language/typescript/ts.worker.js", import.meta.url), {
+        type: "module",
+      });
+    default:
+      return new Worker(new URL("monaco-editor/editor/editor.worker.js", import.meta.url), {
+        type: "module",
+      });
+  }
+}
+
+function defineCustomEditorThemes({ editor }: CodeEditor): void {
+  for (const { id, base, rules, colors } of listCustomThemes()) {
+    try {
+      editor.defineTheme(`tw-${id}`, {
+        base: base === "light" ? "vs" : "vs-dark",
+        inherit: true,
+        rules,
+        colors,
+      });
+    } catch (error) {
+      console.warn(`The code editor can't use the theme "${id}":`, error);
+    }
+  }
+}

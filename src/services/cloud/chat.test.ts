@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import type { ServerResponse } from "node:http";
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
 import { startTestServer, type TestServer } from "../testing/httpServer.ts";
@@ -67,8 +67,8 @@ it("hands text on while the model still writes, and stopping ends the request an
     text += piece;
     stop.abort();
   }
-  await pause();
-  expect({ text, gone }).toEqual({ text: "first", gone: true });
+  expect(text).toBe("first");
+  await vi.waitFor(() => expect(gone).toBe(true));
 });
 
 it("sends only the options that apply; an explicit privacy choice wins over the setting", async () => {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import type { ServerResponse } from "node:http";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { accountFromLogin, signOut } from "../account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
@@ -35,7 +35,8 @@ const signIn = () => accountFromLogin({ access_token: "access", api_token: "api"
 const refuse = (status: number, body: unknown) => {
   answer = (_request, response) => sendJson(response, status, body);
 };
-const settled = () => new Promise((resolve) => setTimeout(resolve, 60));
+/** Sends that nobody waits for. */
+const received = (count: number) => vi.waitFor(() => expect(cloud.requests).toHaveLength(count));
 
 it("carries the token of the moment: API token, none after signing out", async () => {
   signIn();
@@ -88,7 +89,8 @@ it("lets code leave with tab telemetry only by consent and outside the privacy m
     saveSettings({ ...DEFAULT_SETTINGS, ...patch });
     cloud.requests.length = 0;
     reportTabEvent({ ...event, prefix: "p", suggestion: "s" });
-    await settled();
+    if (patch.privacyMode === "ghost") await new Promise((resolve) => setTimeout(resolve, 60));
+    else await received(1);
     return cloud.requests.map(({ body }) => body);
   };
   const strict = { privacyStrict: true, contributeTrainingData: true };
@@ -113,9 +115,9 @@ it("sends analytics ten at a time or when the window is hidden, and drops what w
   hide();
   signIn();
   for (let i = 0; i < 11; i += 1) trackEvent(`e${i}`);
-  await settled();
+  await received(1);
   expect(names().map((batch) => batch.length)).toEqual([10]);
   hide();
-  await settled();
+  await received(2);
   expect(names()[1]).toEqual(["e10"]);
 });

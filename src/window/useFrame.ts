@@ -11,7 +11,6 @@ import {
 } from "../services/buses.ts";
 import { createLocalStore } from "../services/localStore.ts";
 import {
-  BUILT,
   getModuleStates,
   getShownTools,
   isModuleVisible,
@@ -106,7 +105,7 @@ export function useFrame(): Frame {
   return {
     view,
     tiles,
-    modules: modules.filter(({ id }) => BUILT.has(id)),
+    modules,
     tools,
     collapsed,
     toggleCollapsed: () => navCollapsed.set((was) => !was),

@@ -75,7 +75,7 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
   const routes = new Hono();
 
   routes.post("/", async (context) => {
-    const session = sessions.create(await readBody(context, sessionSpec));
+    const session = await sessions.create(await readBody(context, sessionSpec));
     return context.json({ session_id: session.id } satisfies SessionReply);
   });
 

@@ -54,6 +54,7 @@ export class Session {
       permissions: new PermissionGate(root, options.permission ?? "default-approvals", { allow, deny }),
       terminals: new TerminalRuns(),
       knownFiles: new Map<string, KnownFiles>(),
+      save: () => void this.#file.save(record),
     };
   }
 
@@ -98,19 +99,20 @@ export class Session {
     return () => this.#endListeners.delete(listener);
   }
 
-  start(spec: SessionSpec): void {
-    this.#begin(spec.goal, spec.images ?? []);
+  /** Resolves once the session would outlive this process. */
+  start(spec: SessionSpec): Promise<void> {
+    return this.#begin(spec.goal, spec.images ?? []);
   }
 
   /** The session that takes the message: this one, or a branch of it when it is busy with another prompt. */
   async continue(request: ContinueRequest, branch: (record: SessionRecord) => Session): Promise<Session> {
     if (this.#turn?.isCancelled) await this.#finished;
     const target = this.#turn ? branch(structuredClone(this.#parts.record)) : this;
-    target.#followUp(request);
+    await target.#followUp(request);
     return target;
   }
 
-  #followUp(request: ContinueRequest): void {
+  #followUp(request: ContinueRequest): Promise<void> {
     const { record, permissions } = this.#parts;
     const [prompt, answer] = record.conversation.slice(-2);
     // The same prompt again, now with another model: the failed attempt says nothing.
@@ -132,7 +134,7 @@ export class Session {
         ...(mode && { mode }),
       },
     ];
-    this.#begin(request.message, request.images ?? []);
+    return this.#begin(request.message, request.images ?? []);
   }
 
   steer(message: string): boolean {
@@ -154,21 +156,23 @@ export class Session {
     await this.#finished;
   }
 
-  #begin(goal: string, images: readonly PromptImage[]): void {
+  #begin(goal: string, images: readonly PromptImage[]): Promise<void> {
     const { record, log } = this.#parts;
     record.status = "running";
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
     turn.emit(null, "session_started", { goal });
-    void this.#file.save(record);
-    this.#finished = this.#run(turn, goal);
+    turn.prepare(goal);
+    const saved = this.#file.save(record);
+    this.#finished = this.#run(turn);
+    return saved;
   }
 
-  async #run(turn: Turn, goal: string): Promise<void> {
+  async #run(turn: Turn): Promise<void> {
     const { record } = this.#parts;
     try {
-      const counts = await turn.run(goal);
+      const counts = await turn.run();
       record.status = "completed";
       turn.emit(null, "session_completed", counts);
     } catch (error) {

@@ -23,13 +23,13 @@ export class SessionStore {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
   }
 
-  create(spec: SessionSpec): Session {
+  async create(spec: SessionSpec): Promise<Session> {
     const root = this.#roots.resolve(spec.root);
     const extraRoots = (spec.extra_roots ?? []).map((extra) => this.#roots.resolve(extra));
     const session = this.#add(
       Session.create(this.#services, this.#folder, newRecord(spec, root, extraRoots)),
     );
-    session.start(spec);
+    await session.start(spec);
     return session;
   }
 

@@ -38,6 +38,8 @@ export interface SessionParts {
   terminals: TerminalRuns;
   /** By agent key. */
   knownFiles: Map<string, KnownFiles>;
+  /** Keeps the record as it is now, for a process that may not live to the end. */
+  save: () => void;
 }
 
 /** The user chose to stop at a spending limit. The message is the turn's last word. */
@@ -63,6 +65,16 @@ export class Turn {
     this.#session = session;
     this.#images = images;
     this.#nextPauseUsd = session.record.options.spend_chunk_usd;
+  }
+
+  /** Puts the prompt into the conversation. */
+  prepare(goal: string): void {
+    const { record } = this.#session;
+    const tasks = record.agents.map(({ name, goal }) =>
+      record.agents.length > 1 ? `${name}: ${goal}` : goal,
+    );
+    const prompt = (record.conversation.length === 0 && tasks.join("\n\n")) || goal;
+    record.conversation = [...record.conversation, userMessage(prompt, this.#images)];
   }
 
   cancel(reason: Error): void {
@@ -95,9 +107,9 @@ export class Turn {
   }
 
   /** Resolves with how many agents finished and failed; rejects when nothing came of the turn. */
-  async run(goal: string): Promise<{ merged: number; rejected: number }> {
+  async run(): Promise<{ merged: number; rejected: number }> {
     try {
-      return await this.#run(goal);
+      return await this.#run();
     } catch (error) {
       // Whatever broke because of the end, its reason counts.
       this.#abort.signal.throwIfAborted();
@@ -105,7 +117,7 @@ export class Turn {
     }
   }
 
-  async #run(goal: string): Promise<{ merged: number; rejected: number }> {
+  async #run(): Promise<{ merged: number; rejected: number }> {
     const { record } = this.#session;
     const [mcpTools, guidance] = await Promise.all([
       this.#services.mcpTools(record.root),
@@ -114,27 +126,23 @@ export class Turn {
     const material = { mcpTools, guidance };
     const [only, ...others] = record.agents;
     if (only && others.length === 0) {
-      await this.#runAlone(only, goal, material);
+      await this.#runAlone(only, material);
       return { merged: 1, rejected: 0 };
     }
     return this.#runTogether(material);
   }
 
-  async #runAlone(agent: AgentSpec, goal: string, material: Material): Promise<void> {
+  async #runAlone(agent: AgentSpec, material: Material): Promise<void> {
     const { record } = this.#session;
-    const isFirst = record.conversation.length === 0;
-    const prompt = userMessage(isFirst ? agent.goal || goal : goal, this.#images);
-    const conversation = [...record.conversation, prompt];
-    const summary = await this.#work(agent, conversation, material, true, (messages) => {
+    const summary = await this.#work(agent, record.conversation, material, true, (messages) => {
       record.conversation = [...messages];
+      this.#session.save();
     });
     this.emit(agent.key, "agent_completed", { name: agent.name, summary });
   }
 
   async #runTogether(material: Material): Promise<{ merged: number; rejected: number }> {
     const { record } = this.#session;
-    const goals = record.agents.map(({ name, goal }) => `${name}: ${goal}`).join("\n\n");
-    record.conversation = [userMessage(goals, this.#images)];
     const reports = new Map<string, { ok: boolean; text: string }>();
     const fail = (agent: AgentSpec, error: string) => {
       reports.set(agent.key, { ok: false, text: error });

@@ -1,0 +1,324 @@
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
+import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
+import { inOrder, type ModelBody, type ScriptedModel, startScriptedModel } from "../testing/scriptedModel.ts";
+import { isAlive } from "../testing/serviceProcess.ts";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let model: ScriptedModel;
+let client: TestClient;
+let stop = async () => {};
+
+async function start(script: Parameters<typeof startScriptedModel>[0]): Promise<void> {
+  folders = testFolders();
+  model = await startScriptedModel(script);
+  ({ client, stop } = await startTestService(folders, model.url));
+}
+afterEach(async () => {
+  await stop();
+  await model.stop();
+  folders.remove();
+});
+
+const ofType = <T extends SessionEventType>(events: SessionEvent[], type: T) =>
+  events.filter((event) => event.type === type) as Extract<SessionEvent, { type: T }>[];
+const file = (name: string) => path.join(folders.root, name);
+const at = (id: string, call: string) => `/v1/orchestrator/sessions/${id}/${call}`;
+const toolNames = (body: ModelBody | undefined) =>
+  (body?.tools ?? []).map((tool) => (tool.type === "function" ? tool.function.name : ""));
+const goOn = { model_class: "test-model", spend_chunk_usd: 0 };
+
+const agent = (key: string, more: object = {}) => ({
+  key,
+  name: `Worker ${key}`,
+  role: "worker",
+  goal: `task ${key}`,
+  depends_on: [],
+  ...more,
+});
+
+test("deny wins, allow covers every part of a line, and the rest is asked about", async () => {
+  const commands = ["echo one && echo two", "echo x > made", "git push", "touch asked"];
+  await start(inOrder({ calls: commands.map((command) => ["shell", { command }]) }, { text: "Done." }));
+  const id = await client.createSession("Go", folders.root, { allow: ["echo"], deny: ["push"] });
+  const stream = client.stream(id);
+  for (const [command, choice] of [
+    [commands[1], "skip"],
+    [commands[3], "always"],
+  ]) {
+    const card = await stream.next("confirm_request", (event) => event.command === command);
+    await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice });
+  }
+  await stream.closed;
+  expect(ofType(stream.events, "tool_result").map(({ ok }) => ok)).toEqual([true, false, false, true]);
+  expect(existsSync(file("made"))).toBe(false);
+  expect(JSON.parse(readFileSync(file(".tarnwick/permissions.json"), "utf8"))).toEqual({
+    terminal: { allow: ["touch asked"] },
+  });
+});
+
+test.each([
+  ["ask", "reader"],
+  ["review", "worker"],
+  ["plan", "worker"],
+  ["unheard-of", "worker"],
+])("an agent in mode %s can neither write nor run", async (mode, role) => {
+  await start(inOrder({ calls: [["shell", { command: "touch made" }]] }, { text: "I can't." }));
+  const id = await client.createSession("Do it", folders.root, {
+    permission: "full-auto",
+    agents: [agent("main", { mode, role })],
+  });
+  const events = await client.finish(id);
+  expect(toolNames(model.requests[0])).not.toEqual(
+    expect.arrayContaining([expect.stringMatching(/shell|write|edit/)]),
+  );
+  expect(ofType(events, "tool_result")[0]).toMatchObject({ ok: false });
+  expect(existsSync(file("made"))).toBe(false);
+});
+
+test("files outside the folder need the user's word, also through a link", async () => {
+  await start((_, index) =>
+    index > 0
+      ? { text: "No." }
+      : {
+          calls: [
+            ["read_file", { path: "link.txt" }],
+            ["write_file", { path: "../new.txt", content: "x" }],
+          ],
+        },
+  );
+  const outside = path.join(folders.base, "outside.txt");
+  writeFileSync(outside, "secret");
+  symlinkSync(outside, file("link.txt"));
+  const id = await client.createSession("Look", folders.root);
+  const stream = client.stream(id);
+  for (const risk of ["read_only", "modifies_local"]) {
+    const card = await stream.next("confirm_request", (event) => event.risk === risk);
+    await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "skip" });
+  }
+  await stream.closed;
+  expect(ofType(stream.events, "tool_result").map(({ ok }) => ok)).toEqual([false, false]);
+  expect(existsSync(path.join(folders.base, "new.txt"))).toBe(false);
+});
+
+test("changes made meanwhile are not written over", async () => {
+  await start((_, index) => {
+    if (index === 1) writeFileSync(file("a.txt"), "the user's words\n");
+    return (
+      [
+        { calls: [["read_file", { path: "a.txt" }]] as [string, object][] },
+        { calls: [["write_file", { path: "a.txt", content: "mine" }]] as [string, object][] },
+      ][index] ?? { text: "I left it." }
+    );
+  });
+  writeFileSync(file("a.txt"), "old\n");
+  const events = await client.finish(await client.createSession("Rewrite", folders.root));
+  expect(ofType(events, "tool_result").at(-1)).toMatchObject({
+    ok: false,
+    output: expect.stringContaining("changed"),
+  });
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("the user's words\n");
+});
+
+test("a cancelled run takes its commands along, and the session can go on", async () => {
+  await start((body) =>
+    String(body.messages.at(-1)?.content) === "wait"
+      ? { calls: [["shell", { command: "(sleep 600 & echo $! > pid; wait)" }]] }
+      : { text: "Hello again." },
+  );
+  const id = await client.createSession("wait", folders.root, { permission: "full-auto" });
+  const pid = await vi.waitFor(() => Number(readFileSync(file("pid"), "utf8")) || expect.fail());
+  expect((await client.send(at(id, "cancel"))).status).toBe(204);
+  const reply = client.json(at(id, "continue"), { message: "Are you there?", ...goOn });
+  expect(await reply).toEqual({ session_id: id });
+  const events = await client.finish(id);
+  expect(ofType(events, "agent_completed")[0]?.summary).toBe("Hello again.");
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
+});
+
+test("words sent while the agent works reach it before it ends", async () => {
+  await start((body, index) => {
+    if (index === 0) return { text: "Working on the first thing.", delayMs: 40 };
+    return { text: `You said: ${String(body.messages.at(-1)?.content)}` };
+  });
+  const id = await client.createSession("First", folders.root);
+  const stream = client.stream(id);
+  await stream.next("token");
+  expect((await client.send(at(id, "steer"), { message: "Also the second" })).status).toBe(204);
+  await stream.closed;
+  expect(ofType(stream.events, "steered")).toMatchObject([{ message: "Also the second" }]);
+  expect(ofType(stream.events, "agent_completed").at(-1)?.summary).toBe("You said: Also the second");
+  expect((await client.send(at(id, "steer"), { message: "Too late" })).status).toBe(409);
+});
+
+test("a question waits for its answers", async () => {
+  const questions = [
+    { question: "Tabs?", options: [{ label: "Yes" }, { label: "No" }] },
+    { question: "Name?" },
+  ];
+  await start((body, index) =>
+    index === 0 ? { calls: [["ask_user", { questions }]] } : { text: String(body.messages.at(-1)?.content) },
+  );
+  const id = await client.createSession("Ask me", folders.root);
+  const stream = client.stream(id);
+  const card = await stream.next("question");
+  const answers = [{ choice: 1 }, { choice: -1, custom: "Ada" }];
+  await client.send(at(id, `resolve/${card.id}`), { kind: "question", answers });
+  await stream.closed;
+  expect(ofType(stream.events, "question_answered")).toMatchObject([{ id: card.id, answers }]);
+  expect(ofType(stream.events, "agent_completed")[0]?.summary).toBe("Tabs?\n→ No\n\nName?\n→ Ada");
+});
+
+test("spending pauses at each limit until the user decides", async () => {
+  const call: [string, object][] = [["list_dir", {}]];
+  // A thousand dollars a million tokens: each answer costs a dollar.
+  await start(() => ({ calls: call }));
+  const id = await client.createSession("Spend", folders.root, { spend_chunk_usd: 2, model_class: "priced" });
+  const stream = client.stream(id);
+  const decide = async (choice: string, reason: string) => {
+    const card = await stream.next("iterate_request", (event) => event.reason.includes(reason));
+    await client.send(at(id, `resolve/${card.id}`), { kind: "iterate", choice });
+  };
+  await decide("continue", "$2.00");
+  await decide("pause", "$4.00");
+  await stream.closed;
+  expect(stream.events.at(-1)?.type).toBe("session_completed");
+  expect(ofType(stream.events, "usage").at(-1)).toMatchObject({ spend_usd: 3, context_window: 50_000 });
+});
+
+test("lanes run side by side, and one behind a failed one doesn't start", async () => {
+  await start((body) => {
+    const task = String(body.messages[1]?.content);
+    return task.startsWith("task b")
+      ? { status: 400, error: "broken" }
+      : { text: `did ${task}`, delayMs: 20 };
+  });
+  const agents = [
+    agent("a"),
+    agent("b"),
+    agent("c", { depends_on: ["b"] }),
+    agent("d", { depends_on: ["a"] }),
+    agent("e"),
+  ];
+  const spec: Partial<SessionSpec> = { agents, max_concurrency: 2 };
+  const id = await client.createSession("Everything", folders.root, spec);
+  const events = await client.finish(id);
+  const outcome = Object.fromEntries(
+    events.flatMap((event) => {
+      if (event.type === "agent_completed") return [[event.agent_id, event.summary]];
+      return event.type === "agent_failed" ? [[event.agent_id, event.error]] : [];
+    }),
+  );
+  expect(outcome).toMatchObject({
+    a: "did task a",
+    b: expect.stringContaining("broken"),
+    c: "dependency b failed",
+    d: expect.stringContaining("did task d"),
+    e: "did task e",
+  });
+  expect(events.at(-1)).toMatchObject({ type: "session_completed", merged: 3, rejected: 2 });
+  let running = 0;
+  const counts = events.map((event) => {
+    if (event.type === "agent_spawned") running += 1;
+    else if (event.agent_id && ["agent_completed", "agent_failed"].includes(event.type)) running -= 1;
+    return running;
+  });
+  expect(Math.max(...counts)).toBe(2);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("did task a");
+});
+
+test.each([
+  [{ status: 404, error: "unknown model" }, /returned status 404: unknown model/, 1],
+  [{ status: 429, error: "slow down" }, /\b429\b/, 5],
+])(
+  "a model that can't answer is told in words that the client understands: %j",
+  async (reply, wording, attempts) => {
+    await start(() => reply);
+    const id = await client.createSession("Hello", folders.root);
+    const events = await client.finish(id);
+    expect(events.at(-1)).toMatchObject({
+      type: "agent_failed",
+      agent_id: null,
+      error: expect.stringMatching(wording),
+    });
+    expect(model.requests).toHaveLength(attempts);
+    // The client then tries the same prompt on another model.
+    await client.json(at(id, "continue"), { message: "Hello", ...goOn, model_override: "auto" });
+    await client.finish(id);
+    expect(model.requests.at(-1)).toMatchObject({
+      model: "auto",
+      messages: [{ role: "system" }, { role: "user" }],
+    });
+  },
+);
+
+test("an answer that breaks off is asked for again", async () => {
+  await start(
+    inOrder({ text: "Half an ans", breaksOff: true }, { status: 503 }, { text: "A whole answer." }),
+  );
+  const events = await client.finish(await client.createSession("Hello", folders.root));
+  expect(ofType(events, "agent_completed")[0]?.summary).toBe("A whole answer.");
+  expect(ofType(events, "status")).toHaveLength(2);
+});
+
+test("a conversation that outgrows the window is shortened, not cut off", async () => {
+  await start((body, index) => {
+    if (String(body.messages[0]?.content).includes("about to be shortened")) return { text: "SUMMARY" };
+    return index < 6
+      ? { calls: [["read_file", { path: "big.txt" }]], promptTokens: 8000 * (index + 1) }
+      : { text: "Read." };
+  });
+  writeFileSync(file("big.txt"), "some words in a line\n".repeat(1000));
+  const events = await client.finish(
+    await client.createSession("Read it all", folders.root, { context_size: 30_000, model_class: "priced" }),
+  );
+  expect(ofType(events, "agent_completed")[0]?.summary).toBe("Read.");
+  const last = model.requests.at(-1)?.messages ?? [];
+  expect(String(last[1]?.content)).toContain("SUMMARY");
+  // Every result still follows its call.
+  for (const [index, message] of last.entries()) {
+    if (message.role === "tool") expect(["assistant", "tool"]).toContain(last[index - 1]?.role);
+  }
+});
+
+test("another agent explores on its own, and its steps are shown inside", async () => {
+  await start((body) => {
+    const prompt = String(body.messages[1]?.content);
+    if (prompt !== "Find it")
+      return body.messages.length > 2 ? { text: "It is in a.txt." } : { calls: [["list_dir", {}]] };
+    if (body.messages.length > 2) return { text: String(body.messages.at(-1)?.content) };
+    return { calls: [["subagent", { subagent: "explore", description: "Search", prompt: "Where is it?" }]] };
+  });
+  const events = await client.finish(await client.createSession("Find it", folders.root));
+  const [begin] = ofType(events, "explore_start");
+  expect(begin).toMatchObject({ subagent: "explore", description: "Search", agent_id: "main" });
+  expect(ofType(events, "explore_end")).toMatchObject([{ id: begin?.id, ok: true }]);
+  expect(ofType(events, "tool_call")).toMatchObject([{ tool: "list_dir", agent_id: begin?.id }]);
+  expect(ofType(events, "agent_completed").at(-1)).toMatchObject({
+    agent_id: "main",
+    summary: "It is in a.txt.",
+  });
+  expect(toolNames(model.requests[1])).not.toContain("shell");
+});
+
+test("the project's rules, skills and notes reach the agent", async () => {
+  await start(
+    inOrder({
+      calls: [["memory", { command: "create", path: "/memories/session/plan.md", file_text: "Step 1" }]],
+    }),
+  );
+  writeFileSync(file("AGENTS.md"), "Use tabs.");
+  const id = await client.createSession("Hello", folders.root);
+  await client.finish(id);
+  expect(String(model.requests[0]?.messages[0]?.content)).toContain("Use tabs.");
+  const { items } = await client.json<{ items: object[] }>(
+    `/v1/memory/list?root=${encodeURIComponent(folders.root)}`,
+  );
+  expect(items).toEqual([{ path: "/memories/session/plan.md", scope: "session", size: 6 }]);
+  expect(await client.json(`/v1/memory/file?path=/memories/session/plan.md&root=`)).toEqual({
+    content: "Step 1",
+  });
+});

@@ -3,7 +3,6 @@ import { randomUUID } from "node:crypto";
 import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
 import { createJsonFile } from "../jsonFile.ts";
 import type { SafeStorage } from "../platform/types.ts";
-import { checkSignIn } from "./servers.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";
@@ -26,7 +25,11 @@ export interface MailAccounts {
   login(id: unknown): Promise<MailLogin>;
 }
 
-export function createMailAccounts(file: string, safeStorage: SafeStorage): MailAccounts {
+export function createMailAccounts(
+  file: string,
+  safeStorage: SafeStorage,
+  checkSignIn: (login: MailLogin) => Promise<void>,
+): MailAccounts {
   const stored = createJsonFile<StoredMailAccount[]>(file, {
     empty: () => [],
     isValid: (value): value is StoredMailAccount[] => Array.isArray(value),

@@ -1,7 +1,7 @@
 /** Lists, reads, flags and archives the messages of one account. */
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import { simpleParser } from "mailparser";
-import type { MailMessage, MailMessageRef, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress } from "./addresses.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
@@ -13,9 +13,18 @@ const MAX_TEXT = 500_000;
 const MAX_HTML = 2_000_000;
 const SUMMARY: FetchQueryObject = { uid: true, envelope: true, flags: true, internalDate: true };
 
+interface Folder {
+  account: string;
+  box: Box;
+}
+
+export interface MessageRef extends Folder {
+  uid: number;
+}
+
 export async function listMessages(
   client: ImapFlow,
-  folder: { account: string; box: Box },
+  folder: Folder,
   options: { limit: unknown; query: unknown },
 ): Promise<MailSummary[]> {
   if (!(await boxPath(client, folder.box))) return [];
@@ -43,7 +52,7 @@ async function fetchNewest(client: ImapFlow, limit: number): Promise<FetchMessag
   return count ? client.fetchAll(`${Math.max(1, count - limit + 1)}:${count}`, SUMMARY) : [];
 }
 
-function summaryOf(message: FetchMessageObject, folder: { account: string; box: Box }): MailSummary {
+function summaryOf(message: FetchMessageObject, folder: Folder): MailSummary {
   const { envelope, flags } = message;
   return {
     ...folder,
@@ -58,10 +67,7 @@ function summaryOf(message: FetchMessageObject, folder: { account: string; box: 
   };
 }
 
-export async function readMessage(
-  client: ImapFlow,
-  ref: MailMessageRef & { box: Box },
-): Promise<MailMessage> {
+export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<MailMessage> {
   const source = await withBox(client, ref.box, async () => {
     const found = await client.fetchOne(ref.uid, { size: true }, { uid: true });
     if (found && (found.size ?? 0) > MAX_SOURCE) throw new Error("That message is too large to open here.");
@@ -95,7 +101,7 @@ export async function readMessage(
 
 export function setFlags(
   client: ImapFlow,
-  ref: { box: Box; uid: number },
+  ref: MessageRef,
   change: { seen: unknown; flagged: unknown },
 ): Promise<void> {
   return withBox(client, ref.box, async () => {
@@ -112,7 +118,7 @@ export function setFlags(
   });
 }
 
-export async function archiveMessage(client: ImapFlow, ref: { box: Box; uid: number }): Promise<void> {
+export async function archiveMessage(client: ImapFlow, ref: MessageRef): Promise<void> {
   const archive = await ensureBox(client, "archive");
   await withBox(client, ref.box, async (path) => {
     if (path === archive) return;

@@ -1,0 +1,53 @@
+import { readdirSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { runHookCommand } from "./hookCommand.ts";
+import { tempFolder } from "./testing/tempFolder.ts";
+
+describe("runHookCommand", () => {
+  it("hands over input and environment, and answers output and exit code", async () => {
+    vi.stubEnv("SOME_TOKEN", "hidden");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const home = tempFolder();
+    const command = 'read line; echo "$line|$SOME_TOKEN|$MY_TOKEN|$TERM|$PWD"; echo problem >&2; exit 2';
+    const result = await runHookCommand({ command, stdin: "größe\n", env: { MY_TOKEN: "given" } }, home);
+    expect(result).toEqual({
+      code: 2,
+      stdout: `größe||given|xterm-256color|${home}\n`,
+      stderr: "problem\n",
+      timedOut: false,
+    });
+  });
+
+  it("answers at the time-out and ends what the command left behind", async () => {
+    const home = tempFolder();
+    // Both the command and its background job keep the output open.
+    const command = "(sleep 0.8; touch survived) & echo started; sleep 60";
+    const begun = performance.now();
+    const result = await runHookCommand({ command, timeoutMs: 300 }, home);
+    expect(result).toEqual({ code: null, stdout: "started\n", stderr: "", timedOut: true });
+    expect(performance.now() - begun).toBeLessThan(2000);
+    await pause(1000);
+    expect(readdirSync(home)).toEqual([]);
+  });
+
+  it("cuts long output, survives unread input and treats a zero time-out as none given", async () => {
+    const flood =
+      "head -c 3000000 /dev/zero | tr '\\0' x; head -c 300000 /dev/zero | tr '\\0' y >&2; sleep 0.1";
+    const result = await runHookCommand(
+      { command: flood, stdin: "z".repeat(1e6), timeoutMs: 0 },
+      tempFolder(),
+    );
+    expect(result).toMatchObject({ code: 0, timedOut: false });
+    expect([result.stdout.length, result.stderr.length]).toEqual([1_000_000, 200_000]);
+  });
+
+  it("answers a failed start and a killed command without a code", async () => {
+    const missing = await runHookCommand({ command: "true", cwd: "/no/such/folder" }, "/");
+    expect(missing).toMatchObject({ code: null, timedOut: false, stderr: expect.stringContaining("ENOENT") });
+    expect(await runHookCommand({ command: "kill -9 $$" }, "/")).toMatchObject({
+      code: null,
+      timedOut: false,
+    });
+  });
+});

@@ -1,0 +1,164 @@
+/** What the shell keeps on disk survives crashes and damaged files. */
+import { spawn } from "node:child_process";
+import { randomInt } from "node:crypto";
+import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { describe, expect, it } from "vitest";
+import { createFakeKeychain } from "../testing/fakeKeychain.ts";
+import { createFakeHost } from "../testing/fakePlatform.ts";
+import { tempFolder } from "../testing/tempFolder.ts";
+import { registerMailIpc } from "./mail.ts";
+import { registerSecretIpc } from "./secrets.ts";
+import { registerSessionIpc } from "./sessions.ts";
+
+function openStores(userData = tempFolder(), keychain = createFakeKeychain()) {
+  const host = createFakeHost({ userData });
+  host.platform.safeStorage = keychain;
+  registerSessionIpc(host.platform);
+  registerSecretIpc(host.platform);
+  registerMailIpc(host.platform);
+  return { userData, call: (channel: string, ...args: unknown[]) => host.invoke(null, channel, ...args) };
+}
+
+const NO_KEYCHAIN = { ...createFakeKeychain(), canEncrypt: () => false };
+
+describe("a shell killed while writing", () => {
+  /** Answers the last number that the child reported as stored, by folder. */
+  async function writeUntilKilled(first: number, folders: string[]): Promise<Map<string, number>> {
+    const writer = path.join(import.meta.dirname, "../testing/storeWriter.ts");
+    const child = spawn(process.execPath, [writer, String(first), ...folders], { env: {} });
+    let output = "";
+    const reported = new Promise((resolve) => {
+      child.stdout.on("data", (text) => {
+        output += text;
+        resolve(null);
+      });
+    });
+    const closed = new Promise((resolve) => child.once("close", resolve));
+    await Promise.race([reported, closed]);
+    await pause(randomInt(40));
+    child.kill("SIGKILL");
+    await closed;
+    const lines = output.trim().split("\n");
+    return new Map(
+      lines.map((line) => line.split(" ")).map(([folder = "", number]) => [folder, Number(number)]),
+    );
+  }
+
+  it("leaves the old or the new content, a hundred times", async () => {
+    const accounts = Array.from({ length: 200 }, (_, index) => ({
+      id: `${index}`,
+      email: `${index}@example.com`,
+    }));
+    const folders = Array.from({ length: 10 }, () => tempFolder());
+    for (const folder of folders)
+      writeFileSync(path.join(folder, "mail-accounts.json"), JSON.stringify(accounts));
+
+    for (let first = 1; first <= 10_000; first += 1000) {
+      const reported = await writeUntilKilled(first, folders);
+      for (const folder of folders) {
+        const { call } = openStores(folder);
+        const [session] = (await call("sessions:list")) as string[];
+        const last = reported.get(folder);
+        // A folder without a report may still hold nothing, or what the round before left.
+        const secret = Number(await call("secret:get", "NUMBER"));
+        if (session) {
+          const { number, end } = JSON.parse(session);
+          expect(end).toBe(number);
+          if (last) expect([last, last + 1]).toContain(number);
+        }
+        if (last) expect([last, last + 1]).toContain(secret);
+        expect(await call("mail:accounts")).toHaveLength(accounts.length);
+      }
+    }
+    // What the killed writes left behind goes with the next one.
+    const [folder = ""] = folders;
+    expect(await openStores(folder).call("sessions:write", "1", "{}")).toBe(true);
+    expect(readdirSync(path.join(folder, "sessions"))).toEqual(["1.json"]);
+  }, 60_000);
+});
+
+describe("session files", () => {
+  it("keep one text for each id and skip what isn't theirs", async () => {
+    const { userData, call } = openStores();
+    expect(await call("sessions:list")).toEqual([]);
+    expect(await call("sessions:remove", "agent-1")).toBe(false);
+    for (const id of ["..", ".hidden", "///", ""]) expect(await call("sessions:write", id, "{}")).toBe(false);
+    expect(await call("sessions:write", "agent-1", 5)).toBe(false);
+
+    // The last of several writes in flight wins, also under another spelling of the same file name.
+    const texts = Array.from({ length: 20 }, (_, index) => "größe ".repeat(20_000 - index * 900) + index);
+    await Promise.all(texts.map((text, index) => call("sessions:write", index % 2 ? "a/1" : "a 1", text)));
+    expect(await call("sessions:write", "agent-1", "{}")).toBe(true);
+    writeFileSync(path.join(userData, "sessions", "notes.txt"), "no session");
+    expect(readdirSync(path.join(userData, "sessions")).sort()).toEqual([
+      "a1.json",
+      "agent-1.json",
+      "notes.txt",
+    ]);
+    expect(((await call("sessions:list")) as string[]).sort()).toEqual([texts.at(-1), "{}"].sort());
+
+    expect(await call("sessions:remove", "agent-1")).toBe(true);
+    expect(await call("sessions:list")).toEqual([texts.at(-1)]);
+  });
+});
+
+describe("secrets", () => {
+  it("are kept encrypted by name", async () => {
+    const { userData, call } = openStores();
+    const names = ["GITHUB_TOKEN", "__proto__", "other"];
+    expect(await Promise.all(names.map((name) => call("secret:set", name, `old ${name}`)))).toEqual([
+      true,
+      true,
+      true,
+    ]);
+    expect(await call("secret:set", "GITHUB_TOKEN", "größe")).toBe(true);
+    expect(await call("secret:list")).toEqual(names);
+    expect(await call("secret:get", "GITHUB_TOKEN")).toBe("größe");
+    expect(await call("secret:get", "__proto__")).toBe("old __proto__");
+    expect(await call("secret:get", "toString")).toBeNull();
+    for (const bad of [
+      ["", "x"],
+      [undefined, "x"],
+      ["x", 5],
+    ])
+      expect(await call("secret:set", ...bad)).toBe(false);
+    expect(await call("secret:delete", "other")).toBe(true);
+    expect(await call("secret:delete", "never there")).toBe(true);
+    expect(await call("secret:list")).toEqual(["GITHUB_TOKEN", "__proto__"]);
+
+    const file = path.join(userData, "secrets.json");
+    expect(readFileSync(file, "utf8")).not.toMatch(/größe|old/);
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(await openStores(userData, createFakeKeychain(2)).call("secret:get", "GITHUB_TOKEN")).toBeNull();
+  });
+
+  it("can't be stored or read without a keychain, only listed", async () => {
+    const { userData, call } = openStores();
+    await call("secret:set", "KEY", "value");
+    const without = openStores(userData, NO_KEYCHAIN);
+    expect(await without.call("secret:set", "NEW", "value")).toBe(false);
+    expect(await without.call("secret:get", "KEY")).toBeNull();
+    expect(await without.call("secret:list")).toEqual(["KEY"]);
+  });
+});
+
+it.each([
+  ["secrets.json", "secret:list", (call: (...args: string[]) => unknown) => call("secret:set", "NEW", "x")],
+  [
+    "mail-accounts.json",
+    "mail:accounts",
+    (call: (...args: string[]) => unknown) => call("mail:remove", "unknown"),
+  ],
+])("a damaged %s is moved aside before the next write", async (name, list, write) => {
+  const { userData, call } = openStores();
+  const torn = '{"KEY": "bG9z';
+  writeFileSync(path.join(userData, name), torn);
+  expect(await call(list)).toEqual([]);
+  expect(readdirSync(userData)).toEqual([name]);
+  await write(call as (...args: string[]) => unknown);
+  const aside = readdirSync(userData).find((file) => file.startsWith(`${name}.corrupt-`));
+  expect(readFileSync(path.join(userData, aside ?? ""), "utf8")).toBe(torn);
+  expect(JSON.parse(readFileSync(path.join(userData, name), "utf8"))).toBeTypeOf("object");
+});

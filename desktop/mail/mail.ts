@@ -1,0 +1,75 @@
+/** Everything that the UI can do with the user's mail. Requests come unchecked from a page. */
+import path from "node:path";
+import type { ImapFlow } from "imapflow";
+import type { MailAccount, MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import type { SafeStorage } from "../platform/types.ts";
+import { createMailAccounts } from "./accounts.ts";
+import { createConnectionPool } from "./connectionPool.ts";
+import { parseBox } from "./folders.ts";
+import { archiveMessage, listMessages, type MessageRef, readMessage, setFlags } from "./messages.ts";
+import { sendMail } from "./send.ts";
+import { checkSignIn } from "./servers.ts";
+
+export interface Mail {
+  accounts(): Promise<MailAccount[]>;
+  add(input: unknown): Promise<MailAccount>;
+  remove(id: unknown): Promise<void>;
+  list(request: unknown): Promise<MailSummary[]>;
+  read(request: unknown): Promise<MailMessage>;
+  flags(request: unknown): Promise<void>;
+  archive(request: unknown): Promise<void>;
+  send(request: unknown): Promise<void>;
+  /** Logs out of every server. */
+  close(): Promise<void>;
+}
+
+export function createMail(userDataFolder: string, safeStorage: SafeStorage): Mail {
+  const file = path.join(userDataFolder, "mail-accounts.json");
+  const accounts = createMailAccounts(file, safeStorage, checkSignIn);
+  const connections = createConnectionPool();
+
+  async function withClient<T>(accountId: unknown, action: (client: ImapFlow) => Promise<T>): Promise<T> {
+    return connections.use(await accounts.login(accountId), action);
+  }
+
+  return {
+    accounts: accounts.list,
+    add: accounts.add,
+    async remove(id) {
+      void connections.drop(String(id));
+      await accounts.remove(String(id));
+    },
+    list(request) {
+      const { account, box, limit, query } = fieldsOf(request);
+      const folder = { account: String(account), box: parseBox(box) };
+      return withClient(account, (client) => listMessages(client, folder, { limit, query }));
+    },
+    read(request) {
+      const ref = messageRef(request);
+      return withClient(ref.account, (client) => readMessage(client, ref));
+    },
+    flags(request) {
+      const ref = messageRef(request);
+      const { seen, flagged } = fieldsOf(request);
+      return withClient(ref.account, (client) => setFlags(client, ref, { seen, flagged }));
+    },
+    archive(request) {
+      const ref = messageRef(request);
+      return withClient(ref.account, (client) => archiveMessage(client, ref));
+    },
+    async send(request) {
+      const draft = fieldsOf(request);
+      await sendMail(connections, await accounts.login(draft.account), draft);
+    },
+    close: connections.close,
+  };
+}
+
+function fieldsOf(request: unknown): Record<string, unknown> {
+  return (request ?? {}) as Record<string, unknown>;
+}
+
+function messageRef(request: unknown): MessageRef {
+  const { account, box, uid } = fieldsOf(request);
+  return { account: String(account), box: parseBox(box), uid: Number(uid) };
+}

@@ -1,0 +1,14 @@
+import type { SafeStorage } from "../platform/types.ts";
+
+/** Hides texts from a glance at the file and, like a real keychain, can't read what another owner wrote. */
+export function createFakeKeychain(owner = 1): SafeStorage {
+  const mask = (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0x5a);
+  return {
+    canEncrypt: () => true,
+    encrypt: (text) => Uint8Array.of(owner, ...mask(Buffer.from(text))),
+    decrypt([writer, ...bytes]) {
+      if (writer !== owner) throw new Error("encrypted by someone else");
+      return Buffer.from(mask(Uint8Array.from(bytes))).toString();
+    },
+  };
+}

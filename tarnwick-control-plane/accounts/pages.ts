@@ -58,7 +58,7 @@ export function approvalPage(
         }
         <button class="primary wide" name="decision" value="approve">${button}</button>
       </form>
-      <form method="post" action="/auth/device" class="actions" style="margin-top:12px">
+      <form method="post" action="/auth/device" class="actions below">
         <input type="hidden" name="code" value="${code}" />
         <button name="decision" value="refuse">The code differs</button>
         ${account ? html`<button name="decision" value="switch">Use another account</button>` : ""}

@@ -102,7 +102,7 @@ function agentsView(device, { agents }) {
   const row = (agent) =>
     element(
       "a",
-      { class: "card agent", href: link(device, agent.id) },
+      { class: "card agent-card", href: link(device, agent.id) },
       element("strong", {}, agent.title),
       element(
         "span",

@@ -1,0 +1,171 @@
+import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import http from "node:http";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
+import { isAlive } from "../testing/serviceProcess.ts";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let client: TestClient;
+let stop: () => Promise<void>;
+
+beforeAll(async () => {
+  folders = testFolders();
+  ({ client, stop } = await startTestService(folders));
+});
+afterAll(async () => {
+  await stop();
+  folders.remove();
+});
+
+const file = (name: string) => path.join(folders.root, name);
+const request = (cmd: string, more: object = {}) => ({ cmd, cwd: "", root: "", tty: false, ...more });
+const exec = (cmd: string, more: object = {}) =>
+  client.json<CommandResult>("/v1/workspace/exec", request(cmd, more));
+
+test("a shell line runs as in a shell, with both outputs and its exit code", async () => {
+  mkdirSync(file("sub dir"));
+  const script = "X=1 sh -c 'echo $X$(pwd)' | cat; cat <<'E' >&2\n$HOME é\nE\nread line; tty; exit 7";
+  expect(await exec(script, { cwd: "sub dir" })).toEqual({
+    code: 7,
+    stdout: `1${file("sub dir")}\nnot a tty\n`,
+    stderr: "$HOME é\n",
+  });
+});
+
+test("a script of 5 MB and an output of 50 MB go through whole, with every character", async () => {
+  const lines = "# äöü€🙂 padding\n".repeat(220_000);
+  const script = `${lines}yes 'ä€🙂' | head -c 50000000; printf %s "$(ps -o args= -p $$)" >&2`;
+  expect(Buffer.byteLength(script)).toBeGreaterThan(5_000_000);
+  const { code, stdout, stderr } = await exec(script);
+  expect(code).toBe(0);
+  expect(Buffer.byteLength(stdout)).toBe(50_000_000);
+  expect(stdout.startsWith("ä€🙂\nä€🙂\n")).toBe(true);
+  expect(stdout).not.toContain("\uFFFD");
+  // Other users of the computer can read arguments.
+  expect(stderr).not.toContain("padding");
+});
+
+test("fifty commands run at once, beside one that never ends", async () => {
+  const endless = new AbortController();
+  const reply = client.send("/v1/workspace/exec", request("sleep 600 & echo $! > endless; wait"), {
+    signal: endless.signal,
+  });
+  const started = performance.now();
+  const results = await Promise.all(
+    Array.from({ length: 50 }, (_, index) => exec(`sleep 0.3; echo ${index}`)),
+  );
+  expect(results.map(({ stdout }) => Number(stdout))).toEqual(
+    Array.from({ length: 50 }, (_, index) => index),
+  );
+  expect(performance.now() - started).toBeLessThan(8000);
+  const pid = Number(readFileSync(file("endless"), "utf8"));
+  expect(isAlive(pid)).toBe(true);
+  // The caller goes away, and so does the command.
+  endless.abort();
+  await expect(reply).rejects.toThrow();
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 3000);
+});
+
+test("a program left in the background doesn't hold up the answer", async () => {
+  const started = performance.now();
+  const { stdout } = await exec("sleep 30 & echo $!");
+  expect(performance.now() - started).toBeLessThan(5000);
+  expect(isAlive(Number(stdout))).toBe(true);
+  process.kill(Number(stdout));
+});
+
+test("with a terminal, programs see one, and nobody waits for a key", async () => {
+  const { code, stdout } = await exec("test -t 1 && echo yes; cat; echo é; exit 4", { tty: true });
+  expect({ code, stdout }).toEqual({ code: 4, stdout: "yes\né\n" });
+});
+
+test.each([
+  [{ root: "/no/such/folder" }, 400],
+  [{ root: "github://owner/repo" }, 400],
+  [{ root: ".tarnwick/worktrees/x" }, 400],
+  [{ root: "/usr" }, 403],
+  [{ cwd: "missing" }, 400],
+  [{ cwd: "../.." }, 403],
+  [{ cmd: "git -C x reset -q --hard" }, 400],
+  [{ cmd: "cd x && git clean -fd" }, 400],
+])("a command without a certain folder is refused: %j", async (more, status) => {
+  const reply = await client.send("/v1/workspace/exec", request("touch never", more));
+  expect(reply.status).toBe(status);
+  expect(await reply.text()).toMatch(/^[A-Z].+/);
+});
+
+test("files are written with their folders, mode and links, and read back", async () => {
+  const write = (name: string, content: string) =>
+    client.send("/v1/workspace/file", { path: name, content, root: folders.root }, { method: "PUT" });
+  const read = (name: string) => client.get(`/v1/workspace/file?path=${encodeURIComponent(name)}`);
+  expect((await write("a/b/new.txt", "\uFEFFhällo\r\n")).status).toBe(204);
+  expect(await (await read("a/b/new.txt")).json()).toEqual({
+    path: "a/b/new.txt",
+    content: "\uFEFFhällo\r\n",
+  });
+  writeFileSync(file("run.sh"), "old");
+  chmodSync(file("run.sh"), 0o750);
+  symlinkSync("run.sh", file("link.sh"));
+  await write("link.sh", "new");
+  expect(readFileSync(file("run.sh"), "utf8")).toBe("new");
+  expect(statSync(file("run.sh")).mode & 0o777).toBe(0o750);
+
+  writeFileSync(file("latin1.txt"), Buffer.from([0x66, 0xfc, 0x72]));
+  symlinkSync("/etc", file("etc"));
+  const statuses = await Promise.all(
+    ["none.txt", "a", "latin1.txt", "../x", "/etc/hosts", "etc/hosts"].map(read),
+  );
+  expect(statuses.map(({ status }) => status)).toEqual([404, 400, 415, 403, 403, 403]);
+  expect((await write("../escaped.txt", "x")).status).toBe(403);
+  expect((await write("etc/escaped.txt", "x")).status).toBe(403);
+
+  const raw = await client.get("/v1/workspace/raw?path=latin1.txt");
+  expect([...new Uint8Array(await raw.arrayBuffer())]).toEqual([0x66, 0xfc, 0x72]);
+  expect(await client.json("/v1/workspace/tree?path=a")).toEqual([{ name: "b", path: "a/b", is_dir: true }]);
+});
+
+test("opened folders are known again after a restart", async () => {
+  const other = path.join(folders.base, "other");
+  mkdirSync(other);
+  expect((await client.get(`/v1/workspace/tree?path=&root=${other}`)).status).toBe(403);
+  expect((await client.send("/v1/workspace/roots", { root: other })).status).toBe(204);
+  const later = await startTestService(folders);
+  expect(await later.client.json(`/v1/workspace/tree?path=&root=${other}`)).toEqual([]);
+  await later.stop();
+});
+
+/** `fetch` doesn't let a caller choose these headers. */
+const statusFor = (method: string, headers: http.OutgoingHttpHeaders, body = "") =>
+  new Promise<http.IncomingMessage>((resolve, reject) => {
+    http
+      .request(`${client.base}/v1/workspace/exec`, { method, headers }, resolve)
+      .on("error", reject)
+      .end(body);
+  });
+
+test.each<[string, Record<string, string>, number]>([
+  ["the application's page", { origin: "https://bundle.tarnwick.localhost" }, 200],
+  ["a program without a page", {}, 200],
+  ["another site", { origin: "https://example.com" }, 403],
+  ["a sandboxed page", { origin: "null" }, 403],
+  ["a site whose name leads here", { host: "example.com" }, 403],
+  ["a form", { "content-type": "text/plain" }, 415],
+])("%s gets %j → %i", async (_, headers, status) => {
+  const body = JSON.stringify(request("true"));
+  const reply = await statusFor("POST", { "content-type": "application/json", ...headers }, body);
+  expect(reply.statusCode).toBe(status);
+  expect(reply.headers["access-control-allow-origin"]).toBe(status === 200 ? headers.origin : undefined);
+});
+
+test("the application's page may ask first, also from a public address", async () => {
+  const origin = "http://localhost:5180";
+  const reply = await statusFor("OPTIONS", { origin, "access-control-request-private-network": "true" });
+  expect(reply.statusCode).toBe(204);
+  expect(reply.headers).toMatchObject({
+    "access-control-allow-origin": origin,
+    "access-control-allow-headers": "content-type",
+    "access-control-allow-private-network": "true",
+  });
+});

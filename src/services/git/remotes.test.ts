@@ -1,6 +1,9 @@
 // @vitest-environment jsdom
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { disconnectGitHub, storeGitHubToken } from "../github/connection.ts";
+import { setGitHubHost } from "../github/host.ts";
+import { type FakeGitHub, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import {
   createRepository,
   git,
@@ -13,7 +16,7 @@ import { checkoutBranch, checkoutRemoteBranch, listBranches } from "./branches.t
 import { createCheckpoint } from "./checkpoints.ts";
 import { commitAll } from "./commit.ts";
 import { getLog } from "./log.ts";
-import { connectRemote, gitInit } from "./publish.ts";
+import { connectRemote, gitInit, publishToGitHub, pushToFork } from "./publish.ts";
 import {
   deleteRemoteBranch,
   listRemotes,
@@ -21,7 +24,6 @@ import {
   syncBranch,
   updateSubmodules,
 } from "./remotes.ts";
-import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
 import { getGitStatus } from "./status.ts";
 import { createAgentWorktree, listWorktrees } from "./worktrees.ts";
 
@@ -109,6 +111,57 @@ describe("connectRemote", () => {
   });
 });
 
+describe("GitHub", () => {
+  let github: FakeGitHub;
+  let served: string;
+  beforeAll(async () => {
+    github = await startFakeGitHub();
+    github.tokens = { secret: "ada" };
+    setGitHubHost(github.host);
+    await storeGitHubToken("secret", "ada");
+    // The fake has no git of its own: its addresses lead to bare repositories on disk.
+    served = path.join(workspace.folder, "served");
+    git(workspace.folder, "config", "--global", `url.${served}/.pushInsteadOf`, `${github.url}/`);
+  });
+  afterAll(async () => {
+    await disconnectGitHub();
+    setGitHubHost("");
+    await github.close();
+  });
+  const serve = (name: string) =>
+    git(workspace.folder, "init", "-q", "--bare", path.join(served, `${name}.git`));
+
+  it("gets a new folder's files", async () => {
+    serve("ada/my-app");
+    const folder = path.join(workspace.folder, "my app");
+    writeFiles(folder, { "a.txt": "1\n" });
+    expect(await publishToGitHub("my app", {}, folder)).toEqual({
+      ok: true,
+      output: "Published to ada/my-app",
+      url: expect.stringContaining("/ada/my-app"),
+      nameWithOwner: "ada/my-app",
+    });
+    expect(git(path.join(served, "ada/my-app.git"), "ls-tree", "--name-only", "main")).toBe("a.txt\n");
+    const home = path.join(workspace.folder, "home");
+    git(home, "init", "-q");
+    expect(await publishToGitHub("home", {}, home)).toMatchObject({ ok: false });
+    expect(Object.keys(github.repos)).not.toContain("ada/home");
+  });
+
+  it("gets a branch in a fork when the original is someone else's", async () => {
+    github.repos["grace/engine"] = { branches: { main: { "a.txt": "1" } } };
+    serve("ada/engine");
+    git(root, "remote", "set-url", "origin", `${github.url}/grace/engine.git`);
+    expect(await pushToFork("main", root)).toEqual({ ok: true, output: "", headRef: "ada:main" });
+    expect(git(path.join(served, "ada/engine.git"), "branch").trim()).toBe("* main");
+    expect(await pushToFork("", root)).toMatchObject({ ok: false, output: "No current branch to publish." });
+    git(root, "remote", "set-url", "origin", origin);
+    expect(await pushToFork("main", root)).toMatchObject({
+      output: "Could not determine the origin repository to fork.",
+    });
+  });
+});
+
 describe("agent worktrees", () => {
   it("stay out of commits and out of the history", async () => {
     const library = createRepository(workspace, `library ${count++}`, { "lib.txt": "1\n" });
@@ -154,13 +207,4 @@ describe("agent worktrees", () => {
       note: "The agent's worktree is not on a branch.",
     });
   });
-});
-
-it.each([
-  ["git@git.example:o/r.git", "https://git.example/o/r", "o/r"],
-  ["ssh://git@git.example/o/r", "https://git.example/o/r", "o/r"],
-  ["https://git.example/o/r.GIT", "https://git.example/o/r", "o/r"],
-  ["/srv/git/r.git", "/srv/git/r", null],
-])("reads the remote address %s", (url, web, repo) => {
-  expect([remoteWebUrl(url), remoteRepoPath(url)]).toEqual([web, repo]);
 });

@@ -87,6 +87,17 @@ describe("getGitStatus", () => {
     });
   });
 
+  it("counts every one of many changed files", async () => {
+    const names = Array.from({ length: 130 }, (_, n) => `pkg/f${n}.txt`);
+    const root = createRepository(
+      workspace,
+      "changed",
+      Object.fromEntries(names.map((name) => [name, "1\n"])),
+    );
+    writeFiles(root, { ...Object.fromEntries(names.map((name) => [name, "1\n2\n"])), "pkg/sub/a.txt": "" });
+    expect(await getGitStatus(path.join(root, "pkg/sub"))).toMatchObject({ additions: 130, deletions: 0 });
+  });
+
   it("counts the first 300 untracked files", async () => {
     const root = createRepository(workspace, "many", {});
     writeFiles(root, Object.fromEntries(Array.from({ length: 301 }, (_, n) => [`f${1000 + n}.txt`, "1\n"])));

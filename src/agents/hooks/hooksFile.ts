@@ -1,8 +1,8 @@
 /** Where hooks are written down, and which of them are in force. */
-
+import { rememberFor } from "../../lib/recentAnswers.ts";
+import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { type ConfigSource, readScopedFiles } from "../config/scopedFiles.ts";
 import { isCustomizationEnabled } from "../customizations.ts";
 import { isTrustedRoot } from "../folderTrust.ts";
 
@@ -50,7 +50,7 @@ export function parseHooksFile(text: string): Record<string, HookDefinition[]> {
 }
 
 async function readHooks(folder: string): Promise<HookEntry[]> {
-  const files = await readScopedFiles("hooks.json", folder);
+  const files = await readConfigFiles("hooks.json", folder);
   return files.flatMap(({ source, path, text }) =>
     Object.entries(parseHooksFile(text)).flatMap(([event, definitions]) =>
       definitions.map((def, index) => ({ id: `${source}:${event}#${index}`, event, def, source, path })),
@@ -59,21 +59,15 @@ async function readHooks(folder: string): Promise<HookEntry[]> {
 }
 
 /** Typing asks whether there are hooks at every key: what was read is good for a moment. */
-const FRESH_MS = 3000;
-const recent = new Map<string, { at: number; hooks: Promise<HookEntry[]> }>();
+const recent = rememberFor(3000, readHooks);
 let watching = false;
 
 function recentHooks(folder: string): Promise<HookEntry[]> {
   if (!watching) {
     watching = true;
-    onWorkspaceChanged(() => recent.clear());
+    onWorkspaceChanged(recent.forget);
   }
-  const known = recent.get(folder);
-  if (known && Date.now() - known.at < FRESH_MS) return known.hooks;
-  const hooks = readHooks(folder);
-  recent.set(folder, { at: Date.now(), hooks });
-  hooks.catch(() => recent.delete(folder));
-  return hooks;
+  return recent.get(folder);
 }
 
 const isInForce = (folder: string) => (hook: HookEntry) =>

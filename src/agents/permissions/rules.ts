@@ -1,11 +1,13 @@
 /** Allow and deny rules of the user and the project, merged. */
 import { judgeCommand } from "../../lib/commandRules.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
-import { readFile, writeFile } from "../../services/orchestrator/index.ts";
+import { rememberFor } from "../../lib/recentAnswers.ts";
+import { readConfigFiles } from "../../services/configFiles.ts";
+import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { readScopedFiles } from "../config/scopedFiles.ts";
 import { isTrustedRoot } from "../folderTrust.ts";
 import type { RunMode } from "./choices.ts";
+import { normalizeApprovalLevel } from "./levels.ts";
 
 export interface CommandRules {
   allow: string[];
@@ -18,17 +20,6 @@ interface PermissionsFile {
   terminal?: { allow?: unknown; deny?: unknown };
   permissions?: { allow?: unknown; deny?: unknown };
 }
-
-const LEVELS: Record<string, PermissionLevel> = {
-  "default-approvals": "default-approvals",
-  "bypass-approvals": "bypass-approvals",
-  "full-auto": "full-auto",
-  "read-only": "default-approvals",
-  "auto-edit": "default-approvals",
-  "auto-run": "bypass-approvals",
-};
-export const normalizeApprovalLevel = (level: unknown): PermissionLevel | undefined =>
-  typeof level === "string" && Object.hasOwn(LEVELS, level) ? LEVELS[level] : undefined;
 
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((rule) => typeof rule === "string") : [];
@@ -46,14 +37,11 @@ function parsePermissions(text: string): PermissionsFile | null {
 
 const distinct = (rules: string[]) => [...new Set(rules.map((rule) => rule.trim()).filter(Boolean))];
 
-const FRESH_MS = 3000;
-const recent = new Map<string, { at: number; rules: Promise<CommandRules> }>();
-
 async function readRules(root: string): Promise<CommandRules> {
   const allow: string[] = [];
   const deny: string[] = [];
   let defaultLevel: PermissionLevel | undefined;
-  for (const { source, text } of await readScopedFiles("permissions.json", root)) {
+  for (const { source, text } of await readConfigFiles("permissions.json", root)) {
     const file = parsePermissions(text);
     if (!file) continue;
     deny.push(...texts(file.terminal?.deny), ...wrappedRules(file.permissions?.deny));
@@ -65,6 +53,8 @@ async function readRules(root: string): Promise<CommandRules> {
   return { allow: distinct(allow), deny: distinct(deny), ...(defaultLevel && { defaultLevel }) };
 }
 
+const recent = rememberFor(3000, readRules);
+
 export function loadPermissionRules({
   root = getWorkspaceRoot(),
   force = false,
@@ -72,11 +62,8 @@ export function loadPermissionRules({
   root?: string;
   force?: boolean;
 } = {}): Promise<CommandRules> {
-  const known = recent.get(root);
-  if (!force && known && Date.now() - known.at < FRESH_MS) return known.rules;
-  const rules = readRules(root);
-  recent.set(root, { at: Date.now(), rules });
-  return rules;
+  if (force) recent.forget();
+  return recent.get(root);
 }
 
 export function matchCommandRules(
@@ -94,17 +81,10 @@ const PROJECT_FILE = ".tarnwick/permissions.json";
 /** Refuses to write over a file that it can't read: the deny rules in it would be lost. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
   const root = getWorkspaceRoot();
-  const text = await readFile(PROJECT_FILE, root).then(
-    (file) => file.content,
-    (error: unknown) => {
-      if (error instanceof Error && error.message.endsWith(" 404")) return "{}";
-      throw error;
-    },
-  );
-  const file = parsePermissions(text);
+  const file = parsePermissions((await readFileIfExists(PROJECT_FILE, root)) ?? "{}");
   if (!file)
     throw new Error(`${PROJECT_FILE} is not valid JSON, so the rule was not added. Mend the file first.`);
   const terminal = { ...file.terminal, allow: distinct([...texts(file.terminal?.allow), pattern]) };
   await writeFile(PROJECT_FILE, `${JSON.stringify({ ...file, terminal }, null, 2)}\n`, root);
-  recent.clear();
+  recent.forget();
 }

@@ -38,6 +38,16 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   return (await reply.json()) as FileContent;
 }
 
+/** The file's text; null only when there is no such file. Ask this before writing a file anew. */
+export async function readFileIfExists(path: string, root?: string): Promise<string | null> {
+  try {
+    return (await readFile(path, root)).content;
+  } catch (error) {
+    if (error instanceof Error && /^readFile failed: 404\b/.test(error.message)) return null;
+    throw error;
+  }
+}
+
 /** Address of a file's bytes, for images and the like; null for a `github://` root. */
 export function rawFileUrl(path: string, root = ""): string | null {
   return isVirtualRoot(root) ? null : `${getOrchestratorBaseUrl()}/v1/workspace/raw${fileQuery(path, root)}`;

@@ -1,6 +1,7 @@
 /** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
 import { unzipSync } from "fflate";
 import { parseJsonc } from "../../lib/jsonc.ts";
+import { slug } from "../../lib/slug.ts";
 import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
 import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
 
@@ -36,13 +37,7 @@ function parseTheme(text: string): unknown {
   }
 }
 
-export function themeSlug(name: string): string {
-  const slug = name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "");
-  return slug || "theme";
-}
+export const themeSlug = (name: string): string => slug(name, "theme", Number.POSITIVE_INFINITY);
 
 /** Saves every theme of the package that can be read. Throws when there is none. */
 export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {

@@ -1,0 +1,5 @@
+/** MCP servers: what is declared, and what the local service makes of it. */
+export * from "../orchestrator/mcp.ts";
+export * from "./config.ts";
+export * from "./references.ts";
+export * from "./toolNames.ts";

@@ -4,12 +4,14 @@ import { AppErrorBoundary } from "./app/errors/AppErrorBoundary.tsx";
 import { WindowNotices } from "./app/notices/WindowNotices.tsx";
 import "./app/styles/palette.css";
 import "./app/styles/base.css";
+import { initOrchestratorBaseUrl } from "./services/orchestrator/index.ts";
 import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
 import { startPage } from "./window/start.ts";
 
 receiveMenuCommands();
 startPage();
+await initOrchestratorBaseUrl();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no root element.");

@@ -1,5 +1,5 @@
+import { splitAtBar } from "./lines.ts";
 import { type GitActionResult, quoteShellArg, readGit, runGit, runGitOnRef } from "./run.ts";
-import { splitAtBar } from "./tags.ts";
 
 export interface StashEntry {
   index: number;

@@ -50,7 +50,7 @@ for line in $status; do
   name=\${line#???}
   case $line in
     '## '* | '?? '*/ | '?? '*'/"') continue ;;
-    [RC]* | ?[RC]*) changed_count=${MAX_NAMED_FILES}; changed=\${top:-/}; continue ;;
+    R* | ?R*) changed_count=${MAX_NAMED_FILES}; changed=\${top:-/}; continue ;;
   esac
   ${UNQUOTE_NAME}
   case $line in
@@ -84,7 +84,7 @@ const COUNT_NEW_LINES = `[ $# = 0 ] || printf '0\\t%s\\n' "$@"
  */
 export const STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
 status=$(LC_ALL=C git -c core.quotePath=false -c color.status=false -c status.relativePaths=true \\
-  status --short --branch --ahead-behind 2>/dev/null) || exit 1
+  status --short --branch --ahead-behind --renames 2>/dev/null) || exit 1
 ${FIND_REPOSITORY}
 case $status in '## No commits yet on '*)
   if [ "$top" = "$HOME" ] || [ -z "$top" ]; then exit 77; fi ;;

@@ -1,4 +1,4 @@
-import { Hono } from "hono";
+import { Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { csrf } from "hono/csrf";
@@ -18,6 +18,7 @@ import { modulesGroup } from "./modules/routes.ts";
 import { notificationsGroup } from "./notifications/routes.ts";
 import { orgGroup } from "./org/routes.ts";
 import { remoteGroup } from "./remote/routes.ts";
+import type { Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
@@ -54,6 +55,8 @@ export function createApp(services: Services): App {
       onError: () => Promise.reject(failure(413, "The request is too large.")),
     }),
   );
+
+  app.use(onlyUnderOwnNames(settings));
 
   app.get("/health", (c) =>
     c.json({ ok: true, pid: process.pid, ...(settings.build && { build: settings.build }) }),
@@ -95,4 +98,20 @@ export function createApp(services: Services): App {
 
   for (const group of groups) group.mount(app, services);
   return app;
+}
+
+/**
+ * A site may point its own name at this computer and so appear to the browser as the same origin.
+ * While only this computer is served, only its names are answered.
+ */
+function onlyUnderOwnNames({ host, publicUrl }: Settings): MiddlewareHandler {
+  const isLocal = (name: string) => /^(localhost|127\.0\.0\.1|\[::1\]|.+\.localhost)$/.test(name);
+  const publicName = publicUrl && new URL(publicUrl).hostname;
+  return async (c, next) => {
+    const { hostname } = new URL(c.req.url);
+    if (isLocal(host) && !isLocal(hostname) && hostname !== publicName) {
+      throw failure(403, "This control plane doesn't answer under this name.");
+    }
+    await next();
+  };
 }

@@ -63,7 +63,8 @@ export function startSession(c: Context, db: Database, account: Account): void {
     path: "/",
     httpOnly: true,
     sameSite: "Lax",
-    secure: new URL(c.req.url).protocol === "https:",
+    // Behind a proxy, the request itself comes without encryption.
+    secure: c.req.header("x-forwarded-proto") === "https" || new URL(c.req.url).protocol === "https:",
     maxAge: LIFETIME_S,
   });
 }

@@ -36,7 +36,9 @@ const textOf = (parts: ChatBody["messages"][number]["content"]): string =>
         .map((item) => item.text)
         .join("\n");
 
-function toMessage(message: ChatBody["messages"][number]): ChatCompletionMessageParam {
+type Message = ChatBody["messages"][number];
+
+function toMessage(message: Message): ChatCompletionMessageParam {
   if (message.role !== "user") return { role: message.role, content: textOf(message.content) };
   if (typeof message.content === "string") return { role: "user", content: message.content };
   return {
@@ -49,6 +51,14 @@ function toMessage(message: ChatBody["messages"][number]): ChatCompletionMessage
   };
 }
 
+/** Many local models accept one system message only, and only as the first. */
+function systemMessage({ messages, context_chunks }: ChatBody): ChatCompletionMessageParam[] {
+  const instructions = messages.filter(({ role }) => role === "system").map(({ content }) => textOf(content));
+  const context = context_chunks.map((text) => `<context>\n${text}\n</context>`);
+  const content = [...instructions, ...context].join("\n\n");
+  return content ? [{ role: "system", content }] : [];
+}
+
 const EFFORTS = { low: "low", medium: "medium", high: "high", xhigh: "high", max: "high" } as const;
 
 /** The application's levels in the protocol's words; none for "auto". */
@@ -56,19 +66,14 @@ export const toEffort = (level: string | undefined, maxMode?: boolean) =>
   EFFORTS[level as keyof typeof EFFORTS] ?? (maxMode ? "high" : undefined);
 
 export function toModelRequest(body: ChatBody, model: string): ChatRequest {
-  const context: ChatCompletionMessageParam[] = body.context_chunks.length
-    ? [
-        {
-          role: "system",
-          content: `Context from the user's workspace:\n\n${body.context_chunks.join("\n\n")}`,
-        },
-      ]
-    : [];
   const effort =
     EFFORTS[body.reasoning_effort as keyof typeof EFFORTS] ?? (body.max_mode ? "high" : undefined);
   return {
     model,
-    messages: [...context, ...body.messages.map(toMessage)],
+    messages: [
+      ...systemMessage(body),
+      ...body.messages.filter(({ role }) => role !== "system").map(toMessage),
+    ],
     stream: true,
     stream_options: { include_usage: true },
     ...(effort && { reasoning_effort: effort }),

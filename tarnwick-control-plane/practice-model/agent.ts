@@ -18,6 +18,7 @@ export function followInstructions(conversation: Conversation, tools: readonly T
   // Who may only propose gets the instructions as a plan.
   if (PROPOSES.test(system)) queue.splice(0, queue.length, { do: "plan", goal: ownWords(prompt).trim() });
   if (queue.length === 0 && REVIEWS.test(system)) queue.push({ do: "review" });
+  const isUnderstood = queue.length > 0;
   const summary: string[] = [];
   let reply: ReplyPart[] = [];
   for (let next = queue.shift(); next; next = queue.shift()) {
@@ -25,6 +26,9 @@ export function followInstructions(conversation: Conversation, tools: readonly T
     try {
       let state = step.next();
       while (!state.done) {
+        // What comes before a pause is said before it.
+        if ("waitMs" in state.value && summary.length)
+          reply.push({ text: `${summary.splice(0).join("\n\n")}\n\n` });
         reply.push(state.value);
         if (!("call" in state.value)) {
           state = step.next("");
@@ -45,9 +49,10 @@ export function followInstructions(conversation: Conversation, tools: readonly T
       break;
     }
   }
-  if (summary.length === 0) summary.push(HELP);
+  if (summary.length === 0) summary.push(isUnderstood ? "Done." : HELP + describeContext(system));
   if (isFirstTurn) summary.push(ABOUT);
-  const gap = reply.some((part) => "text" in part) ? "\n\n" : "";
+  const last = reply.at(-1);
+  const gap = last && "text" in last && !last.text.endsWith("\n") ? "\n\n" : "";
   return [...reply, { text: gap + summary.join("\n\n") }];
 }
 
@@ -69,5 +74,11 @@ function ownWords(text: string): string {
       /\n\s*(?:You are one of \d+ agents building this plan|Report of the agent before you:)[\s\S]*$/,
       "",
     )
-    .replace(/<([a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
+    .replace(/<(plan|[a-z]+_[a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
+}
+
+/** Shows that the files and rules sent with a question arrived. */
+function describeContext(system: string): string {
+  const headers = [...system.matchAll(/^<context>\n\/\/ (.+)$/gm)].map(([, header]) => `- ${header}`);
+  return headers.length ? `\n\nWith your message I was given:\n\n${headers.join("\n")}` : "";
 }

@@ -84,7 +84,7 @@ export function parseInstructions(text: string): Instruction[] {
     .split(BETWEEN)
     .map((clause) =>
       clause
-        .replace(/^\s*(?:[-*•]|\d+[.)])\s+/, "")
+        .replace(/^\s*(?:[-*•]|\d+[.)])\s+(?:\[[ x]\]\s+)?/, "")
         .replace(FILLERS, "")
         .trim(),
     )

@@ -326,6 +326,16 @@ describe("jobs that want one answer in a certain form", () => {
   });
 });
 
+test("in a plain chat, a file comes as a block that can be applied, and context is named", async () => {
+  expect(await ask("", "create hello.py that prints hi")).toContain('```py hello.py\nprint("hi")\n```');
+  const body = {
+    messages: [{ role: "user", content: "why?" }],
+    context_chunks: ["// active src/a.ts\n// not this"],
+  };
+  const answer = joinDeltas(await readEvents(await ada.request("/v1/chat", body)));
+  expect(answer).toMatch(/I was given:\n\n- active src\/a\.ts\n\n/);
+});
+
 test("edits and completes in the editor", async () => {
   const edit = async (instruction: string) => {
     const body = {

@@ -17,6 +17,8 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
   switch (instruction.do) {
     case "create": {
       const facts = { path: instruction.path, content: instruction.content };
+      // In a plain chat, the user applies the file from the answer.
+      if (tools.length === 0) return fenced(facts.content, `${languageOf(facts.path)} ${facts.path}`);
       yield { text: `Creating \`${instruction.path}\`.` };
       const result = yield* attempt(tools, "write", facts);
       if (isFailure(result)) {
@@ -39,20 +41,20 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
       return `Added a line to \`${instruction.path}\`.`;
     case "read": {
       const content = yield* use(tools, "read", { path: instruction.path });
-      return `\`${instruction.path}\` holds:\n\n${fenced(content, instruction.path.split(".").pop())}`;
+      return `\`${instruction.path}\` holds:\n\n${quoted(shownLines(content).join("\n"), languageOf(instruction.path))}`;
     }
     case "list": {
       const listing = yield* use(tools, "list", { path: instruction.path });
-      return `The files:\n\n${fenced(listing)}`;
+      return `The files:\n\n${quoted(listing)}`;
     }
     case "search": {
       const hits = yield* use(tools, "search", { pattern: instruction.pattern, path: instruction.path });
-      return `Found for “${instruction.pattern}”:\n\n${fenced(hits)}`;
+      return `Found for “${instruction.pattern}”:\n\n${quoted(hits)}`;
     }
     case "run": {
       yield { text: `Running \`${instruction.command}\`.` };
       const output = yield* use(tools, "run", { command: instruction.command, description: "As asked" });
-      return `\`${instruction.command}\` ran without an error.\n\n${fenced(output)}`;
+      return `\`${instruction.command}\` ran without an error.\n\n${quoted(output)}`;
     }
     case "ask": {
       const options = instruction.options.map((label) => ({ label }));
@@ -76,14 +78,14 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
       const tool = tools.find(({ name }) => name === instruction.tool);
       if (!tool) throw new StepFailure(`There is no tool \`${instruction.tool}\` here.`);
       const answer = yield { call: { name: tool.name, arguments: instruction.arguments } };
-      return `\`${tool.name}\` answered:\n\n${fenced(answer)}`;
+      return `\`${tool.name}\` answered:\n\n${quoted(answer)}`;
     }
     case "think":
       yield { thinking: instruction.text };
       return "";
     case "wait":
       yield { waitMs: instruction.seconds * 1000 };
-      return `Waited ${instruction.seconds} s.`;
+      return "";
     case "say":
       return instruction.text;
     case "fail":
@@ -102,7 +104,7 @@ function* attempt(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCall
 function* use(tools: readonly Tool[], kind: ToolUse, facts: Facts): ToolCalls {
   const result = yield* attempt(tools, kind, facts);
   if (isFailure(result))
-    throw new StepFailure(`That failed:\n\n${fenced(result.replace(/^error:\s*/i, ""))}`);
+    throw new StepFailure(`That failed:\n\n${quoted(result.replace(/^error:\s*/i, ""))}`);
   return result;
 }
 
@@ -142,6 +144,9 @@ function* remember(tools: readonly Tool[], text: string): ToolCalls {
   const takesFiles = findTool(tools, "remember")?.schema.properties?.file_text;
   if (!takesFiles) return yield* use(tools, "remember", { content: text });
   const present = yield* attempt(tools, "remember", { command: "view", path: NOTES_FILE });
+  // Notes that are there but can't be read now must not be replaced.
+  if (isFailure(present) && !/\bthere is no\b|not found|no such/i.test(present))
+    throw new StepFailure(present);
   const notes = isFailure(present) ? "" : `${present.trimEnd()}\n`;
   return yield* use(tools, "remember", {
     command: "create",
@@ -152,11 +157,15 @@ function* remember(tools: readonly Tool[], text: string): ToolCalls {
 
 const LONGEST_QUOTE = 4000;
 
-function fenced(text: string, language = ""): string {
-  const shown = text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}\n…` : text;
-  return shown.trim()
-    ? `\`\`\`${/^\w+$/.test(language) ? language : ""}\n${shown.trimEnd()}\n\`\`\``
-    : "(nothing)";
+const quoted = (text: string, info?: string) =>
+  fenced(text.length > LONGEST_QUOTE ? `${text.slice(0, LONGEST_QUOTE)}\n…` : text, info);
+
+const languageOf = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "text";
+
+function fenced(text: string, info = ""): string {
+  // Longer than any fence in the text.
+  const fence = "`".repeat(Math.max(3, ...(text.match(/`{3,}/g) ?? []).map((run) => run.length + 1)));
+  return text.trim() ? `${fence}${info}\n${text.trimEnd()}\n${fence}` : "(nothing)";
 }
 
 export function planSteps(goal: string): string[] {

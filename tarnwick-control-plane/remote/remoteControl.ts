@@ -61,7 +61,8 @@ export const newDevice = z.object({
 });
 
 const PAIRING_MS = 10 * 60_000;
-const COMMAND_MS = 60 * 60_000;
+/** What the phone said longer ago may no longer be wanted when the computer comes back. */
+const COMMAND_MS = 10 * 60_000;
 const ONLINE_MS = 15_000;
 
 export function createRemoteControl(db: Database) {

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { chmodSync, mkdirSync } from "node:fs";
 import path from "node:path";
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
@@ -23,6 +23,7 @@ export interface Migrations {
 export function openDatabase(file: string | null, migrations: readonly Migrations[]): Database {
   if (file) mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   const connection = new DatabaseSync(file ?? ":memory:");
+  if (file) chmodSync(file, 0o600);
   connection.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {

@@ -1,0 +1,90 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { submit } from "./testing/testControlPlane.ts";
+
+const program = path.join(import.meta.dirname, "main.ts");
+let data: string;
+const children: ChildProcess[] = [];
+beforeEach(() => {
+  data = mkdtempSync(path.join(tmpdir(), "control-plane-"));
+});
+afterEach(() => {
+  for (const child of children.splice(0)) child.kill("SIGKILL");
+  rmSync(data, { recursive: true, force: true });
+});
+
+async function start(env: Record<string, string> = {}) {
+  const child = spawn(process.execPath, [program], {
+    env: {
+      ...process.env,
+      TARNWICK_CLOUD_PORT: "0",
+      TARNWICK_CLOUD_DATA: data,
+      TARNWICK_MODELS_URL: "practice",
+      TARNWICK_ORCH_BUILD: "2026-01-01T00:00:00.000Z",
+      ...env,
+    },
+  });
+  children.push(child);
+  const ended = new Promise<number | null>((resolve) => child.once("exit", resolve));
+  let output = "";
+  const url = await new Promise<string>((resolve) => {
+    const read = (text: Buffer) => {
+      output += text;
+      const found = /listening on (\S+)/.exec(output)?.[1];
+      if (found) resolve(found);
+    };
+    child.stdout.on("data", read);
+    child.stderr.on("data", read);
+    void ended.then(() => resolve(""));
+  });
+  return { child, url, ended, output: () => output };
+}
+
+test("ends at once when told to and keeps its accounts for the next start", async () => {
+  const first = await start();
+  expect(await (await fetch(`${first.url}/health`)).json()).toEqual({
+    ok: true,
+    pid: first.child.pid,
+    build: "2026-01-01T00:00:00.000Z",
+  });
+  const ada = { name: "Ada", email: "ada@example.com", password: "correct horse" };
+  expect((await submit(first.url, "/auth/sign-up", ada)).status).toBe(302);
+  expect(statSync(path.join(data, "control-plane.sqlite")).mode & 0o77).toBe(0);
+  const stopped = Date.now();
+  first.child.kill("SIGTERM");
+  expect(await first.ended).toBe(0);
+  expect(Date.now() - stopped).toBeLessThan(1500);
+  const second = await start();
+  expect((await submit(second.url, "/auth/sign-in", ada)).status).toBe(302);
+});
+
+test("ends when the application that started it is gone", async () => {
+  const application = spawn("sleep", ["60"]);
+  children.push(application);
+  const { ended } = await start({ TARNWICK_PARENT_PID: String(application.pid) });
+  application.kill("SIGKILL");
+  expect(await ended).toBe(0);
+});
+
+test("says in words what keeps it from starting", async () => {
+  writeFileSync(path.join(data, "settings.json"), '{"models": {"url": 5}}');
+  const { ended, output } = await start();
+  expect(await ended).toBe(1);
+  expect(output()).toMatch(/settings\.json can't be used: [\s\S]*models\.url/);
+});
+
+test("answers only under the names of this computer", async () => {
+  const { url } = await start();
+  const status = (host: string) =>
+    new Promise((resolve) => {
+      request(`${url}/auth/sign-up`, { headers: { host } }, (reply) =>
+        resolve(reply.resume().statusCode),
+      ).end();
+    });
+  expect(await status("localhost:1")).toBe(200);
+  expect(await status("evil.example")).toBe(403);
+});

@@ -26,7 +26,8 @@ export async function findModelServer(settings: Settings, practice: ModelServer)
   if (!url) {
     const candidates = await Promise.all(
       LOCAL_SERVERS.map(async (address) => {
-        const server = httpModelServer({ ...address, key });
+        // The key was meant for another server.
+        const server = httpModelServer({ ...address, key: "" });
         return { server, models: await server.models().catch(() => []), isPractice: false };
       }),
     );

@@ -1,0 +1,301 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import tls from "node:tls";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
+import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import { createFakeKeychain } from "../testing/fakeKeychain.ts";
+import {
+  createCertificate,
+  type ImapServer,
+  OUTSIDE_HOST,
+  PASSWORD,
+  startImapServer,
+  startSmtpServer,
+} from "../testing/mailServers.ts";
+import { tempFolder } from "../testing/tempFolder.ts";
+import { createMail } from "./mail.ts";
+
+let folder: string;
+let imap: ImapServer;
+let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+const trusted = tls.getCACertificates();
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), "tarnwick-mail-"));
+  const certificate = createCertificate(folder);
+  tls.setDefaultCACertificates([...trusted, certificate.cert]);
+  smtp = await startSmtpServer(certificate);
+  imap = await startImapServer(folder, certificate);
+  for (let number = 1; number <= 500; number++) deliver(`Nummer ${number}`, `Grüße ${number}`);
+});
+
+afterAll(async () => {
+  await Promise.all([imap?.stop(), smtp?.stop()]);
+  tls.setDefaultCACertificates(trusted);
+  rmSync(folder, { recursive: true, force: true });
+});
+
+let delivered = 0;
+const encoded = (text: string) => `=?utf-8?B?${Buffer.from(text).toString("base64")}?=`;
+
+/** Puts a message into the inbox as the mail system would; names sort in the order of delivery. */
+function deliver(subject: string, body: string, headers: string[] = []): void {
+  const name = `${String(++delivered).padStart(6, "0")}.test`;
+  const message = [
+    `From: ${encoded("Jürgen Öztürk")} <Juergen@Example.com>`,
+    "To: tester@example.com",
+    `Subject: ${encoded(subject)}`,
+    `Message-ID: <${delivered}@example.com>`,
+    "Date: Mon, 01 Jan 2024 10:00:00 +0100",
+    "MIME-Version: 1.0",
+    ...(headers.length ? headers : ["Content-Type: text/plain; charset=utf-8"]),
+    "",
+    body,
+  ];
+  writeFileSync(path.join(imap.maildir, "new", name), message.join("\r\n"));
+}
+
+const account = (changes: object = {}) => ({
+  email: "tester@example.com",
+  password: PASSWORD,
+  name: "Tester Größe",
+  user: "tester",
+  imap: { host: OUTSIDE_HOST, port: imap.port, secure: false },
+  smtp: { host: OUTSIDE_HOST, port: smtp.port, secure: false },
+  ...changes,
+});
+
+function openMail(userData = tempFolder(), keychain = createFakeKeychain()) {
+  const mail = createMail(userData, keychain);
+  onTestFinished(mail.close);
+  return { mail, file: path.join(userData, "mail-accounts.json") };
+}
+
+async function connected() {
+  const { mail } = openMail();
+  const { id } = await mail.add(account());
+  const inbox = (options: object = {}) => mail.list({ account: id, box: "inbox", ...options });
+  return { mail, id, inbox, newest: async () => (await inbox({ limit: 1 }))[0]?.uid ?? 0 };
+}
+
+describe("connecting an account", () => {
+  it("keeps it once, however it is typed, with its password encrypted", async () => {
+    const { mail, file } = openMail();
+    const twice = [account({ email: " Tester@Example.com " }), account()];
+    const results = await Promise.allSettled(twice.map(mail.add));
+    expect(results.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    await expect(mail.add(account())).rejects.toThrow("That address is already connected.");
+
+    const [stored, ...others] = await mail.accounts();
+    expect(others).toEqual([]);
+    expect(stored).toEqual({ ...account(), id: expect.any(String), password: undefined });
+    expect(readFileSync(file, "utf8")).not.toContain(PASSWORD);
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+  });
+
+  it.each<[string, () => object, RegExp]>([
+    ["no address", () => ({ email: "a@b" }), /^Enter an email address\.$/],
+    ["no password", () => ({ password: "" }), /^Enter the password or app password\.$/],
+    ["a bad host", () => ({ imap: { host: "a b", port: 1 } }), /^Enter the incoming \(IMAP\) server name\.$/],
+    ["a bad port", () => ({ smtp: { host: "a", port: 70_000 } }), /^Enter the outgoing \(SMTP\) port\.$/],
+    [
+      "a wrong password",
+      () => ({ password: "x" }),
+      /^Couldn't sign in to 127\.0\.0\.2: Authentication failed\.$/,
+    ],
+    [
+      "a mail server without encryption",
+      () => ({ imap: { host: OUTSIDE_HOST, port: imap.plainPort } }),
+      /^Couldn't sign in to 127\.0\.0\.2: .*STARTTLS/,
+    ],
+    [
+      "an unreachable outgoing server",
+      () => ({ smtp: { host: OUTSIDE_HOST, port: 1 } }),
+      /^Signed in, but couldn't reach 127\.0\.0\.2 to send: ./,
+    ],
+  ])("refuses %s", async (_name, changes, message) => {
+    const { mail } = openMail();
+    await expect(mail.add(account(changes()))).rejects.toThrow(message);
+    expect(await mail.accounts()).toEqual([]);
+  });
+
+  it("allows a server on this machine without encryption, or with a certificate nobody knows", async () => {
+    const { mail } = openMail();
+    const local = (port: number) => ({ host: "localhost", port, secure: false });
+    await mail.add(account({ imap: local(imap.plainPort), smtp: local(smtp.port) }));
+    await mail.add(account({ email: "b@example.com", imap: local(imap.port), smtp: local(smtp.port) }));
+    expect(await mail.accounts()).toHaveLength(2);
+  });
+
+  it("needs a keychain", async () => {
+    const { mail } = openMail(undefined, { ...createFakeKeychain(), canEncrypt: () => false });
+    await expect(mail.add(account())).rejects.toThrow("This computer has no secure keychain");
+  });
+});
+
+describe("listing", () => {
+  it("gives the newest messages, as many as asked for", async () => {
+    const { inbox } = await connected();
+    const listed = await inbox();
+    expect(listed).toHaveLength(50);
+    expect(listed.at(-1)).toMatchObject({
+      box: "inbox",
+      messageId: `<${delivered}@example.com>`,
+      from: { name: "Jürgen Öztürk", address: "juergen@example.com" },
+      to: [{ name: "", address: "tester@example.com" }],
+      date: "2024-01-01T09:00:00.000Z",
+      flagged: false,
+    });
+    const counts = [
+      [0, 50],
+      ["many", 50],
+      [1000, 200],
+      [-5, 1],
+    ];
+    for (const [limit, count] of counts) expect(await inbox({ limit })).toHaveLength(Number(count));
+  });
+
+  it("searches beyond ASCII and keeps the newest of many hits", async () => {
+    const { inbox } = await connected();
+    const hits = await inbox({ query: " Öztürk " });
+    expect(hits.map(({ uid }) => uid)).toEqual((await inbox()).map(({ uid }) => uid));
+    expect((await inbox({ query: "Grüße 123" })).map(({ subject }) => subject)).toEqual(["Nummer 123"]);
+    expect(await inbox({ query: "nirgends" })).toEqual([]);
+  });
+
+  it("sees mail that came while the folder stayed open, and nothing in a folder that isn't there", async () => {
+    const { mail, id, inbox } = await connected();
+    await inbox({ limit: 1 });
+    deliver("Soeben", "da");
+    expect((await inbox({ limit: 1 }))[0]?.subject).toBe("Soeben");
+    expect(await mail.list({ account: id, box: "sent" })).toEqual([]);
+    await expect(mail.read({ account: id, box: "sent", uid: 1 })).rejects.toThrow(
+      "This account has no sent folder.",
+    );
+  });
+});
+
+describe("a message", () => {
+  it("is read whole and marked as seen", async () => {
+    const { mail, id, newest, inbox } = await connected();
+    const parts = [
+      "--b\r\nContent-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\nSch=F6n",
+      `--b\r\nContent-Type: text/html\r\n\r\n<p>${"x".repeat(3_000_000)}</p>`,
+      "--b\r\nContent-Type: application/pdf\r\nContent-Disposition: attachment\r\n\r\nPDF",
+      "--b--",
+    ];
+    deliver("Anhang", parts.join("\r\n"), [
+      'Content-Type: multipart/mixed; boundary="b"',
+      "In-Reply-To: <1@example.com>",
+      "References: <1@example.com>",
+      "Cc: Team: a@example.com, B <B@example.com>;, c@example.com",
+    ]);
+    const uid = await newest();
+    const message = await mail.read({ account: id, box: "inbox", uid });
+    expect(message).toMatchObject({
+      subject: "Anhang",
+      inReplyTo: "<1@example.com>",
+      references: ["<1@example.com>"],
+      attachments: [{ filename: "attachment", size: 3, contentType: "application/pdf" }],
+    });
+    expect(message.cc.map(({ address }) => address)).toEqual([
+      "a@example.com",
+      "b@example.com",
+      "c@example.com",
+    ]);
+    expect(message.text).toContain("Schön");
+    expect(message.html).toHaveLength(2_000_000);
+    expect((await inbox({ limit: 1 }))[0]?.seen).toBe(true);
+  });
+
+  it("is flagged, archived in the server's own archive folder, and then gone", async () => {
+    const { mail, id, newest, inbox } = await connected();
+    deliver("Ablage", "x");
+    const ref = { account: id, box: "inbox", uid: await newest() };
+    await mail.flags({ ...ref, seen: true, flagged: true });
+    expect((await inbox({ limit: 1 }))[0]).toMatchObject({ seen: true, flagged: true });
+    await mail.flags({ ...ref, seen: false });
+    expect((await inbox({ limit: 1 }))[0]).toMatchObject({ seen: false, flagged: true });
+
+    await mail.archive(ref);
+    const [archived] = await mail.list({ account: id, box: "archive", query: "Ablage" });
+    expect(archived).toMatchObject({ box: "archive", subject: "Ablage", flagged: true });
+    await expect(mail.read(ref)).rejects.toThrow("That message is gone.");
+  });
+
+  it("isn't opened when it is too large", async () => {
+    const { mail, id, newest } = await connected();
+    deliver("Riesig", "x".repeat(32 * 1024 * 1024));
+    const uid = await newest();
+    await expect(mail.read({ account: id, box: "inbox", uid })).rejects.toThrow("too large to open here");
+  });
+});
+
+it("sends a mail and files exactly what was sent", async () => {
+  const { mail, id } = await connected();
+  const draft = {
+    account: id,
+    to: "Zoë <zoe@example.com>, b@example.com",
+    cc: "c@example.com",
+    subject: "Grüße",
+    text: "Erste Zeile\n.\nFrom hier\nÖl",
+    inReplyTo: "<1@example.com>",
+    references: ["<0@example.com>", "<1@example.com>"],
+  };
+  await mail.send(draft);
+  const sent = smtp.received.at(-1);
+  expect(sent).toMatchObject({
+    from: "tester@example.com",
+    to: ["zoe@example.com", "b@example.com", "c@example.com"],
+  });
+
+  const [copy] = await mail.list({ account: id, box: "sent" });
+  expect(copy?.seen).toBe(true);
+  const message = await mail.read({ account: id, box: "sent", uid: copy?.uid });
+  expect(message).toMatchObject({
+    subject: "Grüße",
+    from: { name: "Tester Größe", address: "tester@example.com" },
+    inReplyTo: draft.inReplyTo,
+    references: draft.references,
+    html: "",
+  });
+  expect(message.text.trim()).toBe(draft.text);
+  expect(readSentCopy()).toEqual(sent?.raw);
+  await expect(mail.send({ ...draft, to: " " })).rejects.toThrow("Add at least one recipient.");
+});
+
+function readSentCopy(): Buffer {
+  const sentFolder = path.join(imap.maildir, ".Sent", "cur");
+  return readFileSync(path.join(sentFolder, readdirSync(sentFolder)[0] ?? ""));
+}
+
+describe("the connection", () => {
+  it("is shared by requests, and replaced after the server dropped it", async () => {
+    const { mail, id, inbox } = await connected();
+    const before = imap.connections();
+    await Promise.all([
+      inbox(),
+      inbox({ query: "Nummer 7" }),
+      mail.list({ account: id, box: "archive" }),
+      inbox(),
+    ]);
+    expect(imap.connections()).toBe(before + 1);
+
+    imap.breakNextAnswer();
+    await expect(inbox()).rejects.toThrow();
+    expect(await inbox({ limit: 3 })).toHaveLength(3);
+    await inbox();
+    expect(imap.connections()).toBe(before + 2);
+  });
+
+  it("ends with the account", async () => {
+    const { mail, id, inbox } = await connected();
+    await inbox();
+    await mail.remove("unknown");
+    expect((await mail.accounts()).map((kept: MailAccount) => kept.id)).toEqual([id]);
+    await mail.remove(id);
+    expect(await mail.accounts()).toEqual([]);
+    await expect(inbox()).rejects.toThrow("That mail account isn't connected any more.");
+  });
+});

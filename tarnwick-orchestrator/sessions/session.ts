@@ -8,7 +8,8 @@ import { PermissionGate } from "../permissions/permissionGate.ts";
 import { PendingCards } from "./cards.ts";
 import { EventLog } from "./eventLog.ts";
 import { RecordFile, readRecord, type SessionRecord } from "./sessionRecord.ts";
-import { type AgentServices, type SessionParts, Turn, TurnPaused } from "./turn.ts";
+import { Turn, TurnPaused } from "./turn.ts";
+import type { AgentServices, SessionParts } from "./turnScope.ts";
 
 class TurnCancelled extends Error {}
 class ServiceStopping extends Error {}

@@ -5,7 +5,7 @@ import type { ContinueRequest, SessionSpec } from "../../src/lib/orchestratorApi
 import { RequestError } from "../requestError.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { newRecord, Session } from "./session.ts";
-import type { AgentServices } from "./turn.ts";
+import type { AgentServices } from "./turnScope.ts";
 
 const KEPT_DAYS = 60;
 

@@ -6,10 +6,13 @@ import { PRIVATE_VARIABLES } from "../settings.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 
 /**
- * The command text comes through a pipe, never as an argument: it may be longer than the system allows there,
- * and other users of the computer can read arguments, while the text may hold a token.
+ * The command text is never an argument: other users of the computer can read arguments, while the text may hold a
+ * token. It comes in a variable that the command's own programs don't get, or, when it is too long for one, through
+ * a pipe, which costs another process.
  */
-const READ_AND_RUN = 'c=$(cat <&3); exec 3<&-; eval "$c"';
+const RUN_VARIABLE = 'c=$TARNWICK_COMMAND; unset TARNWICK_COMMAND; eval "$c"';
+const RUN_PIPE = 'c=$(cat <&3); exec 3<&-; eval "$c"';
+const LONGEST_VARIABLE = 30_000;
 
 /** The user's own environment, with ripgrep at hand where the system has none. */
 export function commandEnvironment(): NodeJS.ProcessEnv {
@@ -87,17 +90,23 @@ export interface ShellOptions {
 
 /** Runs POSIX shell text without a terminal and with closed input, so that nothing can wait for an answer. */
 export function runShell(text: string, options: ShellOptions): ShellCommand {
-  const child = spawn("sh", ["-c", READ_AND_RUN], {
+  const isShort = text.length <= LONGEST_VARIABLE && !text.includes("\0");
+  const child = spawn("sh", ["-c", isShort ? RUN_VARIABLE : RUN_PIPE], {
     cwd: options.cwd,
-    env: { ...commandEnvironment(), GIT_TERMINAL_PROMPT: "0", ...options.env },
-    stdio: ["ignore", "pipe", "pipe", "pipe"],
+    env: {
+      ...commandEnvironment(),
+      GIT_TERMINAL_PROMPT: "0",
+      ...options.env,
+      ...(isShort && { TARNWICK_COMMAND: text }),
+    },
+    stdio: ["ignore", "pipe", "pipe", ...(isShort ? [] : ["pipe" as const])],
     detached: true,
   });
   const { stdout, stderr } = child as { stdout: Readable; stderr: Readable };
-  const script = child.stdio[3] as Writable;
+  const script = child.stdio[3] as Writable | undefined;
   // The shell may end before it has read everything, for instance when it is killed.
-  script.on("error", () => {});
-  script.end(text);
+  script?.on("error", () => {});
+  script?.end(text);
   const group = child.pid ?? 0;
   if (group) trackGroup(group);
   const finished = waitForEnd(child, stdout, stderr).finally(() => {

@@ -26,7 +26,8 @@ const exec = (cmd: string, more: object = {}) =>
 
 test("a shell line runs as in a shell, with both outputs and its exit code", async () => {
   mkdirSync(file("sub dir"));
-  const script = "X=1 sh -c 'echo $X$(pwd)' | cat; cat <<'E' >&2\n$HOME é\nE\nread line; tty; exit 7";
+  const script =
+    "X=1 sh -c 'echo $X$TARNWICK_COMMAND$(pwd)' | cat; cat <<'E' >&2\n$HOME é\nE\nread line; tty; exit 7";
   expect(await exec(script, { cwd: "sub dir" })).toEqual({
     code: 7,
     stdout: `1${file("sub dir")}\nnot a tty\n`,

@@ -1,0 +1,137 @@
+import { randomUUID } from "node:crypto";
+import type { AgentSpec } from "../../src/lib/orchestratorApi.ts";
+import { AgentFolders } from "../agent/agentFolders.ts";
+import { type AgentSetup, runAgent } from "../agent/agentRun.ts";
+import { KnownFiles } from "../agent/knownFiles.ts";
+import { type AgentMode, agentMode } from "../agent/modes.ts";
+import { systemPrompt } from "../agent/systemPrompt.ts";
+import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
+import { toolset } from "../agent/toolset.ts";
+import { type Message, userMessage } from "../model/conversation.ts";
+import type { ModelChoice } from "../model/modelClient.ts";
+import type { SessionRecord } from "./sessionRecord.ts";
+import { eventsOf, type TurnScope } from "./turnScope.ts";
+import { userRequests } from "./userRequests.ts";
+
+const PROJECT_NOTES = "/memories/repo/memories.md";
+const REPORT_BACK = "Another agent gave you this task. Your last message is your report to it.";
+
+interface AgentWork extends Pick<AgentSetup, "context" | "inbox" | "speaksInPieces" | "onStep"> {
+  mode: AgentMode;
+  conversation: readonly Message[];
+  /** Helpers have no helpers. */
+  canDelegate: boolean;
+}
+
+function modelChoice(options: SessionRecord["options"]): ModelChoice {
+  const { reasoning_effort, model_class, model_override, max_mode, privacy_strict } = options;
+  const effort = reasoning_effort === "auto" ? undefined : reasoning_effort;
+  return { model_class, model_override, max_mode, privacy_strict, reasoning_effort: effort };
+}
+
+async function work(
+  scope: TurnScope,
+  { mode, conversation, canDelegate, ...setup }: AgentWork,
+): Promise<string> {
+  const { services, session, guidance, mcpTools, spending } = scope;
+  const { record } = session;
+  const { memory, model, firstRetryMs } = services;
+  const neverAsk = record.options.permission === "full-auto";
+  const memories = await memory.list(record.root);
+  const system = systemPrompt({
+    root: record.root,
+    extraRoots: record.extraRoots,
+    mode,
+    guidance,
+    memories: memories.filter((file) => file.path !== PROJECT_NOTES),
+    projectNotes: await memory.read(PROJECT_NOTES, record.root).catch(() => ""),
+    canDelegate,
+    neverAsk,
+  });
+  return runAgent(
+    {
+      ...setup,
+      model,
+      choice: modelChoice(record.options),
+      contextSize: record.options.context_size ?? 0,
+      system,
+      tools: toolset({ access: mode.access, neverAsk, canDelegate, mcpTools }),
+      firstRetryMs,
+      onSpent: async ({ costUsd }) => {
+        record.spentUsd += costUsd;
+        await spending.book(costUsd);
+        return { totalUsd: record.spentUsd };
+      },
+    },
+    conversation,
+  );
+}
+
+/** Another agent works on a part; its steps are shown inside the caller's. */
+async function delegate(
+  scope: TurnScope,
+  caller: ToolContext,
+  callerMode: AgentMode,
+  { subagent, description, prompt }: DelegatedTask,
+): Promise<string> {
+  const own = scope.guidance.subagents.find((agent) => agent.name === subagent);
+  if (!own && subagent !== "explore" && subagent !== "worker") {
+    throw new ToolError(`There is no agent named ${subagent}.`);
+  }
+  const id = randomUUID();
+  const emit = eventsOf(scope.emit, id);
+  const { model_override, model_class } = scope.session.record.options;
+  caller.emit("explore_start", { subagent, description, model: model_override ?? model_class }, id);
+  let ok = false;
+  try {
+    const summary = await work(scope, {
+      mode: {
+        access: subagent === "explore" ? "look" : callerMode.access,
+        instructions: [own?.prompt, REPORT_BACK].filter(Boolean).join("\n\n"),
+      },
+      // Questions to the user stay with the caller, where the thread shows that it waits.
+      context: { ...caller, files: new KnownFiles(), emit },
+      inbox: [],
+      speaksInPieces: true,
+      onStep: () => {},
+      conversation: [userMessage(prompt)],
+      canDelegate: false,
+    });
+    emit("agent_completed", { name: subagent, summary });
+    ok = true;
+    return summary;
+  } finally {
+    caller.emit("explore_end", { subagent, ok }, id);
+  }
+}
+
+function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContext {
+  const { services, session, signal } = scope;
+  const { cards, permissions, record, terminals, knownFiles } = session;
+  const files = knownFiles.get(key) ?? new KnownFiles();
+  knownFiles.set(key, files);
+  const emit = eventsOf(scope.emit, key);
+  const context: ToolContext = {
+    folders: new AgentFolders(record.root, record.extraRoots, permissions),
+    files,
+    permissions,
+    memory: services.memory,
+    terminals,
+    signal,
+    emit,
+    ...userRequests(cards, emit, signal),
+    delegate: (task) => delegate(scope, context, mode, task),
+  };
+  return context;
+}
+
+/** Lets one of the session's agents work on its conversation and gives its last words. */
+export function runSessionAgent(
+  scope: TurnScope,
+  agent: AgentSpec,
+  options: Pick<AgentWork, "conversation" | "inbox" | "speaksInPieces" | "onStep">,
+): Promise<string> {
+  const { access, instructions } = agentMode(agent.mode);
+  const mode: AgentMode = { access: agent.role === "reader" ? "look" : access, instructions };
+  return work(scope, { ...options, mode, context: toolContext(scope, agent.key, mode), canDelegate: true });
+}

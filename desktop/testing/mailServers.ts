@@ -88,8 +88,7 @@ export async function startImapServer(folder: string, certificate: Certificate):
 async function startDovecot(folder: string, home: string, certificate: Certificate | null) {
   mkdirSync(folder);
   const port = await freePort();
-  const { username } = userInfo();
-  const accounts = isRoot ? "" : `default_login_user = ${username}\ndefault_internal_user = ${username}`;
+  const accounts = isRoot ? "" : ownAccounts();
   const config = path.join(folder, "dovecot.conf");
   const services = ["anvil", "imap-login", "stats", "auth"]
     .map((name) => `service ${name} {\n  chroot =\n}`)
@@ -172,6 +171,17 @@ async function startDovecot(folder: string, home: string, certificate: Certifica
       await ended;
     },
   };
+}
+
+/** Without root's rights every process of the server runs as the one who starts it. */
+function ownAccounts(): string {
+  const { username } = userInfo();
+  const group = execFileSync("id", ["-gn"], { encoding: "utf8" }).trim();
+  return [
+    `default_login_user = ${username}`,
+    `default_internal_user = ${username}`,
+    `default_internal_group = ${group}`,
+  ].join("\n");
 }
 
 /** Passes connections on, counts them, and can cut them like a bad network. */

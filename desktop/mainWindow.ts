@@ -20,6 +20,7 @@ export interface MainWindow {
   getWindow(): HostWindow | null;
   /** Whether its page takes commands by now. */
   isLoaded(): boolean;
+  /** Does nothing once the application is on its way out. */
   createWindow(): void;
   /** Creates the window when there is none. */
   focusMainWindow(): void;
@@ -45,6 +46,7 @@ export function createMainWindow(platform: Platform, options: MainWindowOptions)
   }
 
   function createWindow(): void {
+    if (options.isQuitting()) return;
     const window = platform.createWindow({
       title: "Tarnwick",
       width: 1280,

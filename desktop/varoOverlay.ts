@@ -15,7 +15,7 @@ export interface OverlayHost {
 }
 
 export interface VaroOverlay {
-  setOverlayEnabled(on: boolean): { active: boolean; accelerator: string };
+  setOverlayEnabled(on: boolean): Promise<{ active: boolean; accelerator: string }>;
   toggleOverlay(): void;
   hideOverlay(): void;
   destroyOverlay(): void;
@@ -94,8 +94,8 @@ export function createVaroOverlay(platform: Platform, host: OverlayHost): VaroOv
     window?.destroy();
   }
 
-  function setOverlayEnabled(on: boolean) {
-    if (on && !registered) registered = platform.registerShortcut(VARO_ACCELERATOR, toggleOverlay);
+  async function setOverlayEnabled(on: boolean) {
+    if (on && !registered) registered = await platform.registerShortcut(VARO_ACCELERATOR, toggleOverlay);
     else if (!on && registered) destroyOverlay();
     return { active: registered, accelerator: VARO_ACCELERATOR };
   }

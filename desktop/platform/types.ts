@@ -300,7 +300,7 @@ export interface Platform {
   notifications: Notifications;
   screen: Screen;
   /** false when the system refuses the shortcut or has none. */
-  registerShortcut(accelerator: string, pressed: () => void): boolean;
+  registerShortcut(accelerator: string, pressed: () => void): Promise<boolean>;
   unregisterShortcut(accelerator: string): void;
   openExternal(url: string): Promise<void>;
   /** Empty text on success, else the system's error. */

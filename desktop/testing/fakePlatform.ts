@@ -258,7 +258,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     },
     notifications: { isSupported: () => false, show: () => {} },
     screen: { primary: () => display, nearestToPointer: () => display },
-    registerShortcut: (accelerator, pressed) => {
+    registerShortcut: async (accelerator, pressed) => {
       if (options.refuseShortcuts) return false;
       host.shortcuts.set(accelerator, pressed);
       return true;

@@ -1,0 +1,131 @@
+/** The one browser process behind all windows, and the connection to it. */
+import puppeteer, { type CDPSession, type Protocol } from "puppeteer-core";
+
+export type TargetInfo = Protocol.Target.TargetInfo;
+
+export interface Browser {
+  /** Commands and events of the browser as a whole. */
+  session: CDPSession;
+  version: string;
+  attach(targetId: string): Promise<CDPSession>;
+  waitForTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo>;
+  /** Answers the target id of the tools' window. */
+  openDevTools(targetId: string): Promise<string>;
+  isOpen(): boolean;
+  close(): Promise<void>;
+}
+
+export interface BrowserOptions {
+  executable: string;
+  profile: string;
+  headless: boolean;
+  /** Remote debugging on this port of 127.0.0.1. */
+  debugPort?: string;
+  firstPage: string;
+  size: { width: number; height: number };
+  position?: { x: number; y: number };
+  closed: () => void;
+}
+
+function browserArguments(options: BrowserOptions): string[] {
+  const { headless, debugPort, firstPage, size, position } = options;
+  return [
+    `--app=${firstPage}`,
+    `--window-size=${size.width},${size.height}`,
+    ...(position ? [`--window-position=${position.x},${position.y}`] : []),
+    "--class=Tarnwick",
+    // A window of an application, not a browser that greets, updates, synchronises and reports.
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-search-engine-choice-screen",
+    "--hide-crash-restore-bubble",
+    "--disable-infobars",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-default-apps",
+    "--disable-sync",
+    "--disable-breakpad",
+    "--metrics-recording-only",
+    // The profile holds no passwords, so it needs no keychain.
+    "--password-store=basic",
+    "--use-mock-keychain",
+    // Agents go on working while the window is covered or minimised.
+    "--disable-background-timer-throttling",
+    "--disable-backgrounding-occluded-windows",
+    "--disable-renderer-backgrounding",
+    // A page that waits for a blocking prompt doesn't hang.
+    "--disable-hang-monitor",
+    // Shared memory of containers is too small for pages.
+    "--disable-dev-shm-usage",
+    "--enable-unsafe-extension-debugging",
+    // The page talks to the local services; other sites never run with its rights.
+    "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,GlobalMediaControls",
+    // A registered page that never stops computing must not freeze the UI.
+    "--isolate-origins=https://artifact.tarnwick.localhost",
+    ...(headless ? ["--headless=new", "--mute-audio"] : []),
+    ...(debugPort ? [`--remote-debugging-port=${debugPort}`, "--remote-debugging-address=127.0.0.1"] : []),
+    // Chromium's sandbox refuses root; the second flag hides the warning about the first.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  const browser = await puppeteer.launch({
+    executablePath: options.executable,
+    userDataDir: options.profile,
+    args: browserArguments(options),
+    ignoreDefaultArgs: true,
+    pipe: true,
+    defaultViewport: null,
+    waitForInitialPage: false,
+    // Pages are attached to one by one, below.
+    targetFilter: (target) => target.type() === "browser",
+    protocolTimeout: 0,
+    handleSIGINT: false,
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  });
+  browser.on("disconnected", options.closed);
+  const session = await browser.target().createCDPSession();
+  const targets = new Map<string, TargetInfo>();
+  const waiting = new Set<(target: TargetInfo) => void>();
+  const update = ({ targetInfo }: { targetInfo: TargetInfo }) => {
+    targets.set(targetInfo.targetId, targetInfo);
+    for (const look of waiting) look(targetInfo);
+  };
+  session.on("Target.targetCreated", update);
+  session.on("Target.targetInfoChanged", update);
+  session.on("Target.targetDestroyed", ({ targetId }) => targets.delete(targetId));
+  await session.send("Target.setDiscoverTargets", { discover: true });
+
+  return {
+    session,
+    version: (await browser.version()).replace(/^.*\//, ""),
+    async attach(targetId) {
+      const { sessionId } = await session.send("Target.attachToTarget", { targetId, flatten: true });
+      const attached = session.connection()?.session(sessionId);
+      if (!attached) throw new Error("The browser ended.");
+      return attached;
+    },
+    waitForTarget(test) {
+      const known = [...targets.values()].find(test);
+      if (known) return Promise.resolve(known);
+      return new Promise((resolve) => {
+        const look = (target: TargetInfo) => {
+          if (!test(target)) return;
+          waiting.delete(look);
+          resolve(target);
+        };
+        waiting.add(look);
+      });
+    },
+    async openDevTools(targetId) {
+      // Newer than the published protocol types.
+      const command = "Target.openDevTools" as "Target.activateTarget";
+      const opened = (await session.send(command, { targetId })) as unknown as { targetId: string };
+      return opened.targetId;
+    },
+    isOpen: () => browser.connected,
+    close: () => browser.close(),
+  };
+}

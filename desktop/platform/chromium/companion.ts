@@ -1,0 +1,65 @@
+/**
+ * A small extension of our own inside the browser: the one place from which windows can be opened and
+ * focused, pages zoomed and notifications shown, on every system alike.
+ */
+import path from "node:path";
+import type { Browser } from "./browser.ts";
+
+export interface BrowserWindow {
+  id: number;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  state: "normal" | "minimized" | "maximized" | "fullscreen";
+}
+
+export interface BrowserDisplay {
+  id: string;
+  isPrimary: boolean;
+  deviceScaleFactor?: number;
+  bounds: { left: number; top: number; width: number; height: number };
+  workArea: { left: number; top: number; width: number; height: number };
+}
+
+export interface CompanionEvents {
+  /** -1 when no window of the browser has the focus. */
+  focus: (windowId: number) => void;
+  bounds: (window: BrowserWindow) => void;
+  zoom: (tabId: number, factor: number) => void;
+  displays: () => void;
+  /** Clicked, or closed without that. */
+  notification: (id: string, clicked: boolean) => void;
+}
+
+export interface Companion {
+  /** Calls `chrome.<name>` with plain data. */
+  call<T = void>(name: string, ...args: unknown[]): Promise<T>;
+}
+
+export async function loadCompanion(browser: Browser, events: CompanionEvents): Promise<Companion> {
+  const folder = path.join(import.meta.dirname, "companion");
+  const { id } = await browser.session.send("Extensions.loadUnpacked", { path: folder });
+  const target = await browser.waitForTarget(
+    ({ type, url }) => type === "service_worker" && url.startsWith(`chrome-extension://${id}/`),
+  );
+  // The worker lives as long as somebody is attached to it.
+  const session = await browser.attach(target.targetId);
+  session.on("Runtime.bindingCalled", ({ payload }) => {
+    const [event, ...args] = JSON.parse(payload) as [keyof CompanionEvents, ...unknown[]];
+    (events[event] as (...args: unknown[]) => void)(...args);
+  });
+  await session.send("Runtime.addBinding", { name: "tellShell" });
+
+  return {
+    async call<T>(name: string, ...args: unknown[]): Promise<T> {
+      const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+        expression: `chrome.${name}(...${JSON.stringify(args)})`,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value as T;
+    },
+  };
+}

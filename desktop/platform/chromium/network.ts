@@ -1,0 +1,168 @@
+/** Everything that the browser loads passes here: pages of our own are served, others only looked at. */
+import { STATUS_CODES } from "node:http";
+import type { CDPSession, Protocol } from "puppeteer-core";
+import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
+import { type ProductScheme, schemeOf, toBrowserPolicy, toProductUrl } from "./origins.ts";
+import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type SchemeHandler = Parameters<Platform["serveScheme"]>[1];
+type HeaderRewriter = Parameters<Platform["rewriteResponseHeaders"]>[0];
+
+export const BLOCKING_PATH = "/.tarnwick-blocking";
+
+/** What the network needs to know of the window in whose page or frame a request began. */
+export interface RequestingWindow {
+  /** Answers whether the page may go there; asked for navigations of the whole window. */
+  mayNavigate(url: string): boolean;
+  answerBlocking(call: BlockingCall): Promise<BlockingAnswer>;
+  embeddedViews: boolean;
+}
+
+export interface FrameOwner {
+  window: RequestingWindow;
+  /** The window's own document, or a frame directly in it. */
+  depth: "page" | "embedded";
+}
+
+export interface Network {
+  serve(scheme: ProductScheme, handler: SchemeHandler): void;
+  setRewriter(rewrite: HeaderRewriter): void;
+  connect(session: CDPSession, ownerOf: (frameId: string) => FrameOwner | null): Promise<void>;
+}
+
+const isNamed = (name: string) => (header: { name: string }) => header.name.toLowerCase() === name;
+
+/** Embedded views are frames, which sites may refuse to be shown in and the page's policy doesn't list. */
+const withEmbeddedViews = (policy: string) => policy.replace(/frame-src [^;]*/, "$& http: https:");
+const withoutFrameRefusal = (headers: Protocol.Fetch.HeaderEntry[]) =>
+  headers
+    .filter((header) => !isNamed("x-frame-options")(header))
+    .map((header) =>
+      isNamed("content-security-policy")(header)
+        ? { ...header, value: header.value.replace(/frame-ancestors[^;,]*/gi, "") }
+        : header,
+    );
+
+export function createNetwork(): Network {
+  const schemes = new Map<ProductScheme, SchemeHandler>();
+  let rewriter: HeaderRewriter = ({ headers }) => headers;
+
+  /** The product writes its own schemes in headers too. */
+  function rewrite(url: string, headers: Protocol.Fetch.HeaderEntry[], owner: FrameOwner | null) {
+    const mainFrame = owner?.depth === "page";
+    const list: HeaderList = headers.map(({ name, value }) => [name, value]);
+    const rewritten = rewriter({ url: toProductUrl(url), mainFrame, headers: list });
+    return rewritten.map(([name, value]) => {
+      if (!mainFrame || name.toLowerCase() !== "content-security-policy") return { name, value };
+      const policy = toBrowserPolicy(value);
+      return { name, value: owner.window.embeddedViews ? withEmbeddedViews(policy) : policy };
+    });
+  }
+
+  async function serve(paused: Paused, scheme: ProductScheme, owner: FrameOwner | null) {
+    const { url } = paused.request;
+    let response: SchemeResponse | null = null;
+    try {
+      response = (await schemes.get(scheme)?.(toProductUrl(url))) ?? null;
+    } catch (error) {
+      console.error(`[pages] ${url}:`, error);
+    }
+    if (!response) return { method: "Fetch.failRequest", params: { errorReason: "Failed" } } as const;
+    const headers = Object.entries(response.headers).map(([name, value]) => ({ name, value }));
+    const isDocument = paused.resourceType === "Document";
+    return {
+      method: "Fetch.fulfillRequest",
+      params: {
+        responseCode: response.status,
+        responseHeaders: rewrite(url, headers, isDocument ? owner : null),
+        body: Buffer.from(response.body).toString("base64"),
+      },
+    } as const;
+  }
+
+  async function answerBlocking(paused: Paused, owner: FrameOwner) {
+    const bytes = (paused.request.postDataEntries ?? []).map(({ bytes = "" }) =>
+      Buffer.from(bytes, "base64"),
+    );
+    const call = JSON.parse(Buffer.concat(bytes).toString()) as BlockingCall;
+    const answer = await owner.window.answerBlocking(call);
+    return {
+      method: "Fetch.fulfillRequest",
+      params: { responseCode: 200, body: Buffer.from(JSON.stringify(answer)).toString("base64") },
+    } as const;
+  }
+
+  function decideRequest(paused: Paused, owner: FrameOwner | null) {
+    const { url, method } = paused.request;
+    const { pathname, origin } = new URL(url);
+    if (owner?.depth === "page") {
+      // A foreign page can post to this address too, but not under the name of the origin.
+      const sender = paused.request.headers.Origin;
+      if (pathname === BLOCKING_PATH && method === "POST" && sender === origin) {
+        return answerBlocking(paused, owner);
+      }
+      if (paused.resourceType === "Document" && !owner.window.mayNavigate(url)) {
+        return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
+      }
+    }
+    const scheme = schemeOf(url);
+    if (scheme) return serve(paused, scheme, owner);
+    return { method: "Fetch.continueRequest", params: {} } as const;
+  }
+
+  function decideResponse(paused: Paused, owner: FrameOwner | null) {
+    const received = paused.responseHeaders ?? [];
+    const isDocument = paused.resourceType === "Document";
+    let headers = rewrite(paused.request.url, received, isDocument ? owner : null);
+    if (isDocument && owner?.depth === "embedded" && owner.window.embeddedViews) {
+      headers = withoutFrameRefusal(headers);
+    }
+    const unchanged =
+      headers.length === received.length &&
+      headers.every(({ name, value }, i) => name === received[i]?.name && value === received[i].value);
+    if (unchanged || paused.responseStatusCode === undefined) {
+      return { method: "Fetch.continueResponse", params: {} } as const;
+    }
+    // The question before a request across origins is answered by the rewritten headers, whatever the server
+    // made of it.
+    const isPreflight =
+      paused.request.method === "OPTIONS" && headers.some(isNamed("access-control-allow-origin"));
+    const responseCode = isPreflight ? 204 : paused.responseStatusCode;
+    return {
+      method: "Fetch.continueResponse",
+      params: { responseCode, responsePhrase: STATUS_CODES[responseCode] ?? "-", responseHeaders: headers },
+    } as const;
+  }
+
+  return {
+    serve: (scheme, handler) => void schemes.set(scheme, handler),
+    setRewriter: (rewrite) => {
+      rewriter = rewrite;
+    },
+    async connect(session, ownerOf) {
+      const decide = async (paused: Paused) => {
+        const owner = ownerOf(paused.frameId);
+        const isResponse =
+          paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
+        const { method, params } = await (isResponse ? decideResponse : decideRequest)(paused, owner);
+        await session.send(method, { requestId: paused.requestId, ...params });
+      };
+      session.on("Fetch.requestPaused", (paused) => {
+        decide(paused).catch(() => {
+          const refusal = { requestId: paused.requestId, errorReason: "Failed" } as const;
+          // Fails in its turn when the page gave up on the request meanwhile.
+          session.send("Fetch.failRequest", refusal).catch(() => {});
+        });
+      });
+      await session.send("Fetch.enable", {
+        patterns: [
+          { urlPattern: "https://*.tarnwick.localhost/*" },
+          { urlPattern: `*${BLOCKING_PATH}` },
+          { urlPattern: "*", resourceType: "Document" },
+          { urlPattern: "*", requestStage: "Response" },
+        ],
+      });
+    },
+  };
+}

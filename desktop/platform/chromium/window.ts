@@ -1,0 +1,411 @@
+/** One window: an `--app` window of the browser with its page. */
+import type { CDPSession, Protocol } from "puppeteer-core";
+import { bridgeTable } from "../../../src/lib/bridge.ts";
+import type { EditCommand } from "../applicationMenu.ts";
+import { createSurface, type Surface } from "../drawn/surface.ts";
+import { createEvents } from "../events.ts";
+import type {
+  HostWindow,
+  IpcEvent,
+  KeyInput,
+  PageGone,
+  PagePort,
+  Rect,
+  WindowEvents,
+  WindowOptions,
+} from "../types.ts";
+import type { Browser } from "./browser.ts";
+import type { BrowserWindow, Companion } from "./companion.ts";
+import { watchFrames } from "./frames.ts";
+import type { IpcHub } from "./ipc.ts";
+import { BLOCKING_PATH, type FrameOwner, type RequestingWindow } from "./network.ts";
+import { toBrowserUrl, toProductUrl } from "./origins.ts";
+import { createPageLink, type PageLink } from "./pageLink.ts";
+import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
+
+const PAGE_BINDING = "tarnwickPage";
+const PAGE_RECEIVER = "tarnwickPageReceiver";
+/** Each whole zoom level is this factor. */
+const ZOOM_BASE = 1.2;
+
+/** What the browser opened for a window. */
+export interface OpenedWindow {
+  browser: Browser;
+  /** Comes up beside the first window. */
+  companion: Promise<Companion>;
+  targetId: string;
+}
+
+export interface WindowContext {
+  ipc: IpcHub;
+  menuChosen(id: number): void;
+  keyPressed(key: PageKey): void;
+  focused(): void;
+  closed(): void;
+}
+
+export interface ChromiumWindow {
+  host: HostWindow;
+  surface: Surface;
+  hasMenuBar: boolean;
+  edit(command: EditCommand): void;
+  ownerOf(frameId: string): FrameOwner | null;
+  targetChanged(target: Protocol.Target.TargetInfo): void;
+  targetCrashed(event: Protocol.Target.TargetCrashedEvent): void;
+  targetDestroyed(targetId: string): void;
+  focusChanged(windowId: number): void;
+  boundsChanged(window: BrowserWindow): void;
+  zoomChanged(tabId: number, factor: number): void;
+  /** The browser has ended. */
+  browserClosed(): void;
+}
+
+interface Connection extends OpenedWindow {
+  session: CDPSession;
+  windowId: number;
+  link: PageLink;
+}
+
+function toPageGone({ status, errorCode }: Protocol.Target.TargetCrashedEvent): PageGone {
+  const reasons: [RegExp, PageGone["reason"]][] = [
+    [/oom|memory/, "oom"],
+    [/launch/, "launch-failed"],
+    [/normal exit|^normal/, "clean-exit"],
+    [/killed/, "killed"],
+    [/crash/, "crashed"],
+  ];
+  return { reason: reasons.find(([name]) => name.test(status))?.[1] ?? "abnormal-exit", exitCode: errorCode };
+}
+
+/**
+ * Bindings exist only while the script domain is on, which also keeps everything that the page writes to its
+ * console for a debugger. Nobody looks at that here, so it is let go.
+ */
+async function enableScripts(session: CDPSession): Promise<void> {
+  const KEPT_MESSAGES = 200;
+  let kept = 0;
+  session.on("Runtime.consoleAPICalled", () => {
+    if (++kept % KEPT_MESSAGES > 0) return;
+    session.send("Runtime.releaseObjectGroup", { objectGroup: "console" }).catch(() => {});
+  });
+  await session.send("Runtime.enable");
+}
+
+let lastId = 0;
+
+export function createChromiumWindow(
+  options: WindowOptions,
+  opened: Promise<OpenedWindow>,
+  context: WindowContext,
+): ChromiumWindow {
+  const id = ++lastId;
+  const events = createEvents<WindowEvents>();
+  const surface = createSurface(context);
+  const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
+  let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height };
+  let title = options.title;
+  let destroyed = false;
+  let shown = false;
+  /** The document in the window; "" before the first load. */
+  let url = "";
+  let expectedUrl = "";
+  /** Where the bridge is: the origin of the page that the shell itself loaded. */
+  let bridgeOrigin = "";
+  let installedScript: string | null = null;
+  let loading: PromiseWithResolvers<void> | null = null;
+  let connected: Connection | null = null;
+  let devTools: string | null = null;
+  let tabId: number | null = null;
+  let keyFilter: ((input: KeyInput) => boolean) | null = null;
+  let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
+  const embeddedFrames = new Set<string>();
+
+  const connection = opened.then(connect);
+  connection.catch(() => {});
+
+  const page: PagePort = {
+    id,
+    get url() {
+      return toProductUrl(url);
+    },
+    get isDestroyed() {
+      return destroyed;
+    },
+    send: (channel, ...args) => connected?.link.send({ type: "event", channel, args }),
+    flushed: async () => connected?.link.flushed(),
+  };
+
+  const requesting: RequestingWindow = {
+    embeddedViews: options.embeddedViews ?? false,
+    mayNavigate(target) {
+      if (!policy || target === expectedUrl.replace(/#.*/, "")) return true;
+      const address = toProductUrl(target);
+      if (policy.allowNavigation(address)) return true;
+      policy.refused(address);
+      return false;
+    },
+    async answerBlocking(call: BlockingCall) {
+      if ("key" in call) return { value: keyFilter?.(call.key) ?? false };
+      try {
+        return { value: await context.ipc.answerBlocking(ipcEvent(), call.channel, call.args) };
+      } catch (error) {
+        return { failure: (error as Error).message };
+      }
+    },
+  };
+
+  const ipcEvent = (): IpcEvent => ({ page, window: host });
+
+  async function receive(link: PageLink, message: PageMessage, contextId: number): Promise<void> {
+    if (message.type === "ready") return link.connect(contextId);
+    if (message.type === "new-window") return policy?.refused(toProductUrl(message.url));
+    if (message.type === "key") return context.keyPressed(message.key);
+    if (!(await link.isBridge(contextId))) return;
+    if (message.type === "send") context.ipc.receive(ipcEvent(), message.channel, message.args);
+    else if (message.type === "request") {
+      link.send(await context.ipc.answer(ipcEvent(), message.id, message.channel, message.args));
+    } else {
+      link.send({ type: "result", id: message.id, value: await link.droppedPaths(message.count) });
+    }
+  }
+
+  function listen(session: CDPSession, targetId: string, link: PageLink): void {
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === targetId) url = frame.url + (frame.urlFragment ?? "");
+    });
+    session.on("Page.navigatedWithinDocument", (navigated) => {
+      if (navigated.frameId === targetId) url = navigated.url;
+    });
+    session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
+      if (parentFrameId === targetId) embeddedFrames.add(frameId);
+    });
+    session.on("Page.frameDetached", ({ frameId, reason }) => {
+      if (reason === "remove") embeddedFrames.delete(frameId);
+    });
+    session.on("Page.loadEventFired", () => {
+      if (!expectedUrl) return;
+      loading?.resolve();
+      if (!shown) events.emit("ready-to-show");
+      shown = true;
+      events.emit("loaded");
+    });
+  }
+
+  async function connect(side: OpenedWindow): Promise<Connection> {
+    const { browser, targetId } = side;
+    const session = await browser.attach(targetId);
+    const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin);
+    listen(session, targetId, link);
+    const [{ windowId }] = await Promise.all([
+      browser.session.send("Browser.getWindowForTarget", { targetId }),
+      session.send("Page.enable"),
+      enableScripts(session),
+      session.send("Runtime.addBinding", { name: PAGE_BINDING }),
+      surface.connect(session),
+      watchFrames(session, { keyPressed: context.keyPressed, newWindow: (url) => policy?.refused(url) }),
+    ]);
+    connected = { ...side, session, windowId, link };
+    return connected;
+  }
+
+  async function installScript(session: CDPSession): Promise<void> {
+    const origin = options.bridge ? new URL(expectedUrl).origin : "";
+    if (installedScript && origin === bridgeOrigin) return;
+    bridgeOrigin = origin;
+    const config = {
+      binding: PAGE_BINDING,
+      receiver: PAGE_RECEIVER,
+      bridgeOrigin,
+      blockingPath: BLOCKING_PATH,
+    };
+    const source = pageScript(config, bridgeTable);
+    const old = installedScript;
+    if (old) await session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier: old });
+    installedScript = (await session.send("Page.addScriptToEvaluateOnNewDocument", { source })).identifier;
+  }
+
+  /** Steps on the window run one after the other, and not at all once it is gone. */
+  let steps: Promise<unknown> = connection;
+  const arrange = (step: (window: Connection) => Promise<unknown>) => {
+    steps = steps
+      .then(async () => (destroyed ? undefined : step(await connection)))
+      .catch((error: unknown) => {
+        if (!destroyed) console.error(`[window] ${(error as Error).message}`);
+      });
+  };
+  const setBrowserBounds = ({ browser, windowId }: Connection, next: Protocol.Browser.Bounds) =>
+    browser.session.send("Browser.setWindowBounds", { windowId, bounds: next });
+  const reveal = async (window: Connection) => {
+    const { browser, windowId } = window;
+    const now = await browser.session.send("Browser.getWindowBounds", { windowId });
+    if (now.bounds.windowState === "minimized") await setBrowserBounds(window, { windowState: "normal" });
+  };
+  const minimize = () => arrange((window) => setBrowserBounds(window, { windowState: "minimized" }));
+  const applyTitle = () => {
+    const expression = `document.title = ${JSON.stringify(title)}`;
+    connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
+  };
+
+  function markClosed(): void {
+    if (destroyed) return;
+    destroyed = true;
+    Object.assign(state, { visible: false, focused: false });
+    connected?.link.disconnect();
+    surface.dispose();
+    loading?.reject(new Error("The window was closed."));
+    events.emit("closed");
+    context.closed();
+  }
+  function destroy(): void {
+    connection
+      .then(({ browser, targetId }) => browser.session.send("Target.closeTarget", { targetId }))
+      .catch(() => {});
+    markClosed();
+  }
+
+  const host: HostWindow = {
+    id,
+    page,
+    get isDestroyed() {
+      return destroyed;
+    },
+    on: events.on,
+
+    async load(address) {
+      const { session } = await connection;
+      loading = Promise.withResolvers();
+      loading.promise.catch(() => {});
+      expectedUrl = toBrowserUrl(address);
+      await installScript(session);
+      const { errorText } = await session.send("Page.navigate", { url: expectedUrl });
+      if (errorText) throw new Error(`${address} can't be loaded: ${errorText}`);
+      await loading.promise;
+    },
+    async reload({ ignoreCache = false } = {}) {
+      const { session } = await connection;
+      await session.send("Page.reload", { ignoreCache });
+    },
+    setNavigationPolicy(next) {
+      policy = next;
+    },
+    setKeyFilter(filter) {
+      keyFilter = filter;
+    },
+
+    show() {
+      state.visible = true;
+      state.minimized = false;
+      arrange(reveal);
+      host.focus();
+    },
+    showInactive() {
+      state.visible = true;
+      arrange(reveal);
+    },
+    hide() {
+      Object.assign(state, { visible: false, focused: false });
+      minimize();
+    },
+    focus() {
+      arrange(async ({ companion, windowId }) =>
+        (await companion).call("windows.update", windowId, { focused: true }),
+      );
+    },
+    minimize() {
+      state.minimized = true;
+      minimize();
+    },
+    restore() {
+      state.minimized = false;
+      arrange(reveal);
+    },
+    close: destroy,
+    destroy,
+    isVisible: () => state.visible,
+    isFocused: () => state.focused,
+    isMinimized: () => state.minimized,
+
+    getBounds: () => ({ ...bounds }),
+    setBounds(next) {
+      bounds = { ...bounds, ...next };
+      const { x: left, y: top, width, height } = next;
+      arrange((window) => setBrowserBounds(window, { left, top, width, height }));
+    },
+    isFullscreen: () => state.fullscreen,
+    setFullscreen(on) {
+      state.fullscreen = on;
+      arrange((window) => setBrowserBounds(window, { windowState: on ? "fullscreen" : "normal" }));
+    },
+    setTitle(next) {
+      title = next;
+      applyTitle();
+    },
+    getZoomLevel: () => state.zoom,
+    setZoomLevel(level) {
+      state.zoom = level;
+      arrange(async ({ companion, windowId }) => {
+        const { call } = await companion;
+        tabId ??= (await call<{ id: number }[]>("tabs.query", { windowId }))[0]?.id ?? null;
+        await call("tabs.setZoom", tabId, ZOOM_BASE ** level);
+      });
+    },
+    toggleDevTools() {
+      arrange(async ({ browser, targetId }) => {
+        if (devTools) await browser.session.send("Target.closeTarget", { targetId: devTools });
+        else devTools = await browser.openDevTools(targetId);
+      });
+    },
+    isDevToolsOpen: () => devTools !== null,
+  };
+
+  return {
+    host,
+    surface,
+    hasMenuBar: options.bridge === true && options.frame !== false,
+    edit(command) {
+      const commands = [command];
+      connected?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
+    },
+    ownerOf(frameId) {
+      if (frameId === connected?.targetId) return { window: requesting, depth: "page" };
+      return embeddedFrames.has(frameId) ? { window: requesting, depth: "embedded" } : null;
+    },
+    targetChanged(target) {
+      if (target.targetId !== connected?.targetId || target.title === title || !url) return;
+      events.emit("page-title", target.title);
+      // Pages without the bridge are not the application's to name the window.
+      if (!options.bridge) applyTitle();
+    },
+    targetCrashed(event) {
+      if (event.targetId !== connected?.targetId) return;
+      connected.link.disconnect();
+      loading?.reject(new Error("The page's process ended."));
+      events.emit("page-gone", toPageGone(event));
+    },
+    targetDestroyed(targetId) {
+      if (targetId === devTools) devTools = null;
+      if (targetId === connected?.targetId) markClosed();
+    },
+    focusChanged(windowId) {
+      const focused = windowId === connected?.windowId;
+      if (focused === state.focused || destroyed) return;
+      state.focused = focused;
+      events.emit(focused ? "focus" : "blur");
+      if (focused) context.focused();
+    },
+    boundsChanged({ id: windowId, left, top, width, height, state: windowState }) {
+      if (windowId !== connected?.windowId) return;
+      bounds = { x: left, y: top, width, height };
+      state.minimized = windowState === "minimized";
+      state.fullscreen = windowState === "fullscreen";
+    },
+    zoomChanged(zoomedTab, factor) {
+      // The mouse wheel zooms as well.
+      if (zoomedTab === tabId) state.zoom = Math.log(factor) / Math.log(ZOOM_BASE);
+    },
+    browserClosed: markClosed,
+  };
+}

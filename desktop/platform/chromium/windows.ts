@@ -1,0 +1,152 @@
+/** All windows, and the browser that comes and goes with them. */
+import { randomUUID } from "node:crypto";
+import type { EditCommand } from "../applicationMenu.ts";
+import type { WindowOptions } from "../types.ts";
+import { type Browser, launchBrowser } from "./browser.ts";
+import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
+import type { IpcHub } from "./ipc.ts";
+import type { Network } from "./network.ts";
+import type { PageKey } from "./pageScript.ts";
+import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
+
+export interface WindowsOptions {
+  ipc: IpcHub;
+  network: Network;
+  executable(): string;
+  profile(): string;
+  headless: boolean;
+  debugPort?: string;
+  menuChosen(id: number): void;
+  keyPressed(key: PageKey): void;
+  windowFocused(): void;
+  allClosed(): void;
+  notificationEnded(id: string, clicked: boolean): void;
+  started(browserVersion: string): void;
+  displaysChanged(displays: BrowserDisplay[]): void;
+  /** Called while the window's page still bears the given title. */
+  arrange(title: string, window: WindowOptions): Promise<void>;
+  /** No window can be shown. */
+  failed(error: Error): void;
+}
+
+export interface Windows {
+  create(options: WindowOptions): ChromiumWindow;
+  all(): ChromiumWindow[];
+  /** The one that the user works in, else the oldest. */
+  current(): ChromiumWindow | null;
+  edit(command: EditCommand): void;
+  /** The running browser; null without any. */
+  browser(): Promise<{ browser: Browser; companion: Promise<Companion> }> | null;
+  close(): Promise<void>;
+}
+
+/** An empty page in the window's colour, by whose title the window is found. */
+function blankPage(name: string, color = "#ffffff"): string {
+  return `data:text/html,${encodeURIComponent(`<title>${name}</title><body style="background:${color}">`)}`;
+}
+
+export function createWindows(options: WindowsOptions): Windows {
+  let windows: ChromiumWindow[] = [];
+  let running: Promise<{ browser: Browser; companion: Promise<Companion> }> | null = null;
+
+  const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
+
+  async function start(firstPage: string, { width, height, x, y }: WindowOptions) {
+    const browser = await launchBrowser({
+      executable: options.executable(),
+      profile: options.profile(),
+      headless: options.headless,
+      debugPort: options.debugPort,
+      firstPage,
+      size: { width, height },
+      position: x === undefined || y === undefined ? undefined : { x, y },
+      closed() {
+        running = null;
+        for (const window of [...windows]) window.browserClosed();
+      },
+    });
+    const { session } = browser;
+    options.started(browser.version);
+    const tellAll = (tell: (window: ChromiumWindow) => void) => {
+      for (const window of [...windows]) tell(window);
+    };
+    session.on("Target.targetInfoChanged", ({ targetInfo }) =>
+      tellAll((window) => window.targetChanged(targetInfo)),
+    );
+    session.on("Target.targetCrashed", (event) => tellAll((window) => window.targetCrashed(event)));
+    session.on("Target.targetDestroyed", ({ targetId }) =>
+      tellAll((window) => window.targetDestroyed(targetId)),
+    );
+    await options.network.connect(session, (frameId) => {
+      for (const window of windows) {
+        const owner = window.ownerOf(frameId);
+        if (owner) return owner;
+      }
+      return null;
+    });
+    const companion = loadCompanion(browser, {
+      focus: (id) => tellAll((window) => window.focusChanged(id)),
+      bounds: (bounds) => tellAll((window) => window.boundsChanged(bounds)),
+      zoom: (tabId, factor) => tellAll((window) => window.zoomChanged(tabId, factor)),
+      displays: () => void readDisplays(companion),
+      notification: options.notificationEnded,
+    });
+    readDisplays(companion);
+    return { browser, companion };
+  }
+
+  async function readDisplays(companion: Promise<Companion>): Promise<void> {
+    try {
+      options.displaysChanged(await (await companion).call<BrowserDisplay[]>("system.display.getInfo"));
+    } catch (error) {
+      if (running) console.error("[window] The screens can't be read:", error);
+    }
+  }
+
+  async function open(windowOptions: WindowOptions): Promise<OpenedWindow> {
+    const name = `tarnwick-${randomUUID()}`;
+    const url = blankPage(name, windowOptions.backgroundColor);
+    const isFirst = running === null;
+    running ??= start(url, windowOptions);
+    const { browser, companion } = await running;
+    if (!isFirst) {
+      const { call } = await companion;
+      // Out of sight until it is shown.
+      await call("windows.create", { type: "popup", url, state: "minimized" });
+    }
+    const isOurs = ({ type, url: shown }: { type: string; url: string }) => type === "page" && shown === url;
+    const { targetId } = await browser.waitForTarget(isOurs);
+    await options.arrange(name, windowOptions);
+    return { browser, companion, targetId };
+  }
+
+  return {
+    create(windowOptions) {
+      const opened = open(windowOptions);
+      opened.catch((error: Error) => {
+        running = null;
+        options.failed(error);
+      });
+      const window = createChromiumWindow(windowOptions, opened, {
+        ipc: options.ipc,
+        menuChosen: options.menuChosen,
+        keyPressed: options.keyPressed,
+        focused: options.windowFocused,
+        closed() {
+          windows = windows.filter((other) => other !== window);
+          if (windows.length === 0) options.allClosed();
+        },
+      });
+      windows.push(window);
+      return window;
+    },
+    all: () => windows,
+    current,
+    edit: (command) => current()?.edit(command),
+    browser: () => running,
+    async close() {
+      const closing = await running?.catch(() => null);
+      await closing?.browser.close();
+    },
+  };
+}

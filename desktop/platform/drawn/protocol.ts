@@ -1,0 +1,59 @@
+/** What the shell and its own layer in a window tell each other. */
+import type { PageKey } from "../chromium/pageScript.ts";
+
+export interface DrawnMenuItem {
+  /** Told to the shell when chosen. */
+  id: number;
+  kind: "item" | "radio" | "separator" | "submenu";
+  label: string;
+  accelerator: string;
+  enabled: boolean;
+  checked: boolean;
+  items: DrawnMenuItem[];
+}
+
+export interface MessageSpec {
+  kind: "message";
+  title: string;
+  message: string;
+  detail: string;
+  buttons: string[];
+  isError: boolean;
+}
+
+export interface FilesSpec {
+  kind: "files";
+  title: string;
+  choose: "file" | "folder" | "save";
+  multiple: boolean;
+  /** Name of the filter, "" for every file. */
+  filter: string;
+  /** Proposed file name when saving. */
+  name: string;
+}
+
+export type DialogSpec = MessageSpec | FilesSpec;
+
+export interface FolderListing {
+  path: string;
+  parent: string | null;
+  entries: { name: string; path: string; isFolder: boolean }[];
+  /** Why the folder can't be shown. */
+  error: string;
+}
+
+export type ToSurface =
+  | { type: "menu"; items: DrawnMenuItem[] }
+  | { type: "dialog"; id: number; spec: DialogSpec }
+  | { type: "folder"; id: number; listing: FolderListing }
+  /** The file that was to be saved exists: the user has to say so again. */
+  | { type: "exists"; id: number; name: string }
+  | { type: "close"; id: number };
+
+export type FromSurface =
+  | { type: "ready" }
+  | { type: "key"; key: PageKey }
+  | { type: "menu"; id: number }
+  | { type: "folder"; id: number; path: string; hidden: boolean }
+  | { type: "pressed"; id: number; button: number }
+  | { type: "chosen"; id: number; paths: string[]; replace: boolean };

@@ -1,0 +1,164 @@
+/** The shell's side of its own layer in a window. */
+import { existsSync } from "node:fs";
+import os from "node:os";
+import path from "node:path";
+import type { CDPSession } from "puppeteer-core";
+import type { PageKey } from "../chromium/pageScript.ts";
+import type { Dialogs } from "../types.ts";
+import { type ListOptions, listFolder } from "./listFolder.ts";
+import type { DialogSpec, DrawnMenuItem, FilesSpec, FromSurface, ToSurface } from "./protocol.ts";
+import { surfaceScript } from "./surfaceScript.ts";
+
+/** Name of the script world that the page shares nothing with. */
+export const SURFACE_WORLD = "tarnwick-shell";
+export const SURFACE_BINDING = "tarnwickSurface";
+const RECEIVER = "tarnwickReceive";
+
+export interface Surface {
+  connect(session: CDPSession): Promise<void>;
+  setMenu(items: DrawnMenuItem[]): void;
+  message(options: Parameters<Dialogs["message"]>[1]): Promise<number>;
+  open(options: Parameters<Dialogs["open"]>[1]): Promise<string[]>;
+  save(options: Parameters<Dialogs["save"]>[1]): Promise<string | null>;
+  /** Open dialogs are answered as cancelled. */
+  dispose(): void;
+}
+
+interface OpenDialog {
+  spec: DialogSpec;
+  listOptions: Omit<ListOptions, "hidden">;
+  folder: string;
+  finish: (answer: { button: number; paths: string[] }) => void;
+}
+
+/** Where the last chooser ended, the natural place to go on. */
+let lastFolder = os.homedir();
+
+export function createSurface(actions: {
+  menuChosen(id: number): void;
+  keyPressed(key: PageKey): void;
+}): Surface {
+  const dialogs = new Map<number, OpenDialog>();
+  let menu: DrawnMenuItem[] | null = null;
+  let lastId = 0;
+  let deliver: ((message: ToSurface) => void) | null = null;
+  const tell = (message: ToSurface) => deliver?.(message);
+
+  function show(id: number, dialog: OpenDialog): void {
+    tell({ type: "dialog", id, spec: dialog.spec });
+    if (dialog.spec.kind === "files") void list(id, dialog, dialog.folder, false);
+  }
+  async function list(id: number, dialog: OpenDialog, folder: string, hidden: boolean): Promise<void> {
+    const listing = await listFolder(folder, { ...dialog.listOptions, hidden });
+    if (!listing.error) dialog.folder = listing.path;
+    tell({ type: "folder", id, listing });
+  }
+  function ask(spec: DialogSpec, listOptions = { foldersOnly: false, extensions: [] as string[] }) {
+    return new Promise<{ button: number; paths: string[] }>((resolve) => {
+      const id = ++lastId;
+      const finish: OpenDialog["finish"] = (answer) => {
+        dialogs.delete(id);
+        tell({ type: "close", id });
+        resolve(answer);
+      };
+      const dialog = { spec, listOptions, folder: lastFolder, finish };
+      dialogs.set(id, dialog);
+      show(id, dialog);
+    });
+  }
+
+  function chosen(id: number, dialog: OpenDialog, paths: string[], replace: boolean) {
+    const spec = dialog.spec as FilesSpec;
+    let result = paths.map((chosen) => path.resolve(dialog.folder, chosen));
+    const [file] = result;
+    if (spec.choose === "save" && file) {
+      const [extension] = dialog.listOptions.extensions;
+      const named =
+        extension && !file.toLowerCase().endsWith(`.${extension}`) ? `${file}.${extension}` : file;
+      if (!replace && existsSync(named)) return tell({ type: "exists", id, name: path.basename(named) });
+      result = [named];
+    }
+    if (file) lastFolder = dialog.folder;
+    dialog.finish({ button: -1, paths: result });
+  }
+
+  function receive(message: FromSurface) {
+    if (message.type === "ready") {
+      // A new document, perhaps after a crash: it gets everything that the old one showed.
+      if (menu) tell({ type: "menu", items: menu });
+      for (const [id, dialog] of dialogs) show(id, dialog);
+      return;
+    }
+    if (message.type === "key") return actions.keyPressed(message.key);
+    if (message.type === "menu") return actions.menuChosen(message.id);
+    const dialog = dialogs.get(message.id);
+    if (!dialog) return;
+    if (message.type === "folder") void list(message.id, dialog, message.path, message.hidden);
+    else if (message.type === "chosen") chosen(message.id, dialog, message.paths, message.replace);
+    else dialog.finish({ button: message.button, paths: [] });
+  }
+
+  const filterName = (filter: { name: string; extensions: string[] } | undefined) =>
+    filter ? `${filter.name} (${filter.extensions.map((extension) => `*.${extension}`).join(", ")})` : "";
+
+  return {
+    async connect(session) {
+      session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+        if (name !== SURFACE_BINDING) return;
+        const message = JSON.parse(payload) as FromSurface;
+        if (message.type === "ready") {
+          deliver = (told) => {
+            const call = {
+              executionContextId,
+              functionDeclaration: `function (message) { ${RECEIVER}(message); }`,
+              arguments: [{ value: JSON.stringify(told) }],
+            };
+            session.send("Runtime.callFunctionOn", call).catch(() => {});
+          };
+        }
+        receive(message);
+      });
+      const source = surfaceScript({ binding: SURFACE_BINDING, receiver: RECEIVER });
+      await Promise.all([
+        session.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
+        session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: SURFACE_WORLD }),
+      ]);
+    },
+    setMenu(items) {
+      menu = items;
+      tell({ type: "menu", items });
+    },
+    async message({ title, message, detail = "", buttons, kind }) {
+      const spec = { kind: "message", title, message, detail, buttons, isError: kind === "error" } as const;
+      return (await ask(spec)).button;
+    },
+    async open({ title, kind, multiple = false, filter }) {
+      const spec = {
+        kind: "files",
+        title,
+        choose: kind,
+        multiple,
+        filter: filterName(filter),
+        name: "",
+      } as const;
+      const listOptions = { foldersOnly: kind === "folder", extensions: filter?.extensions ?? [] };
+      return (await ask(spec, listOptions)).paths;
+    },
+    async save({ title, defaultName, filter }) {
+      const spec = {
+        kind: "files",
+        title,
+        choose: "save",
+        multiple: false,
+        filter: filterName(filter),
+        name: defaultName,
+      } as const;
+      const { paths } = await ask(spec, { foldersOnly: false, extensions: filter?.extensions ?? [] });
+      return paths[0] ?? null;
+    },
+    dispose() {
+      deliver = null;
+      for (const dialog of [...dialogs.values()]) dialog.finish({ button: -1, paths: [] });
+    },
+  };
+}

@@ -1,0 +1,94 @@
+/**
+ * The shell's own layer in a window: menu bar and dialogs, where the system offers none.
+ *
+ * It runs beside the page's scripts in a world of its own and draws into a closed shadow tree, so the page
+ * can neither read nor press anything in it.
+ */
+import { createFilesDialog, createMessageDialog, type FilesDialog } from "./dialogs.ts";
+import { type CreateElement, element, type Layer, type Post } from "./layer.ts";
+import { createMenuBar, type MenuBar } from "./menuBar.ts";
+import type { DialogSpec, ToSurface } from "./protocol.ts";
+import { SURFACE_STYLE } from "./surfaceStyle.ts";
+
+interface Parts {
+  element: typeof element;
+  createMenuBar: typeof createMenuBar;
+  createMessageDialog: typeof createMessageDialog;
+  createFilesDialog: typeof createFilesDialog;
+}
+
+function installSurface(config: { binding: string; receiver: string; style: string }, parts: Parts): void {
+  const globals = globalThis as unknown as Record<string, unknown>;
+  const send = globals[config.binding] as ((message: string) => void) | undefined;
+  if (window !== window.top || !send) return;
+
+  const host = document.createElement("tarnwick-shell");
+  const root = host.attachShadow({ mode: "closed", delegatesFocus: false });
+  const style = new CSSStyleSheet();
+  style.replaceSync(config.style);
+  root.adoptedStyleSheets = [style];
+  const post: Post = (message) => send(JSON.stringify(message));
+  const layer: Layer = { root, element: parts.element as CreateElement, post };
+  let menuBar: MenuBar | null = null;
+  const dialogs = new Map<number, FilesDialog>();
+
+  const attach = () => {
+    if (host.isConnected || !document.documentElement) return;
+    document.documentElement.append(host);
+  };
+
+  /** The bar takes its room from the page: the body fills what is left below it. */
+  const reserveRoom = () => {
+    const room = new CSSStyleSheet();
+    room.replaceSync(
+      ":root { --menu-bar-height: 30px; height: 100%; box-sizing: border-box; padding-top: var(--menu-bar-height); } body { height: 100%; }",
+    );
+    document.adoptedStyleSheets = [...document.adoptedStyleSheets, room];
+  };
+  const showDialog = (id: number, spec: DialogSpec) => {
+    let dialog: HTMLDialogElement;
+    if (spec.kind === "message") dialog = parts.createMessageDialog(layer, id, spec);
+    else {
+      const files = parts.createFilesDialog(layer, id, spec);
+      dialogs.set(id, files);
+      dialog = files.dialog;
+    }
+    menuBar?.close();
+    dialog.addEventListener("close", () => {
+      dialogs.delete(id);
+      dialog.remove();
+    });
+    root.append(dialog);
+    dialog.showModal();
+  };
+
+  globals[config.receiver] = (text: string) => {
+    const message = JSON.parse(text) as ToSurface;
+    attach();
+    if (message.type === "menu") {
+      if (!menuBar) reserveRoom();
+      menuBar ??= parts.createMenuBar(layer);
+      menuBar.setItems(message.items);
+    } else if (message.type === "dialog") showDialog(message.id, message.spec);
+    else if (message.type === "folder") dialogs.get(message.id)?.show(message.listing);
+    else if (message.type === "exists") dialogs.get(message.id)?.exists(message.name);
+    else dialogs.get(message.id)?.dialog.close();
+  };
+
+  // Keys for this layer are not the page's, not even on their way down to it.
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    const inDialog = root.querySelector("dialog[open]") !== null;
+    if (inDialog) for (const dialog of dialogs.values()) dialog.onKey(event);
+    if (inDialog || menuBar?.onKey(event)) event.stopImmediatePropagation();
+  };
+  window.addEventListener("keydown", onKey, true);
+  window.addEventListener("keyup", (event) => menuBar?.onKeyUp(event), true);
+  new MutationObserver(attach).observe(document, { childList: true });
+  post({ type: "ready" });
+}
+
+export function surfaceScript(config: { binding: string; receiver: string }): string {
+  const parts = `{ element: ${element}, createMenuBar: ${createMenuBar}, createMessageDialog: ${createMessageDialog}, createFilesDialog: ${createFilesDialog} }`;
+  return `(${installSurface})(${JSON.stringify({ ...config, style: SURFACE_STYLE })}, ${parts});`;
+}

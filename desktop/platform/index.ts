@@ -1,0 +1,172 @@
+/** The desktop host: Node.js with windows of an installed Chromium. */
+import os from "node:os";
+import path from "node:path";
+import { parseAccelerator } from "./accelerator.ts";
+import { type ApplicationMenu, createApplicationMenu, type MenuAction } from "./applicationMenu.ts";
+import { findBrowser, isSnap } from "./chromium/findBrowser.ts";
+import { createIpcHub } from "./chromium/ipc.ts";
+import { createNetwork } from "./chromium/network.ts";
+import { recordTrace } from "./chromium/trace.ts";
+import { createWindows } from "./chromium/windows.ts";
+import { createDialogs } from "./dialogs.ts";
+import { APP_ROOT, createHostApp } from "./hostApp.ts";
+import { createNotifications } from "./notifications.ts";
+import { createSafeStorage } from "./safeStorage.ts";
+import { createScreen } from "./screen.ts";
+import { registerLinkHandler } from "./system/linkHandler.ts";
+import { openExternal, openPath, revealFile } from "./system/openers.ts";
+import { connectToX11, needsWindowManager, type X11Desktop } from "./system/x11Desktop.ts";
+import type { Platform } from "./types.ts";
+
+export function createPlatform(): Platform {
+  const headless = process.env.TARNWICK_HEADLESS === "1";
+  const ipc = createIpcHub();
+  const network = createNetwork();
+  const screen = createScreen();
+  let executable = "";
+  let browserVersion = "";
+  let menu: ApplicationMenu | null = null;
+
+  let desktop: Promise<X11Desktop | null> | null = null;
+  const findDesktop = () => {
+    desktop ??= headless ? Promise.resolve(null) : connectToX11();
+    return desktop;
+  };
+
+  const control = createHostApp({
+    browserVersion: () => browserVersion,
+    ready,
+    closeWindows: () => windows.close(),
+    registerLinkHandler(scheme, name) {
+      if (headless) return;
+      const entry = process.argv[1] ? [path.resolve(process.argv[1])] : [];
+      const command = [process.execPath, ...entry];
+      registerLinkHandler({ scheme, name, icon: path.join(APP_ROOT, "public", "logo.png"), command }).catch(
+        (error: Error) => console.error(`[shell] ${scheme}: links stay unregistered: ${error.message}`),
+      );
+    },
+  });
+  const { app } = control;
+
+  const windows = createWindows({
+    ipc,
+    network,
+    executable: () => executable,
+    profile() {
+      const folder = app.folder("userData");
+      if (isSnap(executable))
+        return path.join(os.homedir(), "snap", "chromium", "common", path.basename(folder));
+      return path.join(folder, "browser");
+    },
+    headless,
+    debugPort: app.isPackaged ? undefined : process.env.TARNWICK_DEBUG_PORT,
+    menuChosen: (id) => menu?.choose(id),
+    keyPressed: (key) => void menu?.press(key),
+    windowFocused: () => void control.emit("window-focus"),
+    allClosed: () => void (control.isQuitting() || control.emit("all-windows-closed")),
+    notificationEnded: (id, clicked) => notifications.ended(id, clicked),
+    displaysChanged: screen.update,
+    started(version) {
+      browserVersion = version;
+    },
+    async arrange(title, options) {
+      if (needsWindowManager(options)) await (await findDesktop())?.applyOptions(title, options);
+    },
+    failed: giveUp,
+  });
+  const companion = () => windows.browser()?.then((running) => running.companion) ?? null;
+  const notifications = createNotifications(companion);
+  const dialogs = createDialogs({ headless, windows: windows.all, createWindow: windows.create });
+
+  function giveUp(error: Error): void {
+    if (control.isQuitting()) return;
+    console.error(error.message);
+    control.quit(1);
+  }
+  async function ready(): Promise<void> {
+    try {
+      executable = findBrowser();
+      const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+      if (process.platform === "linux" && !headless && !hasDisplay) {
+        throw new Error(
+          "There is no desktop to open a window on: neither DISPLAY nor WAYLAND_DISPLAY is set.",
+        );
+      }
+    } catch (error) {
+      giveUp(error as Error);
+      // Nothing of the application begins while it ends.
+      await new Promise(() => {});
+    }
+  }
+
+  function showAbout(): void {
+    const { name, version, commit, credits, copyright } = control.about();
+    const detail = [`Version ${version}${commit ? ` (${commit})` : ""}`, credits, copyright].join("\n");
+    const owner = windows.current()?.host ?? null;
+    void dialogs.message(owner, { title: `About ${name}`, message: name, detail, buttons: ["OK"] });
+  }
+  function runMenuAction(action: MenuAction): void {
+    const window = windows.current();
+    const host = window?.host;
+    if (action === "quit") app.quit();
+    else if (action === "about") showAbout();
+    else if (action === "close") host?.close();
+    else if (action === "minimize") host?.minimize();
+    else if (action === "reload") void host?.reload();
+    else if (action === "forceReload") void host?.reload({ ignoreCache: true });
+    else if (action === "toggleDevTools") host?.toggleDevTools();
+    else if (action === "toggleFullscreen") host?.setFullscreen(!host.isFullscreen());
+    else window?.edit(action);
+  }
+
+  return {
+    app,
+    ipc,
+    createWindow(options) {
+      const window = windows.create(options);
+      if (window.hasMenuBar && menu) window.surface.setMenu(menu.items);
+      return window.host;
+    },
+    windows: () => windows.all().map(({ host }) => host),
+    serveScheme: network.serve,
+    rewriteResponseHeaders: network.setRewriter,
+    setApplicationMenu(items) {
+      const next = createApplicationMenu(items, runMenuAction);
+      menu = next;
+      for (const window of windows.all()) if (window.hasMenuBar) window.surface.setMenu(next.items);
+    },
+    // Trays belong to each desktop's own bar, which a browser can't reach.
+    createTray: () => null,
+    dialogs,
+    safeStorage: createSafeStorage("Tarnwick"),
+    notifications,
+    screen,
+    async registerShortcut(accelerator, pressed) {
+      const x11 = await findDesktop();
+      const grabbed = x11?.grabKeys(parseAccelerator(accelerator), (pointer) => {
+        screen.setPointer(pointer);
+        pressed();
+      });
+      return grabbed ?? false;
+    },
+    unregisterShortcut(accelerator) {
+      void findDesktop().then((x11) => x11?.releaseKeys(parseAccelerator(accelerator)));
+    },
+    openExternal,
+    openPath,
+    revealFile: (file) => void revealFile(file),
+    keepAwake() {
+      const running = companion();
+      if (!running) return null;
+      const call = (name: string, ...args: unknown[]) =>
+        void running.then((found) => found.call(name, ...args)).catch(() => {});
+      call("power.requestKeepAwake", "system");
+      return () => call("power.releaseKeepAwake");
+    },
+    async recordTrace(file, durationMs) {
+      const running = await windows.browser();
+      if (!running) throw new Error("No window is open.");
+      await recordTrace(running.browser.session, file, durationMs);
+    },
+  };
+}

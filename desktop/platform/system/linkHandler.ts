@@ -1,0 +1,56 @@
+/** Registers the application for its own links: `tarnwick://…` */
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { isInstalled, run } from "./run.ts";
+
+export interface LinkHandler {
+  scheme: string;
+  name: string;
+  icon: string;
+  /** Program and arguments; the link follows them. */
+  command: string[];
+}
+
+/** Quoting of the desktop entry format: first the argument's own, then the file's. */
+const quoteExec = (argument: string) =>
+  `"${argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`.replaceAll("\\", "\\\\");
+
+export function desktopEntry({ scheme, name, icon, command }: LinkHandler): string {
+  return `[Desktop Entry]
+Type=Application
+Name=${name}
+Exec=${command.map(quoteExec).join(" ")} %u
+Icon=${icon}
+Terminal=false
+Categories=Development;
+StartupWMClass=${name}
+MimeType=x-scheme-handler/${scheme};
+`;
+}
+
+async function registerOnLinux(handler: LinkHandler): Promise<void> {
+  if (!isInstalled("xdg-mime")) return;
+  const dataFolder = process.env.XDG_DATA_HOME || path.join(os.homedir(), ".local", "share");
+  const file = path.join(dataFolder, "applications", `${handler.scheme}.desktop`);
+  const entry = desktopEntry(handler);
+  if ((await readFile(file, "utf8").catch(() => "")) === entry) return;
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(file, entry);
+  await run("xdg-mime", ["default", path.basename(file), `x-scheme-handler/${handler.scheme}`]);
+}
+
+async function registerOnWindows({ scheme, command }: LinkHandler): Promise<void> {
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const add = (subkey: string, ...value: string[]) => run("reg.exe", ["add", key + subkey, "/f", ...value]);
+  await add("", "/ve", "/d", `URL:${scheme}`);
+  await add("", "/v", "URL Protocol", "/d", "");
+  const line = [...command, "%1"].map((argument) => `"${argument}"`).join(" ");
+  await add("\\shell\\open\\command", "/ve", "/d", line);
+}
+
+/** macOS takes handlers from installed application bundles only. */
+export async function registerLinkHandler(handler: LinkHandler): Promise<void> {
+  if (process.platform === "linux") await registerOnLinux(handler);
+  else if (process.platform === "win32") await registerOnWindows(handler);
+}

@@ -15,7 +15,7 @@ const MAX_VALUE = 10_000;
 const PAGE_STYLE = `
   :root { color-scheme: light dark; }
   * { box-sizing: border-box; }
-  body { margin: 0; padding: 16px; height: 100vh; display: flex; flex-direction: column; gap: 12px;
+  body { margin: 0; padding: 12px; height: 100vh; display: flex; flex-direction: column; gap: 8px;
     font: 13px system-ui, sans-serif; background: light-dark(#f5f5f5, #1e1e1e); color: light-dark(#1a1a1a, #eee); }
   #message { flex: 1; min-height: 0; overflow: auto; white-space: pre-wrap; overflow-wrap: anywhere; }
   input { width: 100%; padding: 6px 8px; font: inherit; }

@@ -322,3 +322,14 @@ test("the project's rules, skills and notes reach the agent", async () => {
     content: "Step 1",
   });
 });
+
+test("a follow-up may change what the agent is allowed to do", async () => {
+  await start(inOrder({ text: "A plan." }, { calls: [["write_file", { path: "a.txt", content: "x" }]] }));
+  const id = await client.createSession("Plan it", folders.root, {
+    agents: [agent("main", { mode: "plan" })],
+  });
+  await client.finish(id);
+  await client.json(at(id, "continue"), { message: "Build it", mode: "build", ...goOn });
+  await client.finish(id);
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("x");
+});

@@ -124,7 +124,9 @@ export class Session {
     permissions.level = request.permission ?? permissions.level;
     const [first] = record.agents;
     const isTeam = record.agents.length > 1;
-    const mode = request.mode ?? (isTeam ? "build" : first?.mode);
+    // One agent answers, so nothing is left of a team's way of working.
+    const wanted = request.mode ?? first?.mode;
+    const mode = wanted === "multitask" ? "build" : wanted;
     record.agents = [
       {
         key: isTeam ? "main" : (first?.key ?? "main"),

@@ -161,10 +161,9 @@ test("a model that can't be served is replaced by Auto once", async () => {
   await finished(id);
   expect(get(id).pickedModelId).toBe("auto");
   expect(typesOf(id)).not.toContain("agent_failed");
-  expect(get(id).events[0]).toMatchObject({
-    type: "status",
-    label: expect.stringContaining("Switched to Auto"),
-  });
+  expect(get(id).events).toContainEqual(
+    expect.objectContaining({ type: "status", label: expect.stringContaining("Switched to Auto") }),
+  );
 });
 
 test("an answer that never arrived opens its question again", async () => {

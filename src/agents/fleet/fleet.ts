@@ -29,7 +29,15 @@ import type {
   SessionChoices,
 } from "../types.ts";
 import { checkpointTurn, rollBackFiles } from "./checkpoints.ts";
-import { buildResumePrompt, isSessionGoneError, sessionRoot, sessionSpec, turnOptions } from "./requests.ts";
+import {
+  buildResumePrompt,
+  isSessionGoneError,
+  modeForService,
+  sessionRoot,
+  sessionSpec,
+  singleAgent,
+  turnOptions,
+} from "./requests.ts";
 import { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
 
@@ -187,17 +195,19 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
     images?: PromptImage[],
   ): Promise<string> {
     const options = turnOptions(session, model, images);
+    const mode = modeForService(session);
     if (session.sessionId) {
       try {
-        return (await continueSession(session.sessionId, text, options)).session_id;
+        return (await continueSession(session.sessionId, text, { ...options, ...mode })).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
       }
     }
     const rules = await loadPermissionRules({ root });
     if (!isVirtual(root)) await registerRoot(root);
-    return (await createSession(sessionSpec(buildResumePrompt(session, text), { root }, options, rules)))
-      .session_id;
+    const goal = buildResumePrompt(session, text);
+    const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));
+    return (await createSession(sessionSpec(goal, { root }, options, rules, { agents }))).session_id;
   }
 
   private async start(id: string, turn: Turn): Promise<void> {

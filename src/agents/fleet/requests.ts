@@ -13,6 +13,10 @@ export const singleAgent = (goal: string): AgentSpec[] => [
   { key: "main", name: "Composer", role: "worker", goal, depends_on: [] },
 ];
 
+/** The thread's present mode. The service holds what the built-in ones may do; others are part of the goal. */
+export const modeForService = ({ mode }: Pick<AgentSession, "mode">): { mode?: string } =>
+  mode && !mode.startsWith("custom:") ? { mode } : {};
+
 type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode">;
 
 export function turnOptions(choices: Choices, model: string, images?: PromptImage[]): TurnOptions {

@@ -15,6 +15,8 @@ export interface BuildSettings {
   webAppBase: string;
   downloadsBase: string;
   issuesUrl: string;
+  /** Answers a search, given as "q", with a plain HTML page of results. */
+  webSearchUrl: string;
   /** Client id of the GitHub App that users authorize; "" in a build without one. */
   githubOAuthClientId: string;
   /** That app's name in GitHub's addresses; "" likewise. */
@@ -30,6 +32,7 @@ export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
   webAppBase: "http://127.0.0.1:8200",
   downloadsBase: "http://127.0.0.1:8200/downloads",
   issuesUrl: "http://127.0.0.1:8200/issues/new",
+  webSearchUrl: "https://html.duckduckgo.com/html/",
   githubOAuthClientId: "",
   githubAppSlug: "",
   copyright: "Copyright © 2026 Ordivex",

@@ -26,27 +26,46 @@ export interface HookEntry {
   path: string;
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** Definitions by event, from either form of the file. */
-export function parseHooksFile(text: string): Record<string, HookDefinition[]> {
+interface HooksFile {
+  version?: unknown;
+  hooks: Record<string, unknown>;
+}
+
+/** Either form of the file, a list of definitions being taken by their events; null for anything else. */
+function readHooksFile(text: string): HooksFile | null {
   let parsed: unknown;
   try {
     parsed = JSON.parse(text);
   } catch {
-    return {};
+    return null;
   }
   if (Array.isArray(parsed)) {
     const named = parsed.filter((def) => isRecord(def) && typeof def.event === "string");
-    return Object.groupBy(named, (def) => def.event as string) as Record<string, HookDefinition[]>;
+    return { hooks: Object.groupBy(named, (def) => def.event as string) };
   }
-  if (!isRecord(parsed) || !isRecord(parsed.hooks)) return {};
+  if (!isRecord(parsed)) return null;
+  const { hooks = {} } = parsed;
+  return isRecord(hooks) ? { ...parsed, hooks } : null;
+}
+
+export function parseHooksFile(text: string): Record<string, HookDefinition[]> {
+  const lists = Object.entries(readHooksFile(text)?.hooks ?? {}).filter(([, list]) => Array.isArray(list));
   return Object.fromEntries(
-    Object.entries(parsed.hooks).flatMap(([event, list]) =>
-      Array.isArray(list) ? [[event, list.filter(isRecord) as HookDefinition[]]] : [],
-    ),
+    lists.map(([event, list]) => [event, (list as unknown[]).filter(isRecord) as HookDefinition[]]),
   );
+}
+
+/** The file's text with one more hook; null when the present text can't be read and so must stay. */
+export function withHook(text: string | null, event: string, hook: HookDefinition): string | null {
+  const file = text === null ? { hooks: {} } : readHooksFile(text);
+  if (!file) return null;
+  const { version = 1, hooks, ...rest } = file;
+  const present = Object.hasOwn(hooks, event) ? hooks[event] : [];
+  const list = [...(Array.isArray(present) ? present : []), hook];
+  return `${JSON.stringify({ version, ...rest, hooks: { ...hooks, [event]: list } }, null, 2)}\n`;
 }
 
 async function readHooks(folder: string): Promise<HookEntry[]> {

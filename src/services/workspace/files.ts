@@ -1,5 +1,8 @@
-import { listTree } from "../orchestrator/workspace.ts";
+import type { TreeEntry } from "../../lib/orchestratorApi.ts";
+import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { exec, listTree } from "../orchestrator/workspace.ts";
 import { asSettings, getWorkspaceModel } from "./model.ts";
+import { getWorkspaceRoot } from "./root.ts";
 
 const HIDDEN_NAMES = [".git", ".svn", ".hg", "CVS", ".DS_Store", "Thumbs.db"];
 const SKIPPED_FOLDERS = new Set([
@@ -27,17 +30,53 @@ export function getExcludedNames(): string[] {
   return [...excluded].flatMap(([name, isExcluded]) => (isExcluded ? [name] : []));
 }
 
-/** Paths of the files below the root, folder by folder; folders that can't be read are left out. */
-export async function listAllFiles(limit = 4000, root?: string): Promise<string[]> {
+const SKIP_OPTIONS = [...SKIPPED_FOLDERS].map((name) => `-g '!${name}/'`).join(" ");
+
+/** Shallow paths first, so that a list that is cut shows a large repository's outline. */
+const listScript = (limit: number) => `command -v rg >/dev/null || exit 127
+rg --files --hidden --no-messages --max-depth ${MAX_DEPTH + 1} -g '!.git' ${SKIP_OPTIONS} |
+  awk -F/ '{ print NF "\\t" $0 }' | LC_ALL=C sort -k1,1n -k2 | head -n ${limit} | cut -f2-`;
+
+/** One process for the whole tree, without what git ignores; null where that can't be had. */
+async function listWithRipgrep(limit: number, root: string): Promise<string[] | null> {
+  if (!root || isVirtualRoot(root)) return null;
+  const result = await exec(listScript(limit), "", root).catch(() => null);
+  return result?.code === 0 && result.stdout ? result.stdout.split("\n").filter(Boolean) : null;
+}
+
+const FOLDERS_AT_ONCE = 16;
+
+/**
+ * Paths of the files in the root and in the folders that `enter` lets in, level by level. Folders that can't
+ * be read are left out.
+ */
+export async function walkTree(
+  enter: (folder: TreeEntry) => boolean,
+  limit: number,
+  root?: string,
+): Promise<string[]> {
   const files: string[] = [];
-  const walk = async (folder: string, depth: number): Promise<void> => {
-    const entries = await listTree(folder, root).catch(() => []);
-    for (const entry of entries) {
-      if (files.length >= limit) return;
-      if (!entry.is_dir) files.push(entry.path);
-      else if (depth < MAX_DEPTH && !SKIPPED_FOLDERS.has(entry.name)) await walk(entry.path, depth + 1);
+  let level = [""];
+  while (level.length > 0) {
+    const next: string[] = [];
+    for (let i = 0; i < level.length && files.length < limit; i += FOLDERS_AT_ONCE) {
+      const batch = level.slice(i, i + FOLDERS_AT_ONCE);
+      const listed = await Promise.all(batch.map((folder) => listTree(folder, root).catch(() => [])));
+      for (const entry of listed.flat()) {
+        if (!entry.is_dir) files.push(entry.path);
+        else if (enter(entry)) next.push(entry.path);
+      }
     }
-  };
-  if (limit > 0) await walk("", 0);
-  return files;
+    level = next;
+  }
+  return files.slice(0, limit);
+}
+
+const isWalked = ({ name, path }: TreeEntry) =>
+  !SKIPPED_FOLDERS.has(name) && path.split("/").length <= MAX_DEPTH;
+
+/** Paths of the files below the root, those of the upper folders first. */
+export async function listAllFiles(limit = 4000, root = getWorkspaceRoot()): Promise<string[]> {
+  if (limit <= 0) return [];
+  return (await listWithRipgrep(limit, root)) ?? walkTree(isWalked, limit, root);
 }

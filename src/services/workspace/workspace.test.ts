@@ -202,7 +202,7 @@ describe("view state", () => {
   });
 });
 
-it("lists files folder by folder, to the limit, past folders that fail", async () => {
+it("lists files level by level, to the limit, past folders that fail", async () => {
   const tree: Record<string, string[]> = {
     "": ["src/", "node_modules/", "broken/", "z.txt"],
     src: ["src/a.ts", "src/deep/", "src/b.ts"],
@@ -218,8 +218,8 @@ it("lists files folder by folder, to the limit, past folders that fail", async (
     );
   });
   setOrchestratorOverride(server.url);
-  expect(await listAllFiles()).toEqual(["src/a.ts", "src/deep/c.ts", "src/b.ts", "z.txt"]);
-  expect(await listAllFiles(2)).toEqual(["src/a.ts", "src/deep/c.ts"]);
+  expect(await listAllFiles()).toEqual(["z.txt", "src/a.ts", "src/b.ts", "src/deep/c.ts"]);
+  expect(await listAllFiles(2)).toEqual(["z.txt", "src/a.ts"]);
   await server.close();
 });
 

@@ -1,0 +1,34 @@
+/** Adds a lifecycle hook that a model has written to the project's hooks. */
+import { withoutCodeFence } from "../../../lib/modelText.ts";
+import { chatOnce } from "../../../services/cloud/chat.ts";
+import { readFileIfExists, writeFile } from "../../../services/orchestrator/index.ts";
+import { isRecord, withHook } from "../../hooks/hooksFile.ts";
+
+export const HOOKS_FILE = ".tarnwick/hooks.json";
+
+const INSTRUCTION =
+  'You author Tarnwick/Cursor agent hooks. Output ONLY minified JSON of the shape {"event":"<event>","hook":{...}}. `event` is one of beforeShellExecution, afterShellExecution, beforeReadFile, afterFileEdit, beforeSubmitPrompt, stop, sessionStart. A `stop` hook runs when an agent tries to finish and may refuse: exit 2 with the reason on stderr sends it back to work. The `hook` is either a command hook {"command":"./script.sh","matcher":"<regex>","failClosed":true} or a prompt hook {"type":"prompt","prompt":"<gate>"}. No prose, no code fences.';
+
+/** Answers the text to show. */
+export async function createHookFromDescription(args: string): Promise<string> {
+  const description = args.trim() || "guard dangerous shell commands";
+  const answer = await chatOnce([
+    { role: "system", content: INSTRUCTION },
+    { role: "user", content: `Author a hook that will: ${description}` },
+  ]);
+  let written: unknown;
+  try {
+    written = JSON.parse(withoutCodeFence(answer));
+  } catch {
+    return "Could not parse the generated hook — try again with a clearer description.";
+  }
+  const { event, hook } = isRecord(written) ? written : {};
+  const eventName = typeof event === "string" ? event.trim() : "";
+  if (!eventName || !isRecord(hook))
+    return "The generated hook was incomplete — try again with a clearer description.";
+
+  const file = withHook(await readFileIfExists(HOOKS_FILE), eventName, hook);
+  if (file === null) return `${HOOKS_FILE} is not valid, so it was left as it is. Mend it, then try again.`;
+  await writeFile(HOOKS_FILE, file);
+  return `Added a ${eventName} hook to ${HOOKS_FILE}`;
+}

@@ -1,0 +1,41 @@
+import type { CompletionToken } from "./completionToken.ts";
+import "./composerAutocompleteMenu.css";
+
+interface Props {
+  auto: CompletionToken;
+  suggestions: string[];
+  autoIdx: number;
+  onPick(suggestion: string): void;
+  /** Side of the composer on which the list opens. */
+  direction?: "down" | "up";
+}
+
+const bringIntoView = (button: HTMLButtonElement | null) => button?.scrollIntoView({ block: "nearest" });
+
+/** The suggestions; the text box keeps the focus and the keys. */
+export function ComposerAutocompleteMenu({ auto, suggestions, autoIdx, onPick, direction = "down" }: Props) {
+  if (!auto.kind || suggestions.length === 0) return null;
+  const title = auto.kind === "slash" ? "Skills & commands" : "Context";
+  return (
+    <div className={`cmp-auto${direction === "up" ? " cmp-auto--up" : ""}`} role="listbox" aria-label={title}>
+      <div className="cmp-auto-title">{title}</div>
+      {suggestions.map((suggestion, index) => (
+        <button
+          key={suggestion}
+          ref={index === autoIdx ? bringIntoView : null}
+          type="button"
+          role="option"
+          aria-selected={index === autoIdx}
+          tabIndex={-1}
+          className={`cmp-auto-item${index === autoIdx ? " is-active" : ""}`}
+          onMouseDown={(event) => {
+            event.preventDefault();
+            onPick(suggestion);
+          }}
+        >
+          {suggestion}
+        </button>
+      ))}
+    </div>
+  );
+}

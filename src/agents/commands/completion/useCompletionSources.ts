@@ -1,0 +1,42 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { listAllFiles } from "../../../services/workspace/files.ts";
+import { listSkillNames } from "../../rules/index.ts";
+import { listCustomCommands } from "../customCommands.ts";
+import { loadMcpPromptCommands } from "../mcpPrompts.ts";
+import type { CompletionToken } from "./completionToken.ts";
+import { type CompletionSources, NO_SOURCES } from "./suggestions.ts";
+
+const WALKED_FILES = 2000;
+const HELD_FILES = 400;
+
+const loadPaths = async (root: string) => ({
+  paths: (await listAllFiles(WALKED_FILES, root)).slice(0, HELD_FILES),
+});
+const loadCustomCommands = async (root: string) => ({ customCommands: await listCustomCommands(root) });
+const loadSkills = async (root: string) => ({ skills: await listSkillNames(root) });
+
+/** Lists what completion needs when it is first needed in a folder, and keeps it as long as the composer. */
+export function useCompletionSources(kind: CompletionToken["kind"], root: string): CompletionSources {
+  const [byRoot, setByRoot] = useState<Record<string, Partial<CompletionSources>>>({});
+  const asked = useRef(new Set<string>());
+
+  useEffect(() => {
+    const add = (found: Partial<CompletionSources>) =>
+      setByRoot((all) => ({ ...all, [root]: { ...all[root], ...found } }));
+    const load = (name: string, source: (root: string) => Promise<Partial<CompletionSources>>) => {
+      const key = `${name} ${root}`;
+      if (asked.current.has(key)) return;
+      asked.current.add(key);
+      // What can't be listed is missing from the suggestions, and is asked for again next time.
+      source(root).then(add, () => asked.current.delete(key));
+    };
+    if (kind === "at") load("paths", loadPaths);
+    if (kind !== "slash") return;
+    load("commands", loadCustomCommands);
+    load("skills", loadSkills);
+    // MCP servers come and go. Their commands lie in the registry: the new state has the list made again.
+    void loadMcpPromptCommands(root || undefined).then(() => add({}));
+  }, [kind, root]);
+
+  return useMemo(() => ({ ...NO_SOURCES, ...byRoot[root] }), [byRoot, root]);
+}

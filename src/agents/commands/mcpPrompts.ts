@@ -1,0 +1,58 @@
+/** Commands made of the prompts that the user's MCP servers offer. */
+import type { McpPromptInfo } from "../../lib/orchestratorApi.ts";
+import { slug } from "../../lib/slug.ts";
+import { fetchMcpServers, getMcpPrompt } from "../../services/mcp/index.ts";
+import { isBuiltInCommandName, mcpPromptCommands } from "./registry.ts";
+import { notice, type SlashCommand } from "./types.ts";
+
+export const commandSlug = (text: string): string => slug(text, "command");
+export const mcpPromptCommandName = (server: string, prompt: string): string =>
+  `${commandSlug(server)}-${commandSlug(prompt)}`;
+
+type PromptArguments = NonNullable<McpPromptInfo["arguments"]>;
+
+/** A word for each argument; the last one takes the rest. */
+export function parsePromptArguments(declared: PromptArguments, args: string): Record<string, string> {
+  const values: [string, string][] = [];
+  let rest = args.trim();
+  for (const [index, { name }] of declared.entries()) {
+    if (!rest) break;
+    const end = index === declared.length - 1 ? -1 : rest.search(/\s/);
+    values.push([name, end === -1 ? rest : rest.slice(0, end)]);
+    rest = end === -1 ? "" : rest.slice(end).trim();
+  }
+  return Object.fromEntries(values);
+}
+
+function promptCommand(server: string, prompt: McpPromptInfo, root?: string): SlashCommand {
+  const name = mcpPromptCommandName(server, prompt.name);
+  const declared = prompt.arguments ?? [];
+  return {
+    name,
+    group: "Utility",
+    summary: prompt.description || prompt.title || `Prompt from ${server}.`,
+    argHint: declared.map((arg) => (arg.required ? `<${arg.name}>` : `[${arg.name}]`)).join(" "),
+    async run({ args }) {
+      try {
+        const { text } = await getMcpPrompt(server, prompt.name, parsePromptArguments(declared, args), root);
+        return { kind: "compose", text };
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        return notice(`${server} could not render /${name}: ${reason}`);
+      }
+    },
+  };
+}
+
+/** Replaces the commands by what the servers offer now; keeps them when the local service doesn't answer. */
+export async function loadMcpPromptCommands(root?: string): Promise<void> {
+  const servers = await fetchMcpServers(root).catch(() => null);
+  if (!servers) return;
+  mcpPromptCommands.clear();
+  for (const { name: server, prompts } of servers) {
+    for (const prompt of prompts ?? []) {
+      const command = promptCommand(server, prompt, root);
+      if (!isBuiltInCommandName(command.name)) mcpPromptCommands.set(command.name, command);
+    }
+  }
+}

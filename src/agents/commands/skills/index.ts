@@ -1,0 +1,4 @@
+export * from "./pinnedSkills.ts";
+export * from "./remoteControl.ts";
+export * from "./skillCommands.ts";
+export * from "./skillModes.ts";

@@ -1,0 +1,19 @@
+import { loadSettings, saveSettings } from "../../../services/settings/appSettings.ts";
+
+/** Lets the user's phone watch and steer this computer's agents. The link itself follows the settings. */
+export function runRemoteControlSkill(args: string): string {
+  const wish = args.trim().toLowerCase();
+  const settings = loadSettings();
+  if (wish === "off") {
+    saveSettings({ ...settings, remoteControl: false, keepAwake: false });
+    return "Remote Control is off. Your phone can no longer see or steer this computer's agents.";
+  }
+  if (settings.privacyMode === "ghost")
+    return "Remote Control can't run in Ghost Mode, which keeps everything on this computer. Switch Ghost Mode off in Settings › Privacy first.";
+  const keepAwake = wish === "awake" || settings.keepAwake;
+  saveSettings({ ...settings, remoteControl: true, keepAwake });
+  const more = keepAwake
+    ? "This computer will stay awake while Remote Control is on."
+    : "Add `awake` to keep this computer from sleeping.";
+  return `Remote Control is on. In the Tarnwick app, open Agents › Your computers, pick this computer and tap Pair this phone, then approve the code here. This session keeps running on this computer; you can read it, send follow-ups or stop it from the phone. ${more}`;
+}

@@ -1,0 +1,28 @@
+/** Where standing instructions lie in a project, and how they are found. */
+import { walkTree } from "../../services/workspace/files.ts";
+
+export const RULE_DIRS = [".tarnwick/rules", ".cursor/rules"];
+/** The first that exists holds for the whole project. */
+export const ROOT_RULE_FILES = [".tarnwickrules", ".cursorrules", "AGENTS.md"];
+export const PROJECT_SKILL_DIRS = [
+  ".tarnwick/skills",
+  ".cursor/skills",
+  ".agents/skills",
+  ".claude/skills",
+  ".codex/skills",
+];
+/** Below the home folder. */
+export const USER_SKILL_DIRS = [".tarnwick/skills", ".cursor/skills"];
+
+/** As much of a text as goes into a prompt. */
+export const MAX_GUIDANCE_TEXT = 4000;
+
+const MAX_FILES = 4000;
+
+/** Files below the folders, whatever git ignores there: such settings are often kept out of a repository. */
+export async function listFilesBelow(folders: string[], root?: string): Promise<string[]> {
+  const leadsTo = (path: string) => folders.some((folder) => folder.startsWith(`${path}/`));
+  const isBelow = (path: string) => folders.some((folder) => `${path}/`.startsWith(`${folder}/`));
+  const files = await walkTree(({ path }) => leadsTo(path) || isBelow(path), MAX_FILES, root);
+  return files.filter(isBelow);
+}

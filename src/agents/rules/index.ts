@@ -1,0 +1,31 @@
+/** Standing guidance: rules, skills and memories, found, matched and put into words for a prompt. */
+export {
+  MAX_GUIDANCE_TEXT,
+  PROJECT_SKILL_DIRS,
+  ROOT_RULE_FILES,
+  RULE_DIRS,
+  USER_SKILL_DIRS,
+} from "./files.ts";
+export { importRuleFromUrl } from "./importRule.ts";
+export { globToRegExp, pathMatchesGlobs } from "./matching.ts";
+export {
+  addProjectMemory,
+  loadProjectMemories,
+  MEMORIES_FILE,
+  removeProjectMemory,
+} from "./memories.ts";
+export {
+  buildRulesContext,
+  loadProjectRules,
+  type ProjectRule,
+  type RuleMode,
+  ruleApplyMode,
+  ruleNameFromPath,
+} from "./rules.ts";
+export {
+  buildSkillsContext,
+  listSkillNames,
+  loadSkills,
+  parseSkillFile,
+  type SkillRecord,
+} from "./skills.ts";

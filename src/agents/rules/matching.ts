@@ -1,0 +1,64 @@
+/** Which rules and skills fit a prompt and the files that are open. */
+
+/** "**" is anything and takes a "/" behind it along, "*" and "?" stay within a name, "{a,b}" is a choice. */
+function patternOf(glob: string): string {
+  return glob.replace(
+    /\*\*(\/?)|[*?]|\{([^}]*)\}|\[[^\]]*\]|[.+^$()|\\{}[\]]/g,
+    (part, slash?: string, choices?: string) => {
+      if (part.startsWith("**")) return slash ? "(?:.*/)?" : ".*";
+      if (part === "*") return "[^/]*";
+      if (part === "?") return "[^/]";
+      if (choices !== undefined) return `(?:${choices.split(",").map(patternOf).join("|")})`;
+      return part.length > 1 ? part : `\\${part}`;
+    },
+  );
+}
+
+const MATCHES_NOTHING = /^(?!)/;
+
+/** For whole paths, in their letter case. */
+export function globToRegExp(glob: string): RegExp {
+  try {
+    return new RegExp(`^${patternOf(glob)}$`, "s");
+  } catch {
+    return MATCHES_NOTHING;
+  }
+}
+
+const withoutLeadingSlash = (path: string) => path.replace(/^\.?\/+/, "");
+
+/** A glob may fit the path or the file's name alone. */
+export function pathMatchesGlobs(globs: readonly string[], path: string): boolean {
+  const relative = withoutLeadingSlash(path);
+  const name = relative.split("/").pop() ?? relative;
+  return globs
+    .map((glob) => withoutLeadingSlash(glob.trim()))
+    .filter(Boolean)
+    .map(globToRegExp)
+    .some((pattern) => pattern.test(relative) || pattern.test(name));
+}
+
+/** Words of three letters and more, in lower case. */
+export const tokenizeWords = (text: string): string[] =>
+  text
+    .toLowerCase()
+    .split(/[^a-z0-9_]+/)
+    .filter((word) => word.length >= 3);
+
+export interface Occasion {
+  /** Whether the prompt names it with "@". */
+  mentions(name: string): boolean;
+  /** Whether the prompt has a word in common with the text. */
+  sharesWord(text: string): boolean;
+  hasOpenFile(globs: readonly string[]): boolean;
+}
+
+export function occasionOf(prompt: string, activePaths: readonly string[]): Occasion {
+  const names = new Set([...prompt.matchAll(/@([\w-]+)/g)].map(([, name = ""]) => name.toLowerCase()));
+  const words = new Set(tokenizeWords(prompt));
+  return {
+    mentions: (name) => names.has(name.toLowerCase()),
+    sharesWord: (text) => tokenizeWords(text).some((word) => words.has(word)),
+    hasOpenFile: (globs) => activePaths.some((path) => pathMatchesGlobs(globs, path)),
+  };
+}

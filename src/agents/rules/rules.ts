@@ -1,0 +1,105 @@
+/** Project rules, the root rules file and the user's own rule, as text for a prompt. */
+import { listEntry, parseFrontMatter } from "../../lib/frontMatter.ts";
+import { baseName, parentPath } from "../../lib/paths.ts";
+import { type ConfigFile, readProjectFiles } from "../../services/configFiles.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
+import { listAllFiles } from "../../services/workspace/files.ts";
+import { listFilesBelow, MAX_GUIDANCE_TEXT, ROOT_RULE_FILES, RULE_DIRS } from "./files.ts";
+import { type Occasion, occasionOf } from "./matching.ts";
+
+/** When a rule accompanies a prompt: always, for matching files, for matching words, or only when named. */
+export type RuleMode = "always" | "auto" | "agent" | "manual";
+
+export interface ProjectRule {
+  name: string;
+  path: string;
+  description: string;
+  globs: string[];
+  alwaysApply: boolean;
+  body: string;
+  mode: RuleMode;
+}
+
+export function ruleApplyMode(rule: Pick<ProjectRule, "alwaysApply" | "globs" | "description">): RuleMode {
+  if (rule.alwaysApply) return "always";
+  if (rule.globs.length > 0) return "auto";
+  return rule.description ? "agent" : "manual";
+}
+
+export const ruleNameFromPath = (path: string): string => baseName(path).replace(/\.mdc$/i, "");
+
+function ruleFromFile({ path, text }: ConfigFile): ProjectRule {
+  const { data, body } = parseFrontMatter(text);
+  const choice = {
+    description: data.description ?? "",
+    globs: listEntry(data.globs),
+    alwaysApply: data.alwaysApply?.toLowerCase() === "true",
+  };
+  return {
+    name: ruleNameFromPath(path),
+    path,
+    ...choice,
+    body: body.slice(0, MAX_GUIDANCE_TEXT),
+    mode: ruleApplyMode(choice),
+  };
+}
+
+/** An AGENTS.md below the root holds for the files of its folder. */
+function ruleOfFolder({ path, text }: ConfigFile): ProjectRule {
+  const folder = parentPath(path);
+  return {
+    name: `agents:${folder}`,
+    path,
+    description: `Directory rules for ${folder}/`,
+    globs: [`${folder}/**`],
+    alwaysApply: false,
+    body: text.trim().slice(0, MAX_GUIDANCE_TEXT),
+    mode: "auto",
+  };
+}
+
+export async function loadProjectRules(root?: string): Promise<ProjectRule[]> {
+  const [inRuleFolders, all] = await Promise.all([
+    listFilesBelow(RULE_DIRS, root),
+    listAllFiles(undefined, root),
+  ]);
+  const [ruleFiles, folderFiles] = await Promise.all([
+    readProjectFiles(
+      inRuleFolders.filter((path) => /\.mdc$/i.test(path)),
+      root,
+    ),
+    readProjectFiles(
+      all.filter((path) => /\/AGENTS\.md$/i.test(path)),
+      root,
+    ),
+  ]);
+  return [...ruleFiles.map(ruleFromFile), ...folderFiles.filter(({ text }) => text.trim()).map(ruleOfFolder)];
+}
+
+function applies(rule: ProjectRule, occasion: Occasion): boolean {
+  if (rule.mode === "always" || occasion.mentions(rule.name)) return true;
+  if (rule.mode === "auto") return occasion.hasOpenFile(rule.globs);
+  return rule.mode === "agent" && occasion.sharesWord(rule.description);
+}
+
+async function rootRules(root?: string): Promise<ConfigFile | undefined> {
+  return (await readProjectFiles(ROOT_RULE_FILES, root)).find(({ text }) => text.trim());
+}
+
+/** "" when no rule applies. `activePaths` are the files open in the editor. */
+export async function buildRulesContext(
+  prompt: string,
+  activePaths: readonly string[],
+  root?: string,
+): Promise<string> {
+  const occasion = occasionOf(prompt, activePaths);
+  const [rules, rootFile] = await Promise.all([loadProjectRules(root), rootRules(root)]);
+  const userRules = loadSettings().userRules.trim();
+  return [
+    ...rules
+      .filter((rule) => applies(rule, occasion))
+      .map(({ name, mode, body }) => `// rule: ${name} (${mode})\n${body}`),
+    ...(rootFile ? [`// rule: ${rootFile.path}\n${rootFile.text.slice(0, MAX_GUIDANCE_TEXT)}`] : []),
+    ...(userRules ? [`// user rules (global)\n${userRules.slice(0, MAX_GUIDANCE_TEXT)}`] : []),
+  ].join("\n\n");
+}

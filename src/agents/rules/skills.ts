@@ -1,0 +1,92 @@
+/** Skills: instructions for one kind of task, sent when the task comes up. */
+import { listEntry, parseFrontMatter } from "../../lib/frontMatter.ts";
+import { baseName, parentPath } from "../../lib/paths.ts";
+import {
+  type ConfigFile,
+  type ConfigSource,
+  listUserFolder,
+  readProjectFiles,
+  readUserFiles,
+} from "../../services/configFiles.ts";
+import { listFilesBelow, MAX_GUIDANCE_TEXT, PROJECT_SKILL_DIRS, USER_SKILL_DIRS } from "./files.ts";
+import { type Occasion, occasionOf } from "./matching.ts";
+
+export interface SkillRecord {
+  name: string;
+  path: string;
+  description: string;
+  /** Globs of the files that it is for. */
+  paths: string[];
+  /** False: sent only when the prompt names it. */
+  modelInvocable: boolean;
+  body: string;
+  source: ConfigSource;
+}
+
+export function parseSkillFile(
+  text: string,
+  folderName: string,
+  path: string,
+  source: ConfigSource,
+): SkillRecord {
+  const { data, body } = parseFrontMatter(text);
+  return {
+    name: (data.name || folderName).trim(),
+    path,
+    description: data.description ?? "",
+    paths: listEntry(data.paths || data.globs),
+    modelInvocable: data["disable-model-invocation"] !== "true",
+    body: body.slice(0, MAX_GUIDANCE_TEXT),
+    source,
+  };
+}
+
+const toSkill = ({ text, path, source }: ConfigFile) =>
+  parseSkillFile(text, baseName(parentPath(path)), path, source);
+
+async function userSkillFiles(): Promise<ConfigFile[]> {
+  const folders = await Promise.all(
+    USER_SKILL_DIRS.map(async (folder) =>
+      (await listUserFolder(folder)).filter(({ dir }) => dir).map(({ name }) => `${folder}/${name}/SKILL.md`),
+    ),
+  );
+  return readUserFiles(folders.flat());
+}
+
+async function projectSkillFiles(root?: string): Promise<ConfigFile[]> {
+  const files = await listFilesBelow(PROJECT_SKILL_DIRS, root);
+  return readProjectFiles(
+    files.filter((path) => /\/SKILL\.md$/i.test(path)),
+    root,
+  );
+}
+
+/** A project's skill takes the place of the user's of the same name. */
+export async function loadSkills(root?: string): Promise<SkillRecord[]> {
+  const files = await Promise.all([userSkillFiles(), projectSkillFiles(root)]);
+  const skills = files.flat().map(toSkill);
+  return [...new Map(skills.map((skill) => [skill.name.toLowerCase(), skill])).values()];
+}
+
+export const listSkillNames = async (root?: string): Promise<string[]> =>
+  (await loadSkills(root)).map(({ name }) => name);
+
+function applies(skill: SkillRecord, occasion: Occasion): boolean {
+  if (occasion.mentions(skill.name)) return true;
+  return (
+    skill.modelInvocable && (occasion.hasOpenFile(skill.paths) || occasion.sharesWord(skill.description))
+  );
+}
+
+/** "" when no skill fits. `activePaths` are the files open in the editor. */
+export async function buildSkillsContext(
+  prompt: string,
+  activePaths: readonly string[],
+  root?: string,
+): Promise<string> {
+  const occasion = occasionOf(prompt, activePaths);
+  return (await loadSkills(root))
+    .filter((skill) => applies(skill, occasion))
+    .map(({ name, body }) => `// skill: ${name}\n${body}`)
+    .join("\n\n");
+}

@@ -1,0 +1,28 @@
+/** Names a repository towards the cloud: host and path of its origin. */
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { readGit } from "./run.ts";
+
+const AZURE_SSH = /^git@ssh\.(dev\.azure\.com):v3\/([^/]+)\/([^/]+)\/(.+)$/;
+
+export function repoIdOfRemote(url: string): string {
+  const [, azureHost, organization, project, repository] = AZURE_SSH.exec(url) ?? [];
+  if (azureHost) return `${azureHost}/${organization}/${project}/_git/${repository}`;
+  const plain = url.replace(/\.git$/, "");
+  const [, host, path] = /git@([^:/]+):(.+)$/.exec(plain) ?? [];
+  return host ? `${host}/${path}` : plain.replace(/^https?:\/\/(?:[^/@]*@)?/, "");
+}
+
+/** null for a folder without an origin. */
+export async function getOriginRepoId(): Promise<string | null> {
+  const url = (await readGit("remote get-url origin").catch(() => null))?.trim();
+  return url ? repoIdOfRemote(url) : null;
+}
+
+let cached: string | null = null;
+
+/** The id under which the open folder is indexed and remembered; the folder's path when it has no origin. */
+export async function refreshRepoId(): Promise<string | null> {
+  cached = (await getOriginRepoId()) || getWorkspaceRoot() || null;
+  return cached;
+}
+export const getCachedRepoId = (): string | null => cached;

@@ -1,0 +1,39 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  createRepository,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../testing/localService.ts";
+import { listAllFiles } from "./files.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+test("lists what a person would look for: no ignored files, no build output, upper folders first", async () => {
+  const root = createRepository(workspace, "app", {
+    ".gitignore": "*.log\n",
+    "src/deep/c.ts": "",
+    "src/with a blank.ts": "",
+    build: "a script",
+    ".tarnwick/rules/a.mdc": "",
+  });
+  writeFiles(root, {
+    "error.log": "",
+    "new.ts": "",
+    "node_modules/x/index.js": "",
+    "packages/a/dist/out.js": "",
+  });
+  expect(await listAllFiles(undefined, root)).toEqual([
+    ".gitignore",
+    "build",
+    "new.ts",
+    "src/with a blank.ts",
+    ".tarnwick/rules/a.mdc",
+    "src/deep/c.ts",
+  ]);
+  expect(await listAllFiles(2, root)).toEqual([".gitignore", "build"]);
+});

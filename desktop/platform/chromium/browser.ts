@@ -28,8 +28,9 @@ export interface BrowserOptions {
 }
 
 function browserArguments(options: BrowserOptions): string[] {
-  const { headless, debugPort, firstPage, size, position } = options;
+  const { headless, debugPort, firstPage, size, position, profile } = options;
   return [
+    `--user-data-dir=${profile}`,
     `--app=${firstPage}`,
     `--window-size=${size.width},${size.height}`,
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),
@@ -72,7 +73,6 @@ function browserArguments(options: BrowserOptions): string[] {
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   const browser = await puppeteer.launch({
     executablePath: options.executable,
-    userDataDir: options.profile,
     args: browserArguments(options),
     ignoreDefaultArgs: true,
     pipe: true,

@@ -23,6 +23,11 @@ function watchParent(pid: number, onGone: () => void): void {
   }, 1000).unref();
 }
 
+// Other agents go on when something unforeseen happens to one: nobody starts this process again.
+process.on("uncaughtException", (error) => console.error("[orchestrator] unexpected:", error));
+// The log's reader may be gone before the service.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+
 try {
   const settings = readSettings(process.env);
   const service = await startService(settings);

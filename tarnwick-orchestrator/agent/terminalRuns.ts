@@ -114,6 +114,10 @@ export class TerminalRuns {
     return this.#runs.get(id);
   }
 
+  get isBusy(): boolean {
+    return [...this.#runs.values()].some((run) => run.exitCode === null);
+  }
+
   stopAll(): void {
     for (const run of this.#runs.values()) run.stop();
   }

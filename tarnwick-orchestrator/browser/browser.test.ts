@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { JSDOM } from "jsdom";
+import { JSDOM, VirtualConsole } from "jsdom";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
@@ -43,6 +43,7 @@ test("a site is shown under an address of its own and reports its console", asyn
   const frame = new JSDOM(html, {
     runScripts: "dangerously",
     url: page.url,
+    virtualConsole: new VirtualConsole(),
     beforeParse: (window) => {
       Object.assign(window, { fetch, postMessage: (message: unknown) => messages.push(message) });
     },

@@ -89,8 +89,9 @@ export class Session {
     return this.#parts.log;
   }
 
-  get isRunning(): boolean {
-    return this.#turn !== null;
+  /** Nothing but what the disk holds too; it can be forgotten until somebody asks for it again. */
+  get isIdle(): boolean {
+    return this.#turn === null && !this.#file.isWriting && !this.#parts.terminals.isBusy;
   }
 
   /** Calls back when the running prompt has ended, at once when none runs; returns how to forget it. */

@@ -39,6 +39,10 @@ export class RecordFile {
     this.#file = path.join(folder, "session.json");
   }
 
+  get isWriting(): boolean {
+    return this.#writing !== null;
+  }
+
   save(record: SessionRecord): Promise<void> {
     this.#next = JSON.stringify(record);
     this.#writing ??= this.#write().finally(() => {

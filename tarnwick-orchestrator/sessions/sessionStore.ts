@@ -8,6 +8,7 @@ import { newRecord, Session } from "./session.ts";
 import type { AgentServices } from "./turnScope.ts";
 
 const KEPT_DAYS = 60;
+const KEPT_IN_MEMORY = 50;
 
 /** All sessions: those in memory, and earlier ones on disk, which come back when somebody asks for them. */
 export class SessionStore {
@@ -67,6 +68,10 @@ export class SessionStore {
   }
 
   #add(session: Session): Session {
+    for (const [id, earlier] of this.#sessions) {
+      if (this.#sessions.size < KEPT_IN_MEMORY) break;
+      if (earlier.isIdle) this.#sessions.delete(id);
+    }
     this.#sessions.set(session.id, session);
     return session;
   }

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import WebSocket from "ws";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { type ScriptedModel, startScriptedModel } from "../testing/scriptedModel.ts";
 import {
@@ -83,6 +84,23 @@ test("a card may stay open: the stream repeats its last event, byte for byte, un
   expect(await stream.next("confirm_resolved")).toMatchObject({ id: card.id, choice: "skip" });
   await stream.closed;
   expect((await answer()).status).toBe(409);
+  await stop();
+});
+
+test("a stranger's page gets no stream, and neither does an unknown session", async () => {
+  const { client, stop } = await startTestService(folders, model.url);
+  const id = await client.createSession("say 1", folders.root);
+  const address = (session: string) =>
+    `${client.base.replace("http", "ws")}/v1/orchestrator/sessions/${session}/stream`;
+  const refusal = (session: string, origin?: string) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(address(session), origin === undefined ? {} : { origin });
+      socket.on("unexpected-response", (_, response) => resolve(response.statusCode));
+      socket.on("error", resolve).on("open", () => resolve("open"));
+    });
+  expect(await refusal(id, "https://example.com")).toBe(403);
+  expect(await refusal("unknown")).toBe(404);
+  expect(await refusal(id, "https://bundle.tarnwick.localhost")).toBe("open");
   await stop();
 });
 

@@ -21,6 +21,15 @@ interface Report {
   text: string;
 }
 
+/** For waits that can't be stopped themselves. */
+function untilAborted<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    if (signal.aborted) reject(signal.reason);
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+    promise.then(resolve, reject);
+  });
+}
+
 /** The work on one prompt, by one agent or by several side by side. */
 export class Turn {
   readonly #services: AgentServices;
@@ -85,7 +94,8 @@ export class Turn {
 
   async #scope(): Promise<TurnScope> {
     const { root, options } = this.#session.record;
-    const [mcpTools, guidance] = await Promise.all([this.#services.mcpTools(root), loadGuidance(root)]);
+    const preparation = Promise.all([this.#services.mcpTools(root), loadGuidance(root)]);
+    const [mcpTools, guidance] = await untilAborted(preparation, this.#abort.signal);
     return {
       services: this.#services,
       session: this.#session,

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { MEMORY_BASE } from "../../memory/memoryStore.ts";
+import { RequestError } from "../../requestError.ts";
 import { replaceText } from "../textEdit.ts";
 import { defineTool, type ToolContext, ToolError } from "../tool.ts";
 
@@ -42,7 +43,10 @@ async function run(args: Arguments, { memory, folders: { root } }: ToolContext):
   const path = need(args, "path");
   switch (args.command) {
     case "view":
-      return memory.read(path, root);
+      return memory.read(path, root).catch((error: unknown) => {
+        if (error instanceof RequestError && error.status === 404) return "There are no notes there yet.";
+        throw error;
+      });
     case "create":
       await memory.write(path, root, need(args, "file_text"));
       return "Saved.";

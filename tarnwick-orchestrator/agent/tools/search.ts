@@ -32,7 +32,7 @@ function ripgrep(args: string[], cwd: string, signal: AbortSignal): Promise<stri
       // 1: nothing found; 2 with output: some files couldn't be read.
       if (code === 2 && output === "") reject(new ToolError(complaint.trim() || "The search failed."));
       else {
-        const all = output.trimEnd().split("\n");
+        const all = output.trimEnd().replaceAll(/^\.\//gm, "").split("\n");
         const more = all.length > MAX_LINES ? "\n(there is more; narrow the search)" : "";
         resolve(shorten(all.slice(0, MAX_LINES).join("\n"), MAX_CHARACTERS) + more || "Nothing found.");
       }

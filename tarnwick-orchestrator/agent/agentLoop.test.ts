@@ -2,14 +2,14 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test } from "vitest";
-import type { SessionEvent, SessionEventType } from "../src/lib/sessionEvents.ts";
+import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
 import {
   inOrder,
   type ScriptedModel,
   type ScriptedReply,
   startScriptedModel,
-} from "./testing/scriptedModel.ts";
-import { startTestService, type TestClient, type TestFolders, testFolders } from "./testing/testService.ts";
+} from "../testing/scriptedModel.ts";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;

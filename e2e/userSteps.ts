@@ -1,0 +1,42 @@
+/** What a user does at the start of nearly every test. */
+import type { Page } from "puppeteer-core";
+import type { Tarnwick } from "./harness.ts";
+
+export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "correct horse" };
+
+const press = (page: Page, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+
+/** Signs in with the browser; on a new control plane that creates the first account. Answers its cookie. */
+export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): Promise<string> {
+  await press(page, "Continue with GitHub");
+  const pill = await page.waitForSelector(".signin-code");
+  const code = (await pill?.evaluate((element) => element.textContent)) ?? "";
+  const reply = await fetch(`${controlPlaneUrl}/auth/device`, {
+    method: "POST",
+    headers: { origin: controlPlaneUrl, "content-type": "application/x-www-form-urlencoded" },
+    body: new URLSearchParams({ ...user, code, decision: "approve" }),
+    redirect: "manual",
+  });
+  await page.waitForSelector(".aw");
+  return reply.headers.get("set-cookie")?.split(";")[0] ?? "";
+}
+
+/** Chooses a folder in the shell's own dialog, which must be open or about to open. */
+export async function chooseFolder(page: Page, folder: string): Promise<void> {
+  const address = page.locator('aria/Folder[role="textbox"]');
+  await address.fill(folder);
+  await page.keyboard.press("Enter");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await press(page, "Open");
+}
+
+/** Runs the first command that the palette finds for the words. */
+export async function runCommand(page: Page, words: string): Promise<void> {
+  await page.keyboard.down("Control");
+  await page.keyboard.press("k");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(".palette input:focus");
+  await page.keyboard.type(words);
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(".palette", { hidden: true });
+}

@@ -1,0 +1,116 @@
+/** The real window on its main paths: signing in, a folder, the palette, menus, a theme, a phone. */
+import { mkdir, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { strToU8, zipSync } from "fflate";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+const SESSION = {
+  id: "agent-1",
+  title: "Say hello",
+  goal: "Say hello",
+  sessionId: null,
+  status: "completed",
+  events: [],
+  lanes: {},
+  createdAt: Date.now() - 60_000,
+  finishedAt: Date.now() - 50_000,
+};
+
+let app: Tarnwick;
+let cookie: string;
+beforeAll(async () => {
+  app = await startTarnwick({
+    prepare: async (home) => {
+      await mkdir(path.join(home, "project"));
+      await mkdir(path.join(home, "data", "sessions"), { recursive: true });
+      await writeFile(path.join(home, "data", "sessions", "agent-1.json"), JSON.stringify(SESSION));
+    },
+  });
+  cookie = await signIn(app);
+});
+afterAll(() => app?.stop());
+
+const theme = () => app.page.evaluate(() => document.documentElement.dataset.theme);
+const root = () => app.page.$eval(".aw-folder", (line) => line.getAttribute("data-tip"));
+
+it("opens a folder and names the window after it", async () => {
+  const { page, home } = app;
+  await page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(page, path.join(home, "project"));
+  await page.waitForSelector(".aw-folder");
+  expect(await root()).toBe(path.join(home, "project"));
+  expect(await page.title()).toBe("project — Tarnwick");
+});
+
+it("changes settings from the palette and keeps them over a reload", async () => {
+  const { page } = app;
+  await runCommand(page, "grey theme");
+  await runCommand(page, "zoom in");
+  expect(await theme()).toBe("grey");
+  await page.reload();
+  await page.waitForSelector(".aw");
+  expect(await theme()).toBe("grey");
+  expect(await page.evaluate(() => document.documentElement.style.zoom)).toBe("1.1");
+  await runCommand(page, "reset zoom");
+});
+
+it("puts on a colour theme from a package", async () => {
+  const { page, home } = app;
+  const file = path.join(home, "sand.vsix");
+  const manifest = { contributes: { themes: [{ label: "Sand", path: "./sand.json" }] } };
+  const colors = { "editor.background": "#fdf6e3", "editor.foreground": "#333333" };
+  await writeFile(
+    file,
+    zipSync({
+      "extension/package.json": strToU8(JSON.stringify(manifest)),
+      "extension/sand.json": strToU8(JSON.stringify({ type: "light", colors })),
+    }),
+  );
+  const [chooser] = await Promise.all([page.waitForFileChooser(), runCommand(page, "import colour theme")]);
+  await chooser.accept([file]);
+  await page.waitForSelector("#tw-custom-theme");
+  expect(await page.evaluate(() => getComputedStyle(document.body).backgroundColor)).toBe(
+    "rgb(253, 246, 227)",
+  );
+  await runCommand(page, "dark theme");
+  expect(await page.$("#tw-custom-theme")).toBeNull();
+});
+
+it("lets a paired phone watch and steer an agent", async () => {
+  const { page, controlPlaneUrl } = app;
+  const phone = async <T>(where: string, body?: unknown): Promise<T> => {
+    const reply = await fetch(`${controlPlaneUrl}/phone/api/devices${where}`, {
+      method: body ? "POST" : "GET",
+      headers: { cookie, origin: controlPlaneUrl, "content-type": "application/json" },
+      body: body ? JSON.stringify(body) : undefined,
+    });
+    return (await reply.json()) as T;
+  };
+  const until = <T>(read: () => Promise<T | undefined>): Promise<T> =>
+    expect.poll(read, { timeout: 20_000 }).toBeTruthy().then(read) as Promise<T>;
+
+  await runCommand(page, "turn on remote control");
+  const device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
+  const { code } = await phone<{ code: string }>(`/${device.id}/pair`, {});
+  const question = await page.waitForSelector('[role="alertdialog"]', { timeout: 20_000 });
+  expect(await question?.evaluate((dialog) => dialog.textContent)).toContain(code);
+  await page.locator('aria/Allow[role="button"]').click();
+
+  type Seen = { agents?: { id: string; lines: { kind: string; text: string }[] }[] };
+  const seen = () => phone<Seen>(`/${device.id}`);
+  await until(async () => (await seen()).agents?.find(({ id }) => id === "agent-1"));
+  await phone(`/${device.id}/commands`, { agent_id: "agent-1", kind: "follow_up", text: "And goodbye" });
+  const said = async () =>
+    (await seen()).agents?.[0]?.lines.some(({ kind, text }) => kind === "you" && text === "And goodbye");
+  await expect.poll(said, { timeout: 20_000 }).toBe(true);
+});
+
+it("signs out to the sign-in screen", async () => {
+  const { page } = app;
+  await page.click(".pm-avatar");
+  await page.locator('aria/Sign out[role="menuitem"]').click();
+  await page.waitForSelector(".signin");
+  expect(new URL(page.url()).hash).toBe("#/welcome");
+});

@@ -1,5 +1,6 @@
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+import { canvasLibraries } from "./scripts/canvasLibraries.ts";
 import { fileIcons } from "./scripts/fileIcons.ts";
 
 export default defineConfig({
@@ -7,7 +8,7 @@ export default defineConfig({
   publicDir: "../public",
   // Served from the root of the bundle's own origin.
   base: "/",
-  plugins: [react(), fileIcons()],
+  plugins: [react(), fileIcons(), canvasLibraries()],
   worker: { format: "es" },
   server: { port: 5180, strictPort: true },
   build: {

@@ -1,6 +1,6 @@
 /** HTML pages that the UI registers for live previews, served on an origin of their own. */
 import { handle } from "./bridge.ts";
-import type { Platform } from "./platform/types.ts";
+import type { Platform, SchemeResponse } from "./platform/types.ts";
 import { ARTIFACT_CSP } from "./security.ts";
 
 const MAX_PAGES = 256;
@@ -11,9 +11,10 @@ export function createArtifactStore() {
   let sequence = 0;
   return {
     register(html: string): string {
-      if (pages.size > MAX_PAGES) pages.clear();
       const id = `a${sequence++}`;
       pages.set(id, html);
+      const [oldest] = pages.keys();
+      if (pages.size > MAX_PAGES && oldest) pages.delete(oldest);
       return id;
     },
     /** The page behind an `artifact:` address. */
@@ -25,12 +26,20 @@ export function createArtifactStore() {
 }
 export type ArtifactStore = ReturnType<typeof createArtifactStore>;
 
-export function registerArtifactProtocol(platform: Platform, artifacts: ArtifactStore): void {
-  platform.serveScheme("artifact", (url) => ({
-    status: 200,
-    headers: { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": ARTIFACT_CSP },
-    body: artifacts.read(url),
-  }));
+/** `readBundle` answers for the libraries that the pages load, so that they need no network. */
+export function registerArtifactProtocol(
+  platform: Platform,
+  artifacts: ArtifactStore,
+  readBundle: (url: string) => Promise<SchemeResponse | null>,
+): void {
+  platform.serveScheme("artifact", async (url) => {
+    if (URL.parse(url)?.pathname.startsWith("/canvas/")) return readBundle(url);
+    return {
+      status: 200,
+      headers: { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": ARTIFACT_CSP },
+      body: artifacts.read(url),
+    };
+  });
 }
 
 export function registerArtifactIpc(platform: Platform, artifacts: ArtifactStore): void {

@@ -80,15 +80,13 @@ test("the UI is served with its build settings and may not leave its own address
   expect(host.openedUrls).toEqual(["https://x.test/", "http://y.test/"]);
 });
 
-test("artifact pages are dropped together once more than 256 are held", async () => {
+test("past 256 artifact pages the oldest makes room", async () => {
   const { host, main } = await start();
   for (let n = 0; n < 257; n++) await host.invoke(main, "artifact:register", `page ${n}`);
-  expect((await host.request("artifact://localhost/a0"))?.body).toBe("page 0");
-  expect(await host.invoke(main, "artifact:register", "new")).toBe("a257");
-  expect((await host.request("artifact://localhost/a0"))?.body).toBe(
-    "<!doctype html><title>artifact</title>",
-  );
-  expect((await host.request("artifact://localhost/a257"))?.body).toBe("new");
+  const page = async (id: string) => (await host.request(`artifact://localhost/${id}`))?.body;
+  expect(await page("a0")).toBe("<!doctype html><title>artifact</title>");
+  expect(await page("a1")).toBe("page 1");
+  expect(await page("a256")).toBe("page 256");
 });
 
 describe("crash reload", () => {
@@ -207,6 +205,8 @@ describe("bridge", () => {
     ["app:openExternal", ["HTTPS://x.test"], false],
     ["app:openExternal", ["javascript:1"], false],
     ["app:openExternal", ["https://x.test"], true],
+    ["app:openExternal", ["mailto:a@b.test"], true],
+    ["app:openExternal", ["mailto:a@b.test?attach=/etc/passwd"], false],
     ["dialog:saveWorkspaceFile", ["Team.CODE-WORKSPACE"], "Team.code-workspace"],
     ["dialog:saveWorkspaceFile", [], "workspace.code-workspace"],
     ["dialog:pickFolder", [], null],

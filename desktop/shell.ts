@@ -140,11 +140,9 @@ function servePages(
 ): ArtifactStore {
   const bundleFolder = path.join(root, "dist");
   const artifacts = createArtifactStore();
-  platform.serveScheme(
-    "app",
-    createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings)),
-  );
-  registerArtifactProtocol(platform, artifacts);
+  const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
+  platform.serveScheme("app", readBundle);
+  registerArtifactProtocol(platform, artifacts, readBundle);
   platform.rewriteResponseHeaders(
     createResponsePolicy({ settings, isDev, orchestratorBase: orchestratorUrl() }),
   );

@@ -11,6 +11,8 @@ import type { Platform } from "../platform/types.ts";
 import { isWebAddress } from "../security.ts";
 
 const TRACE_MS = 7000;
+/** Without the fields that mail programs take, some of them files to attach. */
+const MAIL_ADDRESS = /^mailto:[^?&\s]+$/;
 
 export function registerAppIpc(platform: Platform, settings: BuildSettings): void {
   const { ipc, app } = platform;
@@ -18,7 +20,7 @@ export function registerAppIpc(platform: Platform, settings: BuildSettings): voi
   handle(ipc, "app:about", () => aboutInfo(settings, app.components));
   handle(ipc, "app:orchestratorUrl", () => orchestratorUrl());
   handle(ipc, "app:openExternal", async (_event, url) => {
-    if (typeof url !== "string" || !isWebAddress(url)) return false;
+    if (typeof url !== "string" || !(isWebAddress(url) || MAIL_ADDRESS.test(url))) return false;
     await platform.openExternal(url);
     return true;
   });

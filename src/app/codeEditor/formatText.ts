@@ -9,15 +9,9 @@ export type FormatterOptions = Pick<
 >;
 
 export interface FormatterRequest {
-  id: number;
   code: string;
   parser: FormatterParser;
   options: FormatterOptions;
-}
-export interface FormatterAnswer {
-  id: number;
-  result?: string;
-  error?: string;
 }
 
 const scripts = () => [import("prettier/plugins/babel"), import("prettier/plugins/estree")];

@@ -1,6 +1,7 @@
 /** "Format document" for the code editor. The work is done beside the window, in a worker. */
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
-import type { FormatterAnswer, FormatterOptions, FormatterParser, FormatterRequest } from "./formatText.ts";
+import { createWorkerClient } from "../workerCalls.ts";
+import type { FormatterOptions, FormatterParser, FormatterRequest } from "./formatText.ts";
 import type { CodeEditor } from "./loadCodeEditor.ts";
 
 const FORMATTER_PARSERS: Record<string, FormatterParser> = {
@@ -22,7 +23,7 @@ export function registerDocumentFormatter({ languages }: CodeEditor): void {
     languages.registerDocumentFormattingEditProvider(language, {
       async provideDocumentFormattingEdits(model) {
         const code = model.getValue();
-        const text = await formatInWorker(code, parser, formatterOptions()).catch(() => code);
+        const text = await formatInWorker({ code, parser, options: formatterOptions() }).catch(() => code);
         return text === code ? [] : [{ range: model.getFullModelRange(), text }];
       },
     });
@@ -38,35 +39,6 @@ const formatterOptions = (): FormatterOptions => ({
   endOfLine: "lf",
 });
 
-let worker: Worker | undefined;
-let lastId = 0;
-const pending = new Map<number, { resolve(text: string): void; reject(error: Error): void }>();
-
-export function formatInWorker(
-  code: string,
-  parser: FormatterParser,
-  options: FormatterOptions,
-): Promise<string> {
-  worker ??= startWorker();
-  lastId += 1;
-  const request: FormatterRequest = { id: lastId, code, parser, options };
-  return new Promise((resolve, reject) => {
-    pending.set(request.id, { resolve, reject });
-    worker?.postMessage(request);
-  });
-}
-
-function startWorker(): Worker {
-  const started = new Worker(new URL("./formatter.worker.ts", import.meta.url), { type: "module" });
-  started.onmessage = ({ data }: MessageEvent<FormatterAnswer>) => {
-    const request = pending.get(data.id);
-    pending.delete(data.id);
-    if (data.error !== undefined) request?.reject(new Error(data.error));
-    else request?.resolve(data.result ?? "");
-  };
-  started.onerror = () => {
-    for (const request of pending.values()) request.reject(new Error("The formatter worker crashed."));
-    pending.clear();
-  };
-  return started;
-}
+const formatInWorker = createWorkerClient<FormatterRequest, string>(
+  () => new Worker(new URL("./formatter.worker.ts", import.meta.url), { type: "module" }),
+);

@@ -1,0 +1,4 @@
+import { answerCalls } from "../workerCalls.ts";
+import { highlightText } from "./highlightText.ts";
+
+answerCalls(highlightText);

@@ -1,0 +1,76 @@
+/** Colours for code, by the same grammars and themes as the code editor's. The work is done in a worker. */
+import { createWorkerClient } from "../workerCalls.ts";
+import { escapeHtmlText } from "./escapeHtml.ts";
+import type { HighlightRequest, HighlightScheme } from "./highlightText.ts";
+
+export type { HighlightScheme };
+
+const MAX_HELD = 400;
+/** Oldest first. */
+const held = new Map<string, string[]>();
+
+const highlightInWorker = createWorkerClient<HighlightRequest, string[]>(
+  () => new Worker(new URL("./highlight.worker.ts", import.meta.url), { type: "module" }),
+);
+
+/** What people write after a fence and the grammars call otherwise. */
+const LANGUAGE_NAMES: Record<string, string> = {
+  "": "text",
+  txt: "text",
+  plaintext: "text",
+  node: "javascript",
+  console: "bash",
+  py3: "python",
+  golang: "go",
+  htm: "html",
+  plist: "xml",
+};
+
+export function normalizeHighlightLang(lang: string): string {
+  const name = lang.trim().toLowerCase();
+  return Object.hasOwn(LANGUAGE_NAMES, name) ? (LANGUAGE_NAMES[name] as string) : name;
+}
+
+const keyOf = (code: string, lang: string, scheme: HighlightScheme) =>
+  [scheme, normalizeHighlightLang(lang), code].join("\0");
+
+/** What is known already, so that code comes back on the screen in its colours. */
+export const heldHighlight = (code: string, lang: string, scheme: HighlightScheme): string[] | undefined =>
+  held.get(keyOf(code, lang, scheme));
+
+/** For code that has grown since: the earlier state won't be asked for again. */
+export function dropHighlight(code: string, lang: string, scheme: HighlightScheme): void {
+  held.delete(keyOf(code, lang, scheme));
+}
+
+/** The HTML of each line. Never fails: what can't be highlighted is escaped text. */
+export async function highlightCodeToLines(
+  code: string,
+  lang: string,
+  scheme: HighlightScheme = "dark",
+): Promise<string[]> {
+  const key = keyOf(code, lang, scheme);
+  const known = held.get(key);
+  if (known) return known;
+  try {
+    const lines = await highlightInWorker({ code, lang: normalizeHighlightLang(lang), scheme });
+    held.set(key, lines);
+    for (const oldest of held.keys()) {
+      if (held.size <= MAX_HELD) break;
+      held.delete(oldest);
+    }
+    return lines;
+  } catch {
+    return code.split("\n").map(escapeHtmlText);
+  }
+}
+
+/** One block of preformatted text. */
+export async function highlightCodeToHtml(
+  code: string,
+  lang: string,
+  scheme: HighlightScheme = "dark",
+): Promise<string> {
+  const lines = await highlightCodeToLines(code, lang, scheme);
+  return `<pre class="code-lines"><code>${lines.join("\n")}</code></pre>`;
+}

@@ -1,0 +1,15 @@
+import { CopyButton } from "../../app/controls/CopyButton.tsx";
+import { HighlightedCode } from "./HighlightedCode.tsx";
+import "./codeBlock.css";
+
+export function CodeBlock({ lang, code }: { lang: string; code: string }) {
+  return (
+    <div className="code-block">
+      <div className="code-block-head">
+        <span className="code-block-name">{lang || "text"}</span>
+        <CopyButton text={code} className="code-block-action" />
+      </div>
+      <HighlightedCode code={code} lang={lang} />
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+import type { Token } from "marked";
+import { Fragment, type MouseEvent, type ReactNode } from "react";
+import { openExternalUrl } from "../../services/openExternal.ts";
+
+export function renderMarkdownInline(tokens: Token[] | undefined, key: string): ReactNode[] {
+  return (tokens ?? []).map((token, index) => {
+    const name = `${key}-${index}`;
+    return <Fragment key={name}>{renderToken(token, name)}</Fragment>;
+  });
+}
+
+function renderToken(token: Token, key: string): ReactNode {
+  const content = () => renderMarkdownInline("tokens" in token ? token.tokens : undefined, key);
+  switch (token.type) {
+    case "text":
+      return token.tokens?.length ? content() : decodeEntities(token.text);
+    case "strong":
+      return <strong>{content()}</strong>;
+    case "em":
+      return <em>{content()}</em>;
+    case "del":
+      return <del>{content()}</del>;
+    case "codespan":
+      return <code className="ap-inline-code">{token.text}</code>;
+    case "checkbox":
+      return null;
+    case "br":
+      return <br />;
+    case "link":
+      return (
+        <AnswerLink href={token.href} title={token.title ?? undefined}>
+          {content()}
+        </AnswerLink>
+      );
+    case "image":
+      return <AnswerImage src={token.href} title={token.title ?? undefined} text={token.text} />;
+    case "escape":
+    case "html":
+      return token.text;
+    default:
+      return token.raw;
+  }
+}
+
+const OPENED = /^(https?|mailto):/i;
+const SHOWN_IMAGE = /^(https?:|data:image\/)/i;
+
+/** Opens outside the window. What is no address of the web, such as a path, stays text. */
+function AnswerLink({ href, title, children }: { href: string; title?: string; children: ReactNode }) {
+  if (!OPENED.test(href)) return <span title={title ?? href}>{children}</span>;
+  const open = (event: MouseEvent) => {
+    event.preventDefault();
+    void openExternalUrl(href);
+  };
+  return (
+    <a className="ap-link" href={href} title={title} target="_blank" rel="noopener noreferrer" onClick={open}>
+      {children}
+    </a>
+  );
+}
+
+function AnswerImage({ src, title, text }: { src: string; title?: string; text: string }) {
+  if (!SHOWN_IMAGE.test(src)) return text;
+  return <img className="ap-md-img" src={src} alt={text} title={title} />;
+}
+
+let decoder: HTMLTextAreaElement | undefined;
+
+/** "&nbsp;" and its like are characters, not tags. */
+function decodeEntities(text: string): string {
+  if (!text.includes("&")) return text;
+  decoder ??= document.createElement("textarea");
+  decoder.innerHTML = text.replaceAll("<", "&lt;");
+  return decoder.value;
+}

@@ -1,0 +1,50 @@
+/** From the text of an answer to its blocks. */
+import { lexer, type Token } from "marked";
+import remend from "remend";
+
+export interface MarkdownReading {
+  text: string;
+  streaming: boolean;
+  tokens: Token[];
+}
+
+/** What has been added may join one of these: "2" becomes an entry of the list before it. */
+const OPEN_BLOCKS = 2;
+
+/** Answers grow while they are shown, so the finished blocks of the last reading are taken over as they are. */
+export function readMarkdown(
+  source: string,
+  streaming: boolean,
+  last: MarkdownReading | null = null,
+): MarkdownReading {
+  const text = source.replace(/\r\n?/g, "\n");
+  if (last?.text === text && last.streaming === streaming) return last;
+  const finished = last && text.startsWith(last.text) ? finishedBlocks(last.tokens) : [];
+  const rest = text.slice(finished.reduce((length, token) => length + token.raw.length, 0));
+  return { text, streaming, tokens: [...finished, ...lexer(streaming ? closeOpenMarks(rest) : rest)] };
+}
+
+function finishedBlocks(tokens: Token[]): Token[] {
+  // The target of a link may stand anywhere below it.
+  if (tokens.some(({ type }) => type === "def")) return [];
+  let open = 0;
+  const first = tokens.findLastIndex(({ type }) => {
+    if (type !== "space") open += 1;
+    return open === OPEN_BLOCKS;
+  });
+  return tokens.slice(0, Math.max(0, first));
+}
+
+const closeOpenMarks = (text: string): string =>
+  remend(closeOpenTable(text), { linkMode: "text-only", katex: false, inlineKatex: false });
+
+const LAST_TABLE_HEAD = /(?<=^|\n\n)(\|[^\n]*)(?:\n[|\s:-]*)?$/;
+
+/** A table is one from its first line on, not only once the line below it is complete. */
+function closeOpenTable(text: string): string {
+  return text.replace(LAST_TABLE_HEAD, (_, head: string) => {
+    const row = head.trimEnd().replace(/(?<!\\)\|$/, "");
+    const columns = row.split(/(?<!\\)\|/).length - 1;
+    return `${row}|\n|${"---|".repeat(columns)}`;
+  });
+}

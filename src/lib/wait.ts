@@ -12,3 +12,7 @@ export function wait(ms: number, signal?: AbortSignal): Promise<boolean> {
     signal?.addEventListener("abort", cancel);
   });
 }
+
+/** The answer, or the fallback when it takes too long. */
+export const answerWithin = <T>(ms: number, answer: Promise<T>, fallback: T): Promise<T> =>
+  Promise.race([answer, wait(ms).then(() => fallback)]);

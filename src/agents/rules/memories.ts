@@ -1,11 +1,21 @@
 /** Short notes that every prompt of a project honours: one file, mirrored to the cloud for the repository. */
-import { type MemoryScope, memoryAdd, memoryDelete, memoryList } from "../../services/cloud/index.ts";
+import { answerWithin } from "../../lib/wait.ts";
+import {
+  type CloudMemoryItem,
+  type MemoryScope,
+  memoryAdd,
+  memoryDelete,
+  memoryList,
+} from "../../services/cloud/index.ts";
 import { refreshRepoId } from "../../services/git/repoId.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { MAX_GUIDANCE_TEXT } from "./files.ts";
 
 export const MEMORIES_FILE = ".tarnwick/memories.md";
+
+/** A prompt doesn't wait longer than this for the cloud. */
+const CLOUD_PATIENCE_MS = 3000;
 
 const HEADER = [
   "# Tarnwick memories",
@@ -75,11 +85,16 @@ export function removeProjectMemory(text: string): Promise<boolean> {
   });
 }
 
+async function listCloudMemories(): Promise<CloudMemoryItem[]> {
+  const { scope, repoId } = await memoryScope();
+  return memoryList(repoId, scope);
+}
+
 /** The notes as a list for a prompt, those of the cloud behind the file's; "" when there are none. */
 export async function loadProjectMemories(): Promise<string> {
   const [lines, cloud] = await Promise.all([
     readLines(getWorkspaceRoot()).catch(() => []),
-    memoryScope().then(({ scope, repoId }) => memoryList(repoId, scope)),
+    answerWithin(CLOUD_PATIENCE_MS, listCloudMemories(), []),
   ]);
   const notes: string[] = [];
   for (const note of [...lines.map(noteIn), ...cloud.map(({ content }) => content.trim())])

@@ -1,4 +1,5 @@
 /** Everything that the command palette offers in the agents window, in the order of an empty query. */
+import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
@@ -18,7 +19,7 @@ import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
 import { settingCommands } from "./settingCommands.ts";
 import type { Frame } from "./useFrame.ts";
-import { PAGES } from "./views.tsx";
+import { HAS_COMPOSER, PAGES } from "./views.tsx";
 import {
   forceReloadWindow,
   recordPerformanceTrace,
@@ -38,18 +39,9 @@ export interface PaletteTargets {
 export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
   const { frame } = targets;
   return [
-    {
-      id: "new-agent",
-      title: "New Agent",
-      section: "Agent",
-      icon: "sparkles",
-      shortcut: "⌘N",
-      keywords: "compose start prompt",
-      tip: "Start a fresh agent — describe a task and hit Run.",
-      run: () => frame.tellComposer({ type: "new-agent" }),
-    },
+    ...(HAS_COMPOSER ? [newAgentCommand(frame)] : []),
     ...pageCommands(frame),
-    ...modelCommands(frame),
+    ...(HAS_COMPOSER ? [...modeCommands(frame), ...modelCommands(frame)] : []),
     ...viewCommands,
     {
       id: "open-folder",
@@ -88,6 +80,32 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: () => void navigator.clipboard.writeText(diagnostics(targets)).catch(() => {}),
     },
   ];
+}
+
+const newAgentCommand = (frame: Frame): PaletteCommand => ({
+  id: "new-agent",
+  title: "New Agent",
+  section: "Agent",
+  icon: "sparkles",
+  shortcut: "⌘N",
+  keywords: "compose start prompt",
+  tip: "Start a fresh agent — describe a task and hit Run.",
+  run: () => frame.tellComposer({ type: "new-agent" }),
+});
+
+function modeCommands(frame: Frame): PaletteCommand[] {
+  return AGENT_MODE_IDS.map((mode) => {
+    const { label, hint } = AGENT_MODES[mode];
+    return {
+      id: `mode-${mode}`,
+      title: `${label} Mode`,
+      section: "Mode",
+      icon: "wand",
+      keywords: hint,
+      tip: `${label}: ${hint}`,
+      run: () => frame.tellComposer({ type: "mode", mode }),
+    };
+  });
 }
 
 /** Pages that are opened by name; each shows as soon as its module or tool has a page. */

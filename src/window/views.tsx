@@ -7,3 +7,6 @@ export type ViewId = "home" | PageId;
 
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {};
+
+/** Whether the home view has a composer that takes commands; nothing offers them before. */
+export const HAS_COMPOSER: boolean = false;

@@ -2,13 +2,18 @@
  * The page may be zoomed as a whole. What the browser says of places on the screen is then in other pixels
  * than style sheets are; these answer in the style sheet's.
  */
-import type { Box, Size } from "./place.ts";
+import type { Box, View } from "./place.ts";
 
 export const pageZoom = (): number => Number(document.documentElement.style.zoom) || 1;
 
-export function viewSize(): Size {
-  const { clientWidth, clientHeight } = document.documentElement;
-  return { width: clientWidth / pageZoom(), height: clientHeight / pageZoom() };
+export function viewSize(): View {
+  const root = document.documentElement;
+  return {
+    width: root.clientWidth / pageZoom(),
+    height: root.clientHeight / pageZoom(),
+    // The shell's menu bar takes its room there.
+    top: Number.parseFloat(getComputedStyle(root).paddingTop) || 0,
+  };
 }
 
 /** For the rectangle of an element, or a place of the pointer. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type Placement, placePopup } from "./place.ts";
 
-const view = { width: 1000, height: 800 };
+const view = { width: 1000, height: 800, top: 0 };
 const box = (left: number, top: number, width = 80, height = 28) => ({
   left,
   top,
@@ -28,4 +28,10 @@ test.each<[string, ReturnType<typeof box>, [number, number], Placement, [number,
   ],
 ])("a popup stands %s", (_name, anchor, [width, height], placement, [left, top, maxHeight]) => {
   expect(placePopup(anchor, { width, height }, view, placement)).toEqual({ left, top, maxHeight });
+});
+
+test("the menu bar's room is left free", () => {
+  const below = { ...view, top: 30 };
+  expect(placePopup(box(10, 360), { width: 200, height: 430 }, below).top).toBe(394);
+  expect(placePopup(box(10, 40), { width: 200, height: 900 }, below, { side: "right" }).top).toBe(38);
 });

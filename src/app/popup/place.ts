@@ -10,6 +10,11 @@ export interface Size {
   height: number;
 }
 
+/** Where popups may be: the page, without what covers its top. */
+export interface View extends Size {
+  top: number;
+}
+
 export interface Placement {
   /** "below" turns over to above, "right" to the left, when there is no room. Default: "below". */
   side?: "below" | "right";
@@ -33,20 +38,20 @@ export interface Position {
   maxHeight: number;
 }
 
-export function placePopup(anchor: Box, popup: Size, view: Size, placement: Placement = {}): Position {
+export function placePopup(anchor: Box, popup: Size, view: View, placement: Placement = {}): Position {
   return placement.side === "right"
     ? placeBeside(anchor, popup, view, placement)
     : placeBelow(anchor, popup, view, placement);
 }
 
-function placeBelow(anchor: Box, popup: Size, view: Size, placement: Placement): Position {
+function placeBelow(anchor: Box, popup: Size, view: View, placement: Placement): Position {
   const { align = "start", gap = 6, shift = 0, minRoom = 0 } = placement;
   const lowest = view.height - WINDOW_MARGIN;
   const below = anchor.bottom + gap;
   const above = anchor.top - gap - popup.height;
   const tooLow = below + popup.height > lowest || view.height - anchor.bottom < minRoom;
   const left = (align === "end" ? anchor.right - popup.width : anchor.left) + shift;
-  const top = tooLow && above > WINDOW_MARGIN ? above : below;
+  const top = tooLow && above > view.top + WINDOW_MARGIN ? above : below;
   return {
     left: clamp(left, view.width - popup.width),
     top,
@@ -54,7 +59,7 @@ function placeBelow(anchor: Box, popup: Size, view: Size, placement: Placement):
   };
 }
 
-function placeBeside(anchor: Box, popup: Size, view: Size, { gap = 2, shift = 0 }: Placement): Position {
+function placeBeside(anchor: Box, popup: Size, view: View, { gap = 2, shift = 0 }: Placement): Position {
   const right = anchor.right + gap;
   const left =
     right + popup.width + WINDOW_MARGIN > view.width
@@ -62,12 +67,12 @@ function placeBeside(anchor: Box, popup: Size, view: Size, { gap = 2, shift = 0 
       : right;
   return {
     left,
-    top: clamp(anchor.top + shift, view.height - popup.height),
-    maxHeight: view.height - 2 * WINDOW_MARGIN,
+    top: clamp(anchor.top + shift, view.height - popup.height, view.top),
+    maxHeight: view.height - view.top - 2 * WINDOW_MARGIN,
   };
 }
 
 /** Keeps the margin on both sides; where there is no room for it, on the first. */
-function clamp(start: number, room: number): number {
-  return Math.max(WINDOW_MARGIN, Math.min(start, room - WINDOW_MARGIN));
+function clamp(start: number, room: number, first = 0): number {
+  return Math.max(first + WINDOW_MARGIN, Math.min(start, room - WINDOW_MARGIN));
 }

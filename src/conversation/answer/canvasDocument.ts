@@ -74,9 +74,16 @@ try {
 </script>
 </body>`;
 
+/** Added to the component's code: what is to be shown, by the names that people give it. */
+const SHOWN_COMPONENT = `
+;return typeof App !== "undefined" ? App
+  : typeof Component !== "undefined" ? Component
+  : typeof Main !== "undefined" ? Main
+  : exports.default;`;
+
 /**
- * Components are mostly written as modules. There are no files here to import from, so modules become
- * functions of a `require` that knows the two libraries.
+ * Components are mostly written as modules. There are no files here to import from, so the module becomes
+ * the body of a function, with a `require` that knows the two libraries.
  */
 const reactDocument = (code: string) => `${PREFIX}
 <body>
@@ -85,36 +92,37 @@ ${script(CANVAS_LIBRARY_URLS.react)}
 ${script(CANVAS_LIBRARY_URLS.reactDom)}
 ${script(CANVAS_LIBRARY_URLS.transpiler)}
 <script>
-var exports = {};
-function require(name) {
-  if (name === "react") return React;
-  if (name === "react-dom" || name === "react-dom/client") return ReactDOM;
-  throw new Error('"' + name + '" is not available in a canvas.');
+const root = document.getElementById("root");
+const libraries = { react: window.React, "react-dom": window.ReactDOM, "react-dom/client": window.ReactDOM };
+function load(name) {
+  if (!libraries[name]) throw new Error('"' + name + '" is not available in a canvas.');
+  return libraries[name];
 }
 function showError(error, padding) {
-  var text = document.createElement("pre");
-  text.style.cssText = "color:#b00;white-space:pre-wrap;padding:" + padding;
+  const text = document.createElement("pre");
+  text.style.cssText = "margin:0;color:#b00;white-space:pre-wrap;padding:" + padding;
   text.textContent = (error && error.message) || String(error || "Error");
-  document.getElementById("root").replaceChildren(text);
+  root.replaceChildren(text);
 }
-window.addEventListener("error", function (event) {
-  if (!document.getElementById("root").hasChildNodes()) showError(event.error || event.message, "8px");
+addEventListener("error", (event) => {
+  if (!root.hasChildNodes()) showError(event.error || event.message, "8px");
 });
-</script>
-<script type="text/babel" data-presets="react,typescript" data-plugins="transform-modules-commonjs">
-${code.replace(/<\/(?=script)/gi, "<\\/")}
-;
-(function () {
-  try {
-    var Shown =
-      typeof App !== "undefined" ? App
-      : typeof Component !== "undefined" ? Component
-      : typeof Main !== "undefined" ? Main
-      : exports.default;
-    if (Shown) ReactDOM.createRoot(document.getElementById("root")).render(React.createElement(Shown));
-  } catch (error) {
-    showError(error, "0");
-  }
-})();
+try {
+  const { code } = Babel.transform(${jsonForScript(code)}, {
+    filename: "canvas.tsx",
+    presets: ["react", "typescript"],
+    plugins: ["transform-modules-commonjs"],
+  });
+  const run = new Function("require", "exports", "React", "ReactDOM", code + ${jsonForScript(SHOWN_COMPONENT)});
+  const Shown = run(load, {}, React, ReactDOM);
+  if (Shown) ReactDOM.createRoot(root).render(React.createElement(Shown));
+} catch (error) {
+  showError(error, "0");
+}
 </script>
 </body>`;
+
+/** No text in it can end the script. */
+function jsonForScript(text: string): string {
+  return JSON.stringify(text).replaceAll("<", "\\u003c");
+}

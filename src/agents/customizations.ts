@@ -10,7 +10,7 @@ const disabled = createLocalStore<string[]>({
   key: "tarnwick.customizations.disabled",
   read: (stored) => (Array.isArray(stored) ? stored.filter((key) => typeof key === "string") : []),
 });
-export const onCustomizationsChanged = disabled.subscribe;
+export const subscribeCustomizations = disabled.subscribe;
 
 /** Project items carry their folder, so that switching one off leaves its namesakes elsewhere alone. */
 export const customizationKey = (kind: string, id: string, root?: string) =>

@@ -2,7 +2,6 @@
 export {
   AgentFleetContext,
   AgentFleetProvider,
-  type FleetReaction,
   useFleet,
 } from "./fleet/FleetProvider.tsx";
 export type * from "./types.ts";

@@ -21,6 +21,8 @@ export interface BuildSettings {
   githubOAuthClientId: string;
   /** That app's name in GitHub's addresses; "" likewise. */
   githubAppSlug: string;
+  /** Author of commits that agents took part in. */
+  agentEmail: string;
   copyright: string;
 }
 
@@ -35,6 +37,7 @@ export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
   webSearchUrl: "https://html.duckduckgo.com/html/",
   githubOAuthClientId: "",
   githubAppSlug: "",
+  agentEmail: "agent@ordivex.example",
   copyright: "Copyright © 2026 Ordivex",
 };
 

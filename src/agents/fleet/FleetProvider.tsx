@@ -7,10 +7,12 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
+import { type AskForTrust, watchOpenedFolders } from "../hooks/workspaceOpen.ts";
 import { isBusy } from "../session/record.ts";
 import { SessionSaver } from "../storage/saver.ts";
 import { listSessions } from "../storage/sessionFiles.ts";
 import type { AgentFleet, AgentSession } from "../types.ts";
+import { createAutoCommit } from "./autoCommit.ts";
 import { Fleet } from "./fleet.ts";
 import { SessionNotices } from "./notices.ts";
 
@@ -29,19 +31,14 @@ function endInterrupted(session: AgentSession): AgentSession {
   return { ...session, status: "completed", finishedAt, turnStartedAt: session.turnStartedAt ?? finishedAt };
 }
 
-/** What follows from a change of the list; each watcher takes the whole list. */
-export type FleetReaction = (sessions: AgentSession[], fleet: Fleet) => void;
-
 interface Props {
   children: ReactNode;
-  /** Further reactions, from layers above; must not change between renders. */
-  reactions?: readonly FleetReaction[];
+  /** Asks about an opened folder that brings hooks; must not change between renders. */
+  askForTrust?: AskForTrust;
 }
 
-const NO_REACTIONS: readonly FleetReaction[] = [];
-
 /** Owns the fleet for as long as the window lives. */
-export function AgentFleetProvider({ children, reactions = NO_REACTIONS }: Props) {
+export function AgentFleetProvider({ children, askForTrust }: Props) {
   const [fleet] = useState(() => new Fleet(listSessions().map(endInterrupted)));
   const agents = useSyncExternalStore(fleet.sessions.subscribe, fleet.sessions.getAll);
 
@@ -51,18 +48,19 @@ export function AgentFleetProvider({ children, reactions = NO_REACTIONS }: Props
     const react = () => {
       const sessions = fleet.sessions.getAll();
       saver.schedule(sessions);
-      for (const reaction of reactions) reaction(sessions, fleet);
       notices.check(sessions);
       fleet.sendQueued();
     };
     react();
-    const unsubscribe = fleet.sessions.subscribe(react);
+    const stopListening = [fleet.sessions.subscribe(react), fleet.completions.add(createAutoCommit())];
     return () => {
-      unsubscribe();
+      for (const stop of stopListening) stop();
       saver.dispose();
       fleet.dispose();
     };
-  }, [fleet, reactions]);
+  }, [fleet]);
+
+  useEffect(() => watchOpenedFolders(askForTrust), [askForTrust]);
 
   // The operations are the fleet's own properties.
   const value = useMemo((): AgentFleet => ({ ...fleet, agents }), [agents, fleet]);

@@ -1,3 +1,4 @@
+import { createListeners } from "../../lib/listeners.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { QuestionAnswer, SessionEvent } from "../../lib/sessionEvents.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
@@ -16,7 +17,7 @@ import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
 import { isKnownEvent } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
-import { isBusy, newAgentId, titleFromGoal } from "../session/record.ts";
+import { isBusy, isFinished, newAgentId, titleFromGoal } from "../session/record.ts";
 import { appendLocalFailure } from "../session/turns.ts";
 import { clearDraft } from "../storage/drafts.ts";
 import { deleteSessionFile } from "../storage/sessionFiles.ts";
@@ -75,6 +76,8 @@ function moved<T>(list: T[], from: number, to: number): T[] {
 /** Owns the local agent threads: starts their turns, follows their streams and carries out what the user asks. */
 export class Fleet implements Omit<AgentFleet, "agents"> {
   readonly sessions: SessionList;
+  /** Hears of each session whose agents have come to their end by themselves. */
+  readonly completions = createListeners<AgentSession>();
   private readonly streams = new SessionStreams();
   /** The turn each session is in; a turn that is no longer here was stopped and must not go on. */
   private readonly turns = new Map<string, Turn>();
@@ -263,6 +266,8 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
       this.sessions.update(id, (current) => applySessionEvents(current, events));
       if (events.some(touchesWorkspace)) notifyWorkspaceChanged();
       if (turn.watch) events.forEach(turn.watch);
+      const next = this.sessions.get(id);
+      if (next && events.some(({ type }) => type === "session_completed")) this.completions.notify(next);
     }
     if (fallback !== -1) void this.retryOnAuto(id, turn);
   }
@@ -300,16 +305,17 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
   }
 
   /** Ends whatever the session is doing. Its socket is forgotten first, so that its close changes nothing. */
-  private stop(id: string): AgentSession | undefined {
-    const session = this.sessions.get(id);
+  private stop(id: string): { session?: AgentSession; stopped: Promise<void> } {
     this.streams.close(id);
     this.turns.delete(id);
-    if (session?.sessionId && isBusy(session)) void cancelSession(session.sessionId).catch(() => undefined);
-    return session;
+    const session = this.sessions.get(id);
+    const isWorking = session?.sessionId && isBusy(session);
+    const stopped = isWorking ? cancelSession(session.sessionId as string) : Promise.resolve();
+    return { session, stopped: stopped.catch(() => undefined) };
   }
 
   readonly cancel = (id: string): void => {
-    const session = this.stop(id);
+    const { session } = this.stop(id);
     if (!session) return;
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
@@ -361,16 +367,16 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
 
   // Removal
 
-  readonly remove = (id: string): void => {
-    this.stop(id);
-    clearDraft(id);
-    this.sessions.removeWhere((session) => session.id === id);
-    void deleteSessionFile(id);
-  };
+  readonly remove = (id: string): void => this.removeWhere((session) => session.id === id);
+  readonly clearFinished = (): void => this.removeWhere(isFinished);
 
-  readonly clearFinished = (): void => {
-    for (const id of this.sessions.removeWhere((session) => !isBusy(session))) void deleteSessionFile(id);
-  };
+  private removeWhere(test: (session: AgentSession) => boolean): void {
+    for (const { id } of this.sessions.getAll().filter(test)) this.stop(id);
+    for (const id of this.sessions.removeWhere(test)) {
+      clearDraft(id);
+      void deleteSessionFile(id);
+    }
+  }
 
   // Copies and the way back
 
@@ -410,10 +416,12 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
 
   readonly restoreToTurn = async (id: string, turn: number, eventCount: number): Promise<void> => {
     if (turn <= 0) return;
-    const session = this.stop(id);
+    const { session, stopped } = this.stop(id);
     if (!session) return;
     const checkpoint = session.checkpoints?.[turn];
     if (checkpoint) {
+      // An agent still at work would write over what is brought back.
+      await stopped;
       const undone = session.events.slice(Math.max(0, eventCount));
       const { ok, output } = await rollBackFiles(checkpoint, sessionRoot(session), undone);
       if (!ok) {
@@ -438,8 +446,9 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
   readonly revertRun = async (id: string): Promise<boolean> => {
     const checkpoint = this.sessions.get(id)?.checkpoints?.[0];
     if (!checkpoint) return false;
-    const session = this.stop(id);
+    const { session, stopped } = this.stop(id);
     if (!session) return false;
+    await stopped;
     const { ok } = await rollBackFiles(checkpoint, sessionRoot(session), session.events);
     this.sessions.patch(id, {
       status: "completed",
@@ -512,6 +521,7 @@ function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number):
     events: session.events.slice(0, Math.max(0, eventCount)),
     followUps: (session.followUps ?? []).slice(0, turn - 1),
     checkpoints: (session.checkpoints ?? []).slice(0, turn),
+    promptImages: (session.promptImages ?? []).slice(0, turn),
   };
 }
 

@@ -18,7 +18,8 @@ export interface StreamHandlers {
 interface Stream {
   sessionId: string;
   handlers: StreamHandlers;
-  socket: WebSocket;
+  /** Absent while waiting for the next attempt. */
+  socket?: WebSocket;
   ended: boolean;
   reconnects: number;
   lastEventAt: number;
@@ -30,20 +31,20 @@ interface Stream {
 /** Keeps the one event stream of each running session alive, by fleet id. */
 export class SessionStreams {
   private readonly streams = new Map<string, Stream>();
-  private readonly watchdog = setInterval(() => this.closeSilent(), WATCHDOG_MS);
+  private watchdog: ReturnType<typeof setInterval> | undefined;
 
   open(id: string, sessionId: string, handlers: StreamHandlers): void {
     this.close(id);
     const stream: Stream = {
       sessionId,
       handlers,
-      socket: null as unknown as WebSocket,
       ended: false,
       reconnects: 0,
       lastEventAt: Date.now(),
       batch: [],
     };
     this.streams.set(id, stream);
+    this.watchdog ??= setInterval(() => this.closeSilent(), WATCHDOG_MS);
     this.connect(id, stream);
   }
 
@@ -55,11 +56,12 @@ export class SessionStreams {
     this.streams.delete(id);
     clearTimeout(stream.batchTimer);
     clearTimeout(stream.reconnectTimer);
-    stream.socket.close();
+    stream.socket?.close();
   }
 
   dispose(): void {
     clearInterval(this.watchdog);
+    this.watchdog = undefined;
     for (const id of [...this.streams.keys()]) this.close(id);
   }
 
@@ -96,6 +98,7 @@ export class SessionStreams {
 
   private reconnect(id: string, stream: Stream): void {
     this.flush(id, stream);
+    stream.socket = undefined;
     if (stream.ended || this.streams.get(id) !== stream) return;
     if (stream.reconnects >= MAX_RECONNECTS) {
       this.streams.delete(id);
@@ -111,15 +114,12 @@ export class SessionStreams {
   private closeSilent(): void {
     const now = Date.now();
     for (const [id, stream] of this.streams) {
-      if (stream.ended || now - stream.lastEventAt < SILENCE_LIMIT_MS) continue;
-      stream.lastEventAt = now;
       const { socket } = stream;
+      if (stream.ended || !socket || now - stream.lastEventAt < SILENCE_LIMIT_MS) continue;
       // A dead connection may take minutes to report its end: go on without waiting for it.
-      if (socket.readyState === WebSocket.OPEN || socket.readyState === WebSocket.CONNECTING) {
-        stream.socket = null as unknown as WebSocket;
-        socket.close();
-        this.reconnect(id, stream);
-      }
+      stream.socket = undefined;
+      socket.close();
+      this.reconnect(id, stream);
     }
   }
 }

@@ -2,6 +2,8 @@
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/cloud/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { enumerateHooks, type HookDefinition, type HookEntry } from "./hooksFile.ts";
 
 export const BLOCKING_HOOK_EVENTS = new Set([
@@ -65,7 +67,8 @@ export async function runCommandHook(
   if (!bridge || !def.command) return { kind: "error" };
   const { code, stdout, timedOut } = await bridge.hooks.run({
     command: def.command,
-    cwd,
+    // No folder on this computer stands for a repository on GitHub: the home folder then.
+    cwd: isVirtualRoot(cwd) ? "" : cwd,
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
   });
@@ -116,7 +119,7 @@ const isPromptHook = (def: HookDefinition) => def.type === "prompt" || (!def.com
 export async function runHooks(
   event: string,
   payload: HookPayload,
-  { cwd }: { cwd?: string } = {},
+  { cwd = getWorkspaceRoot() }: { cwd?: string } = {},
 ): Promise<HookRunResult> {
   const result: HookRunResult = { allow: true, permission: "allow", ran: false };
   const hooks = await enumerateHooks(true, cwd).catch(() => []);
@@ -132,7 +135,7 @@ export async function runHooks(
 
   for (const { def, ...hook } of hooks) {
     if (hook.event !== event || !matches({ def, ...hook }, matchSubject(payload))) continue;
-    const run = isPromptHook(def) ? runPromptHook(def, input) : runCommandHook(def, input, cwd ?? "");
+    const run = isPromptHook(def) ? runPromptHook(def, input) : runCommandHook(def, input, cwd);
     const outcome = await run.catch((): HookOutcome => ({ kind: "error" }));
     result.ran = true;
     if (outcome.kind === "deny") {

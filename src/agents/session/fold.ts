@@ -21,7 +21,7 @@ function foldLane(lane: SessionLane | undefined, event: SessionEvent): SessionLa
     case "agent_failed":
       return { ...lane, status: "failed", error: event.error };
     default:
-      return lane ?? { status: "spawned" };
+      return lane;
   }
 }
 

@@ -1,5 +1,7 @@
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 
+const MAX_COPIES = 4;
+
 /**
  * A figure over all events of a session that costs only the new events each time.
  *
@@ -16,14 +18,16 @@ export function incrementalFold<S>(
     last: SessionEvent;
     state: S;
   }
-  const progressOf = new WeakMap<SessionEvent, Progress>();
+  /** By first event. A copy of a session begins like its source and then goes its own way. */
+  const progressOf = new WeakMap<SessionEvent, Progress[]>();
   return (events) => {
     const first = events[0];
     if (!first) return initial();
-    let progress = progressOf.get(first);
-    if (!progress || progress.count > events.length || events[progress.count - 1] !== progress.last) {
+    const known = progressOf.get(first) ?? [];
+    let progress = known.find(({ count, last }) => count <= events.length && events[count - 1] === last);
+    if (!progress) {
       progress = { count: 0, last: first, state: initial() };
-      progressOf.set(first, progress);
+      progressOf.set(first, [progress, ...known].slice(0, MAX_COPIES));
     }
     for (; progress.count < events.length; progress.count++) {
       progress.last = events[progress.count] as SessionEvent;

@@ -19,9 +19,9 @@ const MODE_TITLE_PREFIX = /^(build|plan|debug|multitask|ask|review|refactor):\s+
 export function sessionDisplayTitle(
   session: Pick<AgentSession, "name" | "title" | "displayGoal" | "goal">,
 ): string {
-  const name = session.name?.trim();
-  if (name) return name;
-  const text = (session.title || session.displayGoal || session.goal || "Agent").trim();
+  const { name, title, displayGoal, goal } = session;
+  if (name?.trim()) return name.trim();
+  const text = [title, displayGoal, goal].map((option) => option?.trim()).find(Boolean) ?? "Agent";
   return text.replace(MODE_TITLE_PREFIX, "") || text;
 }
 

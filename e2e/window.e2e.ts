@@ -56,6 +56,15 @@ it("changes settings from the palette and keeps them over a reload", async () =>
   await runCommand(page, "reset zoom");
 });
 
+it("takes commands of the menu bar", async () => {
+  const { page } = app;
+  await page.locator('aria/File[role="menuitem"]').click();
+  await page.locator('aria/Settings…[role="menuitem"]').click();
+  await page.waitForSelector(".palette input:focus");
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".palette", { hidden: true });
+});
+
 it("puts on a colour theme from a package", async () => {
   const { page, home } = app;
   const file = path.join(home, "sand.vsix");

@@ -1,5 +1,6 @@
 /** Everything that the command palette offers in the agents window, in the order of an empty query. */
 import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
+import { showError } from "../app/notices/notices.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
@@ -50,7 +51,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       icon: "folder-open",
       shortcut: "⌘O",
       keywords: "project directory",
-      run: () => void openFolder(),
+      run: () => void openFolder().catch(showError),
     },
     ...themeCommands(),
     ...settingCommands(),

@@ -1,6 +1,7 @@
 /** What the agents window shows, and the operations that its buttons, keys, palette and buses share. */
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
+import { useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
 import {
   type ComposerCommand,
@@ -50,7 +51,13 @@ export interface Frame {
   goBack(): void;
 }
 
-export function useFrame(): Frame {
+export interface FrameOptions {
+  /** A thread was asked for from outside the window. */
+  onThreadOpened(id: string): void;
+}
+
+export function useFrame(options: FrameOptions): Frame {
+  const latest = useLatest(options);
   const [shown, setShown] = useState<ViewId>("home");
   const tiles = useStored(tilesStore.subscribe, tilesStore.get);
   const collapsed = useStored(navCollapsed.subscribe, navCollapsed.get);
@@ -86,7 +93,10 @@ export function useFrame(): Frame {
       subscribeComposerCommands(({ type }) => {
         if (type === "new-agent") showHome(NO_TILES);
       }),
-      subscribeOpenAgent((id) => showHome({ sel: id, side: [] })),
+      subscribeOpenAgent((id) => {
+        showHome({ sel: id, side: [] });
+        latest.current.onThreadOpened(id);
+      }),
       subscribeOpenModule(openModule),
       onRepoOpened(() => {
         showHome(NO_TILES);
@@ -96,7 +106,7 @@ export function useFrame(): Frame {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [openModule]);
+  }, [openModule, latest]);
 
   const showComposer = () => {
     setShown("home");

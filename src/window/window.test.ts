@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
+import { repoOfAgent } from "./agentRepo.ts";
 import { handleMenuCommands, receiveMenuCommands } from "./menuCommands.ts";
 import { closeSide, openToSide, readTiles, selectThread, threadAt } from "./tiles.ts";
 
@@ -42,4 +43,16 @@ test("commands that come before the window are kept for it, a menu press only fo
   stop();
   expect(handled).toEqual(["open-workspace-file", "new-agent", "close-workspace"]);
   vi.useRealTimers();
+});
+
+test("an agent's repository is its own root, else the nearest around it", () => {
+  const repos = ["/a", "/a/b", "/a/b/c", "/ab"].map((path) => ({ path }));
+  const of = (workspaceRoot: string) => repoOfAgent({ workspaceRoot }, repos)?.path;
+  expect([of("/a/b"), of("/a/b/x/y"), of("/abc"), of("github://a/b")]).toEqual([
+    "/a/b",
+    "/a/b",
+    undefined,
+    undefined,
+  ]);
+  expect(repoOfAgent({ worktree: "/ab/.tarnwick/worktrees/w" }, repos)?.path).toBe("/ab");
 });

@@ -1,0 +1,107 @@
+/**
+ * Shell commands that the user keeps at hand: those of a project in a file that travels with it, the user's
+ * own in the page's storage.
+ */
+import { createListeners } from "../lib/listeners.ts";
+import type { CommandResult } from "../lib/orchestratorApi.ts";
+import { createLocalStore } from "../services/localStore.ts";
+import { exec, readFileIfExists, writeFile } from "../services/orchestrator/index.ts";
+
+export type TaskScope = "workspace" | "user";
+export interface SavedTask {
+  id: string;
+  name: string;
+  command: string;
+  /** Runs by itself in each worktree that is made for an agent. */
+  runOnCreate: boolean;
+  scope: TaskScope;
+}
+export type NewTask = Omit<SavedTask, "id">;
+
+const WORKSPACE_TASKS_FILE = ".tarnwick/tasks.json";
+
+/** An entry's scope is the place where it was found, whatever it says itself. */
+const readTasks = (stored: unknown[], scope: TaskScope): SavedTask[] =>
+  (stored as (Partial<SavedTask> | null)[]).flatMap((entry) =>
+    typeof entry?.command === "string"
+      ? [
+          {
+            id: String(entry.id ?? entry.command),
+            name: String(entry.name ?? entry.command),
+            command: entry.command,
+            runOnCreate: entry.runOnCreate === true,
+            scope,
+          },
+        ]
+      : [],
+  );
+
+const userTasks = createLocalStore<SavedTask[]>({
+  key: "tarnwick.tasks.user",
+  read: (stored) => (Array.isArray(stored) ? readTasks(stored, "user") : []),
+});
+const fileChanges = createListeners();
+
+export function subscribeSavedTasks(listener: () => void): () => void {
+  const stops = [userTasks.subscribe(listener), fileChanges.add(listener)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** Throws for a file that is there but holds something else: writing would replace what the user has in it. */
+async function readWorkspaceTasks(root?: string): Promise<SavedTask[]> {
+  const text = await readFileIfExists(WORKSPACE_TASKS_FILE, root);
+  if (text === null) return [];
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text);
+  } catch {
+    stored = null;
+  }
+  if (Array.isArray(stored)) return readTasks(stored, "workspace");
+  throw new Error(`${WORKSPACE_TASKS_FILE} is not a list of tasks, so it was left as it is. Mend it first.`);
+}
+
+async function changeWorkspaceTasks(
+  root: string | undefined,
+  change: (tasks: SavedTask[]) => SavedTask[],
+): Promise<void> {
+  const tasks = change(await readWorkspaceTasks(root));
+  await writeFile(WORKSPACE_TASKS_FILE, `${JSON.stringify(tasks, null, 2)}\n`, root);
+  fileChanges.notify();
+}
+
+export async function listSavedTasks(root?: string): Promise<SavedTask[]> {
+  return [...(await readWorkspaceTasks(root).catch(() => [])), ...userTasks.get()];
+}
+
+const newSavedTaskId = () =>
+  `task_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 6).padEnd(4, "0")}`;
+
+export async function addSavedTask(task: NewTask, root?: string): Promise<SavedTask> {
+  const { name, command, runOnCreate, scope } = task;
+  const added = { id: newSavedTaskId(), name, command, runOnCreate, scope };
+  const append = (tasks: SavedTask[]) => [...tasks, added];
+  if (scope === "user") userTasks.set(append);
+  else await changeWorkspaceTasks(root, append);
+  return added;
+}
+
+export async function deleteSavedTask({ id, scope }: SavedTask, root?: string): Promise<void> {
+  const remove = (tasks: SavedTask[]) => tasks.filter((task) => task.id !== id);
+  if (scope === "user") userTasks.set(remove);
+  else await changeWorkspaceTasks(root, remove);
+}
+
+/** The command ends with the window at the latest: the service stops what nobody waits for. */
+export const runSavedTask = ({ command }: SavedTask, root?: string, cwd = ""): Promise<CommandResult> =>
+  exec(command, cwd, root);
+
+/** For a worktree that was just made in a folder that the user trusts: its file says what runs. */
+export async function runOnCreateTasks(root: string): Promise<void> {
+  for (const task of await listSavedTasks(root)) {
+    // What can't run leaves the others their turn.
+    if (task.runOnCreate) await runSavedTask(task, root).catch(() => undefined);
+  }
+}

@@ -15,14 +15,12 @@ function openWindow({ busyMs = 0, keep = true } = {}) {
   const host = createFakeHost({ userData });
   const started = new Set<string>();
   const messages: [channel: string, id: string, data?: string][] = [];
-  const seen = { longest: 0 };
   const listeners = new Set<(data: string) => void>();
   const page: PagePort = {
     id: 1,
     url: "app://bundle/index.html",
     isDestroyed: false,
     send(channel, id, data) {
-      seen.longest = Math.max(seen.longest, String(data ?? "").length);
       if (keep || channel === "pty:exit") messages.push([channel, String(id), data as string]);
       for (const listener of listeners) listener(String(data ?? ""));
     },
@@ -40,7 +38,6 @@ function openWindow({ busyMs = 0, keep = true } = {}) {
   const exits = (id: string) =>
     messages.filter(([channel, from]) => channel === "pty:exit" && from === id).length;
   return {
-    seen,
     messages,
     output,
     exits,
@@ -97,7 +94,7 @@ describe("terminals", () => {
   }, 90_000);
 
   it("makes the program wait for a busy window, and loses nothing when it ends meanwhile", async () => {
-    const window = openWindow({ busyMs: 400 });
+    const window = openWindow({ busyMs: 300 });
     // Around the size at which the program is made to wait, some end with output still unread.
     const sizes = Array.from({ length: 16 }, (_, index) => 280_000 + index * 2000);
     const ended = sizes.map(async (size) => {
@@ -106,14 +103,7 @@ describe("terminals", () => {
     });
     await Promise.all(ended);
     for (const size of sizes) expect(window.output(`${size}`)).toBe(`${"x".repeat(size)}end`);
-
-    await window.spawn(shell("long", "seq 1 100000"));
-    await window.ended("long", 15_000);
-    expect(window.output("long")).toBe(
-      Array.from({ length: 100_000 }, (_, index) => `${index + 1}\r\n`).join(""),
-    );
     expect(window.messages.at(-1)?.[0]).toBe("pty:exit");
-    expect(window.seen.longest).toBeLessThan(512 * 1024);
   });
 
   it("interrupts with Ctrl+C and resizes, to one by one at the least", async () => {

@@ -1,5 +1,7 @@
 /** With more than this many characters waiting, the source has to stop. */
 const HIGH_WATER = 256 * 1024;
+/** The browser takes larger messages several times slower for each character. */
+const MAX_PIECE = 48 * 1024;
 
 export interface OutputPacer {
   push(text: string): void;
@@ -8,7 +10,7 @@ export interface OutputPacer {
 }
 
 /**
- * One delivery at a time: a lone keystroke's echo goes out at once, and a flood gathers into large pieces
+ * One delivery at a time: a lone keystroke's echo goes out at once, and a flood gathers into larger pieces
  * while the reader is busy.
  */
 export function createOutputPacer(
@@ -21,13 +23,14 @@ export function createOutputPacer(
 
   async function deliverAll(): Promise<void> {
     while (waiting) {
-      const text = waiting;
-      waiting = "";
-      if (isPaused) {
+      const end = pieceEnd(waiting);
+      const piece = waiting.slice(0, end);
+      waiting = waiting.slice(end);
+      if (isPaused && waiting.length <= HIGH_WATER / 2) {
         isPaused = false;
         source.resume();
       }
-      await deliver(text).catch(() => undefined);
+      await deliver(piece).catch(() => undefined);
     }
     delivery = null;
   }
@@ -45,4 +48,11 @@ export function createOutputPacer(
       await delivery;
     },
   };
+}
+
+/** Never between the two halves of a character beyond the first plane. */
+function pieceEnd(text: string): number {
+  if (text.length <= MAX_PIECE) return text.length;
+  const isHalf = (text.codePointAt(MAX_PIECE - 1) ?? 0) > 0xffff;
+  return isHalf ? MAX_PIECE - 1 : MAX_PIECE;
 }

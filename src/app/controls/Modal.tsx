@@ -11,8 +11,8 @@ export interface ModalProps {
   children: ReactNode;
   /** Buttons at the bottom, the main one last. */
   footer?: ReactNode;
-  /** Pixels; the dialog is never wider than the window. Default: 460. */
-  width?: number;
+  /** Pixels, or as wide as the content; never wider than the window. Default: 460. */
+  width?: number | "auto";
   className?: string;
   /** The dialog draws its own heading; the title stays its name. */
   plain?: boolean;

@@ -4,6 +4,8 @@ import { Icon, type IconName } from "../icons/Icon.tsx";
 
 export interface MenuItemProps {
   label: ReactNode;
+  /** A second line that says what the entry does. */
+  hint?: ReactNode;
   icon?: IconName;
   /** Quiet text at the end: a value or a shortcut. */
   value?: ReactNode;
@@ -12,7 +14,7 @@ export interface MenuItemProps {
   onClick(): void;
 }
 
-export function MenuItem({ label, icon, value, danger, disabled, onClick }: MenuItemProps) {
+export function MenuItem({ label, hint, icon, value, danger, disabled, onClick }: MenuItemProps) {
   return (
     <button
       type="button"
@@ -22,7 +24,10 @@ export function MenuItem({ label, icon, value, danger, disabled, onClick }: Menu
       onClick={onClick}
     >
       {icon && <Icon name={icon} size={15} />}
-      <span className="menu-row-label">{label}</span>
+      <span className="menu-row-label">
+        {label}
+        {hint && <small className="menu-row-hint">{hint}</small>}
+      </span>
       {value && <span className="menu-row-value">{value}</span>}
     </button>
   );

@@ -1,0 +1,124 @@
+import { useRef, useState } from "react";
+import { sessionDisplayTitle } from "../../agents/session/record.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { COMMIT_ACTIONS, commitMessageFor, runCommitAction } from "../../services/commitActions/index.ts";
+import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
+import { getGitStatus } from "../../services/git/status.ts";
+import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { useKeptState } from "../thread/keptState.tsx";
+import { PullRequestDialog } from "./PullRequestDialog.tsx";
+import "./commitChip.css";
+
+const readDefaultAction = () => loadSettings().defaultCommitAction;
+const ERROR_LENGTH = 160;
+
+/** Commits what a session has changed, in the way that the user prefers; its menu has the other ways. */
+export function CommitChip({ agent }: { agent: AgentSession }) {
+  const { worktree, workspaceRoot } = agent;
+  const folder = worktree || workspaceRoot;
+  const title = sessionDisplayTitle(agent);
+  const defaultAction = useStored(onSettingsChange, readDefaultAction);
+  const chosen = COMMIT_ACTIONS.find(({ id }) => id === defaultAction) ?? COMMIT_ACTIONS[0];
+  const [open, setOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const [note, setNote] = useKeptState("commit-note", "");
+  const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
+  const caret = useRef<HTMLButtonElement>(null);
+
+  const run = async (firstNote: string, work: () => Promise<string>) => {
+    setOpen(false);
+    setBusy(true);
+    setNote(firstNote);
+    try {
+      setNote(await work());
+    } catch (error) {
+      setNote(String(error).slice(-ERROR_LENGTH));
+    } finally {
+      setBusy(false);
+    }
+  };
+  const commit = (action: CommitAction) =>
+    run("Writing commit message…", async () => {
+      const status = await getGitStatus(folder);
+      const message = await commitMessageFor(status, folder);
+      setNote("Working…");
+      const result = await runCommitAction(action, message, status, folder, title);
+      notifyWorkspaceChanged();
+      if (result.openPr) setPullRequestTitle(message.split("\n", 1)[0] ?? "");
+      return result.note;
+    });
+  const bringToCheckout = (from: string, to: string) =>
+    run("Moving the branch to your checkout…", async () => {
+      const result = await checkoutAgentBranch(from, to, title);
+      if (result.ok) notifyWorkspaceChanged();
+      return result.note;
+    });
+
+  return (
+    <span className="commit-chip">
+      {note && (
+        <span className="commit-chip-note" role="status">
+          {note}
+        </span>
+      )}
+      <span className="commit-chip-buttons">
+        <button
+          type="button"
+          disabled={busy || !folder}
+          data-tip={folder ? chosen?.hint : "This session has no repository folder to commit in"}
+          onClick={() => chosen && void commit(chosen.id)}
+        >
+          {chosen?.label}
+        </button>
+        <button
+          ref={caret}
+          type="button"
+          disabled={busy || !folder}
+          data-tip="More commit actions"
+          aria-label="More commit actions"
+          aria-haspopup="menu"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
+          <Icon name="chevron-down" size={13} />
+        </button>
+      </span>
+      {open && (
+        <Popup
+          anchor={caret}
+          placement={{ align: "end" }}
+          role="menu"
+          aria-label="Commit actions"
+          onClose={() => setOpen(false)}
+        >
+          {COMMIT_ACTIONS.map(({ id, label, hint }) => (
+            <MenuItem key={id} label={label} hint={hint} onClick={() => void commit(id)} />
+          ))}
+          {worktree && workspaceRoot && worktree !== workspaceRoot && (
+            <>
+              <MenuLine />
+              <MenuItem
+                label="Bring to my checkout"
+                hint="Commit the work and switch your workspace to this branch"
+                onClick={() => void bringToCheckout(worktree, workspaceRoot)}
+              />
+            </>
+          )}
+        </Popup>
+      )}
+      {pullRequestTitle !== null && (
+        <PullRequestDialog
+          root={folder}
+          title={pullRequestTitle}
+          onClose={() => setPullRequestTitle(null)}
+          onCreated={setNote}
+        />
+      )}
+    </span>
+  );
+}

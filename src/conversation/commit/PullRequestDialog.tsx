@@ -1,0 +1,239 @@
+import { type ReactNode, useEffect, useId, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { addPrAttribution, generatePullRequestText } from "../../services/commitActions/index.ts";
+import { createPullRequest } from "../../services/git/createPullRequest.ts";
+import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
+import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
+import "./pullRequestDialog.css";
+
+const AUTO_MERGE = [
+  { value: "off", label: "Off" },
+  { value: "squash", label: "Squash & merge" },
+  { value: "merge", label: "Create merge commit" },
+  { value: "rebase", label: "Rebase & merge" },
+];
+const NO_CHOICES: PullRequestChoices = { branches: [], logins: [], labels: [], milestones: [], template: "" };
+const ERROR_LENGTH = 200;
+const names = (text: string) => text.split(/[\s,]+/).filter(Boolean);
+
+interface Props {
+  root?: string;
+  /** First line of the commit that leads here. */
+  title: string;
+  onClose(): void;
+  /** Gets what to tell the user. */
+  onCreated(note: string): void;
+}
+
+/** Pushes the branch and opens a pull request for it. */
+export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated }: Props) {
+  const [choices, setChoices] = useState(NO_CHOICES);
+  const [form, setForm] = useState({
+    title: firstTitle,
+    body: "",
+    base: "main",
+    reviewers: "",
+    assignees: "",
+    labels: "",
+    milestone: "",
+    autoMerge: "off",
+    draft: false,
+  });
+  const [work, setWork] = useState<"none" | "writing" | "creating">("none");
+  const [error, setError] = useState("");
+  const change = (changes: Partial<typeof form>) => setForm((current) => ({ ...current, ...changes }));
+
+  useEffect(() => {
+    let isOpen = true;
+    void loadPullRequestChoices(root).then((loaded) => {
+      if (!isOpen) return;
+      setChoices(loaded);
+      setForm((current) => ({
+        ...current,
+        base: chooseBaseBranch(loaded.branches) ?? current.base,
+        body: current.body.trim() ? current.body : loaded.template,
+      }));
+    });
+    return () => {
+      isOpen = false;
+    };
+  }, [root]);
+
+  const attempt = async (kind: "writing" | "creating", task: () => Promise<void>) => {
+    setWork(kind);
+    setError("");
+    await task().catch((problem: unknown) => setError(String(problem).slice(-ERROR_LENGTH)));
+    setWork("none");
+  };
+  const generate = () =>
+    attempt("writing", async () => {
+      const text = await generatePullRequestText(root);
+      change({ ...(text.title && { title: text.title }), ...(text.body && { body: text.body }) });
+    });
+  const create = () =>
+    attempt("creating", async () => {
+      const { title, base, draft, milestone, autoMerge } = form;
+      const result = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
+        reviewers: names(form.reviewers),
+        assignees: names(form.assignees),
+        labels: names(form.labels),
+        milestone: milestone.trim() || undefined,
+        autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
+      });
+      if (!result.ok) return setError(result.output.trim().slice(-ERROR_LENGTH));
+      onCreated(`PR: ${result.url ?? "opened"}`);
+      onClose();
+    });
+
+  const branches = choices.branches.length > 0 ? choices.branches : [form.base];
+  return (
+    <Modal
+      title="Open Pull Request"
+      width={560}
+      onClose={onClose}
+      footer={
+        <>
+          <Button
+            variant="quiet"
+            className="pr-dialog-generate"
+            busy={work === "writing"}
+            data-tip="Generate title & description from changes (AI)"
+            onClick={() => void generate()}
+          >
+            ✨ Generate
+          </Button>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button
+            variant="primary"
+            busy={work === "creating"}
+            disabled={!form.title.trim()}
+            onClick={() => void create()}
+          >
+            Push & Create
+          </Button>
+        </>
+      }
+    >
+      <div className="pr-dialog">
+        <TextField
+          aria-label="Title"
+          placeholder="Title"
+          data-autofocus
+          value={form.title}
+          onChange={(event) => change({ title: event.target.value })}
+        />
+        <TextArea
+          aria-label="Description"
+          placeholder="Description"
+          rows={4}
+          value={form.body}
+          onChange={(event) => change({ body: event.target.value })}
+        />
+        <Choice label="Base branch">
+          <Dropdown
+            className="is-framed"
+            label="Base branch"
+            value={form.base}
+            groups={[{ options: branches.map((branch) => ({ value: branch, label: branch })) }]}
+            onChange={(base) => change({ base })}
+          />
+        </Choice>
+        <SuggestingField
+          label="Reviewers"
+          placeholder="comma-separated logins"
+          value={form.reviewers}
+          known={choices.logins}
+          onChange={(reviewers) => change({ reviewers })}
+        />
+        <SuggestingField
+          label="Assignees"
+          placeholder="comma-separated logins"
+          value={form.assignees}
+          known={choices.logins}
+          onChange={(assignees) => change({ assignees })}
+        />
+        <SuggestingField
+          label="Labels"
+          placeholder="comma-separated"
+          value={form.labels}
+          known={choices.labels}
+          onChange={(labels) => change({ labels })}
+        />
+        <SuggestingField
+          label="Milestone"
+          placeholder="milestone title"
+          value={form.milestone}
+          known={choices.milestones}
+          single
+          onChange={(milestone) => change({ milestone })}
+        />
+        <Choice label="Auto-merge">
+          <Dropdown
+            className="is-framed"
+            label="Auto-merge"
+            value={form.autoMerge}
+            groups={[{ options: AUTO_MERGE }]}
+            onChange={(autoMerge) => change({ autoMerge })}
+          />
+        </Choice>
+        <label className="pr-dialog-draft">
+          <input
+            type="checkbox"
+            checked={form.draft}
+            onChange={(event) => change({ draft: event.target.checked })}
+          />
+          Create as draft
+        </label>
+        {error && (
+          <p className="pr-dialog-error" role="alert">
+            {error}
+          </p>
+        )}
+      </div>
+    </Modal>
+  );
+}
+
+function Choice({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="pr-dialog-choice">
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}
+
+interface SuggestingFieldProps {
+  label: string;
+  placeholder: string;
+  value: string;
+  known: string[];
+  /** The field holds one name, which may have blanks in it. */
+  single?: boolean;
+  onChange(text: string): void;
+}
+
+function SuggestingField({ label, placeholder, value, known, single, onChange }: SuggestingFieldProps) {
+  const listId = useId();
+  // Each suggestion completes the last name and keeps those before it.
+  const before = single ? "" : value.slice(0, value.length - (/[^\s,]*$/.exec(value)?.[0].length ?? 0));
+  return (
+    <>
+      <TextField
+        label={label}
+        placeholder={placeholder}
+        value={value}
+        list={listId}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <datalist id={listId}>
+        {known.map((name) => (
+          <option key={name} value={before + name} />
+        ))}
+      </datalist>
+    </>
+  );
+}

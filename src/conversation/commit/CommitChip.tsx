@@ -5,12 +5,14 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { COMMIT_ACTIONS, commitMessageFor, runCommitAction } from "../../services/commitActions/index.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
+import { runCommitAction } from "../../services/git/commitActions.ts";
+import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../thread/keptState.tsx";
+import { COMMIT_ACTIONS } from "./commitActionList.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
 import "./commitChip.css";
 
@@ -43,6 +45,7 @@ export function CommitChip({ agent }: { agent: AgentSession }) {
     }
   };
   const commit = (action: CommitAction) =>
+    folder &&
     run("Writing commit message…", async () => {
       const status = await getGitStatus(folder);
       const message = await commitMessageFor(status, folder);

@@ -3,9 +3,9 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
-import { addPrAttribution, generatePullRequestText } from "../../services/commitActions/index.ts";
 import { createPullRequest } from "../../services/git/createPullRequest.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
+import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 

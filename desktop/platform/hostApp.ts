@@ -63,6 +63,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
   async function end(exitCode: number, restart: boolean): Promise<void> {
     if (quitting) return;
     quitting = true;
+    lock?.retire();
     const patience = new Promise((resolve) => setTimeout(resolve, QUIT_PATIENCE_MS));
     await Promise.race([Promise.allSettled(events.emit("before-quit")), patience]);
     await Promise.race([options.closeWindows().catch(() => {}), patience]);

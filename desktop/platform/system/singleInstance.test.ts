@@ -13,6 +13,11 @@ const script = `
   const lock = await acquireInstance(folder, args, (args) => console.log(JSON.stringify(args)));
   console.log(lock ? "first" : "later");
   if (lock) setInterval(() => {}, 1000);
+  process.on("SIGTERM", () => {
+    lock.retire();
+    console.log("retired");
+    setTimeout(() => process.exit(), 1000);
+  });
 `;
 
 let folder: string;
@@ -61,4 +66,13 @@ test("a killed instance leaves nothing in the way of the next", async () => {
   killed.child.kill("SIGKILL");
   await once(killed.child, "exit");
   expect(await launch().next()).toBe("first");
+});
+
+test("a launch while the first instance is ending takes its place", async () => {
+  const ending = launch();
+  expect(await ending.next()).toBe("first");
+  ending.child.kill("SIGTERM");
+  expect(await ending.next()).toBe("retired");
+  expect(await launch("tarnwick://open?x=1").next()).toBe("first");
+  expect(ending.child.exitCode).toBe(0);
 });

@@ -12,6 +12,8 @@ const HAND_OVER_MS = 10_000;
 const MAX_SOCKET_PATH = 100;
 
 export interface InstanceLock {
+  /** On the way out: later launches wait for the end and then take over, instead of handing this one arguments. */
+  retire(): void;
   release(): void;
 }
 
@@ -48,17 +50,6 @@ function sendArguments(socket: string, args: readonly string[]): Promise<void> {
   });
 }
 
-/** The holder may still be on its way to listening, or on its way out. */
-async function handOver(socket: string, args: readonly string[]): Promise<void> {
-  for (const deadline = Date.now() + HAND_OVER_MS; ; await delay(50)) {
-    try {
-      return await sendArguments(socket, args);
-    } catch (error) {
-      if (Date.now() > deadline) throw error;
-    }
-  }
-}
-
 function listen(socket: string, onArguments: (args: string[]) => void): net.Server {
   const server = net.createServer({ allowHalfOpen: true }, async (connection) => {
     try {
@@ -88,19 +79,28 @@ export async function acquireInstance(
   onArguments: (args: string[]) => void,
 ): Promise<InstanceLock | null> {
   mkdirSync(folder, { recursive: true });
-  const lock = takeLock(path.join(folder, "instance.lock"));
   const socket = socketPath(folder);
-  if (!lock) {
-    await handOver(socket, args).catch((error: Error) => {
-      console.error(`Tarnwick is running already, but does not answer: ${error.message}`);
-    });
-    return null;
+  // The holder may still be on its way to listening, or on its way out.
+  for (const deadline = Date.now() + HAND_OVER_MS; ; await delay(50)) {
+    const lock = takeLock(path.join(folder, "instance.lock"));
+    if (lock) {
+      const server = listen(socket, onArguments);
+      const retire = () => void server.close();
+      return {
+        retire,
+        release() {
+          retire();
+          lock.close();
+        },
+      };
+    }
+    try {
+      await sendArguments(socket, args);
+      return null;
+    } catch (error) {
+      if (Date.now() < deadline) continue;
+      console.error(`Tarnwick is running already, but does not answer: ${(error as Error).message}`);
+      return null;
+    }
   }
-  const server = listen(socket, onArguments);
-  return {
-    release() {
-      server.close();
-      lock.close();
-    },
-  };
 }

@@ -1,10 +1,11 @@
+import { keyCaps } from "../../lib/keyNames.ts";
 import "./shortcutKeys.css";
 
-/** One key cap for each character: "⇧⌘B" gives three. */
+/** One key cap for each key of a hint such as "⇧⌘B". */
 export function ShortcutKeys({ keys }: { keys: string }) {
   return (
     <span className="keys">
-      {[...keys].map((key) => (
+      {keyCaps(keys).map((key) => (
         <kbd key={key}>{key}</kbd>
       ))}
     </span>

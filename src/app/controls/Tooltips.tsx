@@ -7,6 +7,7 @@
  */
 import { useEffect, useState } from "react";
 import { createPortal } from "react-dom";
+import { withKeyNames } from "../../lib/keyNames.ts";
 import { toPagePixels, viewSize } from "../popup/measure.ts";
 import { type Box, placePopup } from "../popup/place.ts";
 import "./tooltips.css";
@@ -58,8 +59,9 @@ function followPointer(show: (tip: Tip | null) => void): () => void {
     show(null);
   };
   const reveal = () => {
-    const text = target?.dataset.tip;
-    if (!target?.isConnected || !text) return;
+    const tipText = target?.dataset.tip;
+    if (!target?.isConnected || !tipText) return;
+    const text = withKeyNames(tipText);
     if (!target.hasAttribute("aria-describedby") && target.ariaLabel !== text)
       target.setAttribute("aria-describedby", TIP_ID);
     show({

@@ -1,0 +1,32 @@
+/**
+ * Key hints are written in the signs of a Mac's keyboard ("⇧⌘B"); elsewhere they name the keys that do the
+ * same there.
+ */
+const NAMES: Record<string, string> = {
+  "⌃": "Ctrl",
+  "⌘": "Ctrl",
+  "⌥": "Alt",
+  "⇧": "Shift",
+  "↵": "Enter",
+  "⏎": "Enter",
+};
+const ORDER = ["Ctrl", "Alt", "Shift"];
+
+export const isMac = () => /^mac/i.test(globalThis.navigator?.platform ?? "");
+
+/** One text for each key of a hint. */
+export function keyCaps(keys: string, mac = isMac()): string[] {
+  const caps = [...keys];
+  if (mac) return caps;
+  const named = [...new Set(caps.map((key) => NAMES[key] ?? key))];
+  return [...ORDER.filter((name) => named.includes(name)), ...named.filter((name) => !ORDER.includes(name))];
+}
+
+/** The hints within a sentence: "Search (⌘K)" becomes "Search (Ctrl+K)". */
+export function withKeyNames(text: string, mac = isMac()): string {
+  if (mac) return text;
+  return text.replace(/[⌃⌘⌥⇧]+(?:Enter|[^\s()])?|[↵⏎]/gu, (hint) => {
+    const word = hint.endsWith("Enter") && hint.length > 5;
+    return keyCaps(word ? `${hint.slice(0, -5)}↵` : hint, false).join("+");
+  });
+}

@@ -1,5 +1,7 @@
 /** Paths in the data of a native drag. */
 const PATHS_TYPE = "application/x-tarnwick-paths";
+/** Id of a session from the list; the agents home opens it beside the others. */
+export const SESSION_DRAG_TYPE = "application/x-tarnwick-session";
 
 export function setDraggedPaths(data: DataTransfer, paths: readonly string[]): void {
   data.setData(PATHS_TYPE, paths.join("\n"));

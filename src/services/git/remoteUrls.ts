@@ -10,6 +10,6 @@ export function remoteWebUrl(url: string): string {
 /** "owner/repo"; null for a folder on disk and other odd remotes. */
 export function remoteRepoPath(url: string): string | null {
   const plain = withoutGitSuffix(url);
-  const match = /^git@[^:]+:(.+)$/.exec(plain) ?? /^(?:https?|ssh|git):\/\/[^/]+\/(.+)$/.exec(plain);
+  const match = /^[^/@]+@[^/:]+:(.+)$/.exec(plain) ?? /^(?:https?|ssh|git):\/\/[^/]+\/(.+)$/.exec(plain);
   return match?.[1] ?? null;
 }

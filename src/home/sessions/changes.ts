@@ -1,0 +1,47 @@
+/** The files that a session's diffs have changed: how many lines, and in which folder. */
+import { incrementalFold } from "../../agents/session/incremental.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { countDiffLines, type LineCounts } from "../../conversation/diff/diffText.ts";
+import { withoutTrailingSeparators } from "../../lib/paths.ts";
+
+const countsByPath = incrementalFold(
+  () => new Map<string, LineCounts>(),
+  (files, event) => {
+    if (event.type !== "diff" || !event.path) return;
+    const { add, del } = countDiffLines(event.unified ?? "");
+    const before = files.get(event.path);
+    files.set(event.path, { add: (before?.add ?? 0) + add, del: (before?.del ?? 0) + del });
+  },
+);
+
+export function countSessionDiff(session: AgentSession, mode: "total" | "unreviewed"): LineCounts {
+  const { reviewed = {}, reverted = {}, events } = session;
+  const total = { add: 0, del: 0 };
+  for (const [path, { add, del }] of countsByPath(events)) {
+    if (Object.hasOwn(reverted, path) || (mode === "unreviewed" && Object.hasOwn(reviewed, path))) continue;
+    total.add += add;
+    total.del += del;
+  }
+  return total;
+}
+
+const segmentsOf = (path: string) => path.split("/").filter(Boolean);
+
+/** The folder strictly below the workspace root in which all changes lie, if there is one. */
+export function commonChangedDir({
+  workspaceRoot = "",
+  events,
+}: Pick<AgentSession, "workspaceRoot" | "events">): string | undefined {
+  const root = withoutTrailingSeparators(workspaceRoot);
+  let shared: string[] | undefined;
+  for (const path of countsByPath(events).keys()) {
+    if (!path.startsWith("/") && !root) continue;
+    const absolute = path.startsWith("/") ? path : `${root}/${path}`;
+    if (root && !absolute.startsWith(`${root}/`)) continue;
+    const folder = segmentsOf(absolute).slice(0, -1);
+    const differs = shared?.findIndex((segment, i) => segment !== folder[i]) ?? -1;
+    shared = differs === -1 ? (shared ?? folder) : shared?.slice(0, differs);
+  }
+  const common = `/${shared?.join("/") ?? ""}`;
+  return shared?.length && common.length > root.length ? common : undefined;
+}

@@ -1,0 +1,132 @@
+/** The checkout in which a session works, and what git and the host say of it. */
+import type { AgentSession } from "../../agents/types.ts";
+import type { IconName } from "../../app/icons/Icon.tsx";
+import { createListeners } from "../../lib/listeners.ts";
+import { getCurrentPullRequest } from "../../services/git/pullRequests.ts";
+import { getRepoStatus, type RepoStatus } from "../../services/repos/index.ts";
+import { commonChangedDir } from "./changes.ts";
+
+export const isCloudSessionId = (id: string): boolean => id.startsWith("cloud:");
+export const sessionEnvironment = ({ worktree }: Pick<AgentSession, "worktree">): "cloud" | "local" =>
+  worktree?.startsWith("cloud:") ? "cloud" : "local";
+
+const checkoutPaths = new WeakMap<AgentSession, { path: string | undefined }>();
+
+export function sessionCheckoutPath(session: AgentSession): string | undefined {
+  let known = checkoutPaths.get(session);
+  if (!known) {
+    known = { path: findCheckoutPath(session) };
+    checkoutPaths.set(session, known);
+  }
+  return known.path;
+}
+
+function findCheckoutPath(session: AgentSession): string | undefined {
+  if (sessionEnvironment(session) === "cloud") return undefined;
+  return session.worktree || commonChangedDir(session) || session.workspaceRoot || undefined;
+}
+
+// Pull requests
+
+export interface PullRequestStatus {
+  exists: boolean;
+  number?: number;
+  state?: string;
+  isDraft?: boolean;
+  title?: string;
+  url?: string;
+  headRef?: string;
+  loading: boolean;
+}
+
+const pullRequests = new Map<string, PullRequestStatus>();
+const beingFetched = new Set<string>();
+const listeners = createListeners();
+
+export const getPullRequestStatus = (path: string): PullRequestStatus | undefined => pullRequests.get(path);
+export const onPullRequestStatusChange = (listener: () => void): (() => void) => listeners.add(listener);
+
+function store(path: string, status: PullRequestStatus): PullRequestStatus {
+  pullRequests.set(path, status);
+  listeners.notify();
+  return status;
+}
+
+/** Of the branch that is checked out there. A look-up under way answers later ones with what is known. */
+export async function fetchPullRequestStatus(path: string): Promise<PullRequestStatus> {
+  const known = pullRequests.get(path) ?? { exists: false, loading: false };
+  if (beingFetched.has(path)) return known;
+  beingFetched.add(path);
+  store(path, { ...known, loading: true });
+  const found = await getCurrentPullRequest(path).catch(() => ({ exists: false }) as const);
+  beingFetched.delete(path);
+  if (!found.exists) return store(path, { exists: false, loading: false });
+  const { number, state, isDraft, title, url, headRef } = found;
+  return store(path, { exists: true, number, state, isDraft, title, url, headRef, loading: false });
+}
+
+// Badges
+
+export type GitBadge =
+  "uncommitted" | "unpushed" | "pushed" | "pr-draft" | "pr-open" | "pr-merged" | "pr-closed";
+
+export const GIT_BADGE_ICONS: Record<GitBadge, IconName> = {
+  uncommitted: "pencil",
+  unpushed: "arrow-up",
+  pushed: "check",
+  "pr-draft": "git-pull-request-draft",
+  "pr-open": "git-pull-request",
+  "pr-merged": "git-merge",
+  "pr-closed": "git-pull-request-closed",
+};
+
+export const hasUpstream = (status: RepoStatus | undefined): boolean =>
+  Boolean(status?.isRepo && status.remoteUrl && status.upstream);
+
+export function gitBadgeFor(
+  status: RepoStatus | undefined,
+  pullRequest: PullRequestStatus | undefined,
+): GitBadge | undefined {
+  if (!status?.isRepo) return undefined;
+  if (status.dirty) return "uncommitted";
+  if (!status.remoteUrl) return undefined;
+  if (!status.upstream || status.ahead > 0) return "unpushed";
+  if (!pullRequest?.exists) return "pushed";
+  const state = pullRequest.state?.toUpperCase();
+  if (state === "MERGED") return "pr-merged";
+  if (state === "CLOSED") return "pr-closed";
+  return pullRequest.isDraft ? "pr-draft" : "pr-open";
+}
+
+export function sessionGitBadge(session: AgentSession): GitBadge | undefined {
+  const path = sessionCheckoutPath(session);
+  return path ? gitBadgeFor(getRepoStatus(path), getPullRequestStatus(path)) : undefined;
+}
+
+export const prStateFilterValue = (badge: GitBadge | undefined): string =>
+  badge?.startsWith("pr-") ? badge : "no-pr";
+
+export function gitBadgeTooltip(
+  badge: GitBadge,
+  { branch, upstream, ahead }: RepoStatus,
+  pullRequest: PullRequestStatus | undefined,
+): string {
+  const number = pullRequest?.exists && pullRequest.number ? ` — PR #${pullRequest.number}` : "";
+  switch (badge) {
+    case "uncommitted":
+      return `Uncommitted changes in this checkout${number}`;
+    case "unpushed":
+      if (!upstream) return `Branch ${branch ? `${branch} ` : ""}has never been pushed`;
+      return `${ahead} commit${ahead === 1 ? "" : "s"} not pushed to ${upstream}${number}`;
+    case "pushed":
+      return `Pushed to ${upstream} — no pull request`;
+    case "pr-draft":
+      return `Draft pull request${number} — not ready for review`;
+    case "pr-open":
+      return `Pull request${number} awaiting review or merge`;
+    case "pr-merged":
+      return `Pull request${number} merged`;
+    case "pr-closed":
+      return `Pull request${number} closed without merging`;
+  }
+}

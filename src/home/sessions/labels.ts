@@ -1,0 +1,18 @@
+import type { AgentSession } from "../../agents/types.ts";
+import { baseName } from "../../lib/paths.ts";
+import { relativeAge } from "./activity.ts";
+import { sessionEnvironment } from "./checkout.ts";
+
+/** "" for a session that began without an open folder. */
+export const rootFolderName = ({ workspaceRoot }: Pick<AgentSession, "workspaceRoot">): string =>
+  workspaceRoot ? baseName(workspaceRoot) : "";
+
+export function machineLabel(session: AgentSession): string {
+  if (sessionEnvironment(session) === "cloud") return "Cloud sandbox";
+  return navigator.platform.startsWith("Mac") ? "This Mac" : "This computer";
+}
+
+export function createdText(time: number): string {
+  const age = relativeAge(time);
+  return age === "now" ? "Created just now" : `Created ${age} ago`;
+}

@@ -6,7 +6,10 @@ import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { emit, handle } from "./bridge.ts";
 import type { HostWindow, Platform } from "./platform/types.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
-import { downloadRelease, findRelease, isIntact, type Release } from "./updateFeed.ts";
+import type { Release } from "./updateFeed.ts";
+
+/** Loaded on first use: most starts of a source checkout never need it. */
+const loadFeed = () => import("./updateFeed.ts");
 
 const FIRST_CHECK_MS = 4000;
 export const RECHECK_INTERVAL_MS = 900_000;
@@ -66,6 +69,7 @@ export function createUpdater(
     const checkedTrack = track;
     report({ status: "checking" });
     try {
+      const { findRelease } = await loadFeed();
       const release = await findRelease(
         feed,
         feedChannel(checkedTrack),
@@ -91,14 +95,16 @@ export function createUpdater(
     const current = { release, abort: new AbortController() };
     download = current;
     let lastPercent = -1;
-    downloadRelease(feed, release, folder, {
+    const options = {
       signal: current.abort.signal,
-      onProgress: (percent) => {
+      onProgress: (percent: number) => {
         if (percent === lastPercent || download !== current) return;
         lastPercent = percent;
         report({ status: "downloading", percent });
       },
-    })
+    };
+    loadFeed()
+      .then(({ downloadRelease }) => downloadRelease(feed, release, folder, options))
       .then((file) => {
         if (download !== current) return;
         downloaded = { file, release };
@@ -162,7 +168,9 @@ export function createUpdater(
     for (const timer of timers) clearTimeout(timer);
     download?.abort.abort();
     // The file has lain in a folder that other programs can write to.
-    if (!downloaded || !(await isIntact(downloaded.file, downloaded.release))) return;
+    if (!downloaded) return;
+    const { isIntact } = await loadFeed();
+    if (!(await isIntact(downloaded.file, downloaded.release))) return;
     const installer = spawn(downloaded.file, restartAfterInstall ? ["--silent", "--restart"] : ["--silent"], {
       detached: true,
       stdio: "ignore",

@@ -13,8 +13,10 @@ import {
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { pendingInputRequest } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
+import { createAutoCommit } from "./autoCommit.ts";
 import { Fleet } from "./fleet.ts";
 
 let folders: TestFolders;
@@ -174,6 +176,23 @@ test("an answer that never arrived opens its question again", async () => {
   fleet.answerQuestion(id, "q", [{ choice: 0 }]);
   expect(typesOf(id)).toEqual(["question", "question_answered"]);
   await until(id, () => typesOf(id).length === 1);
+});
+
+test("a finished run is committed where the user wants that; one that was stopped is not", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  fleet.completions.add(createAutoCommit());
+  const subjects = () => git("log", "--format=%s").trim().split("\n");
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+
+  replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
+  const stopped = await launch("stopped");
+  await until(stopped, () => typesOf(stopped).filter((type) => type === "tool_call").length === 2);
+  fleet.cancel(stopped);
+  replies = [write("c.txt", "2")];
+  await finished(await launch("done"));
+  await vi.waitFor(() => expect(subjects()).toEqual(["Update b.txt, c.txt", "first"]), 5000);
+  saveSettings(DEFAULT_SETTINGS);
 });
 
 test("forks stand on their own and are named once", async () => {

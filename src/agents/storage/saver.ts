@@ -1,5 +1,5 @@
 import type { AgentSession } from "../types.ts";
-import { persistSessions } from "./sessionFiles.ts";
+import { persistSessions, persistSessionsAtOnce } from "./sessionFiles.ts";
 
 const SAVE_DELAY_MS = 250;
 const LONGEST_WAIT_MS = 2000;
@@ -11,16 +11,18 @@ export class SessionSaver {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private firstUnsaved = 0;
   private restUntil = 0;
-  private pending: AgentSession[] | null = null;
+  private latest: AgentSession[] = [];
+  private isPending = false;
 
   constructor() {
-    window.addEventListener("pagehide", this.flush);
+    window.addEventListener("pagehide", this.leave);
   }
 
   schedule(list: AgentSession[]): void {
     const now = Date.now();
-    if (!this.pending) this.firstUnsaved = now;
-    this.pending = list;
+    if (!this.isPending) this.firstUnsaved = now;
+    this.isPending = true;
+    this.latest = list;
     clearTimeout(this.timer);
     const due = Math.max(Math.min(now + SAVE_DELAY_MS, this.firstUnsaved + LONGEST_WAIT_MS), this.restUntil);
     this.timer = setTimeout(this.flush, Math.max(0, due - now));
@@ -28,16 +30,17 @@ export class SessionSaver {
 
   readonly flush = (): void => {
     clearTimeout(this.timer);
-    if (!this.pending) return;
+    if (!this.isPending) return;
+    this.isPending = false;
     const started = performance.now();
-    const list = this.pending;
-    this.pending = null;
-    persistSessions(list);
+    persistSessions(this.latest);
     this.restUntil = Date.now() + (performance.now() - started) * REST_FACTOR;
   };
 
+  private readonly leave = (): void => persistSessionsAtOnce(this.latest);
+
   dispose(): void {
     this.flush();
-    window.removeEventListener("pagehide", this.flush);
+    window.removeEventListener("pagehide", this.leave);
   }
 }

@@ -128,6 +128,17 @@ export function persistSessions(list: AgentSession[]): void {
   for (const listener of [...savedListeners]) listener();
 }
 
+/** For a page that goes away and can't wait: everything that is not yet written is sent together. */
+export function persistSessionsAtOnce(list: AgentSession[]): void {
+  const files = getDesktopBridge()?.sessions;
+  if (!files) {
+    persistSessions(list);
+    return;
+  }
+  const unsaved = list.filter((session) => written.get(session.id) !== session);
+  for (const session of unsaved) files.write(session.id, JSON.stringify(session)).catch(() => false);
+}
+
 export async function deleteSessionFile(id: string): Promise<void> {
   written.delete(id);
   if (storedList) storedList = storedList.filter((session) => session.id !== id);

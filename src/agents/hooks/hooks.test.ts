@@ -1,0 +1,140 @@
+// @vitest-environment jsdom
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { setCustomizationEnabled } from "../customizations.ts";
+import { trustRoot } from "../folderTrust.ts";
+import { startTestGateway, type TestGateway } from "../testing/gateway.ts";
+import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import { enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
+import { runHooks } from "./runHooks.ts";
+import { watchOpenedFolders } from "./workspaceOpen.ts";
+
+let workspace: TestWorkspace;
+let shell: TestShell;
+let gateway: TestGateway;
+let root: string;
+let projects = 0;
+
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  shell = installTestShell(path.join(workspace.folder, "shell"));
+  gateway = await startTestGateway();
+});
+afterAll(async () => {
+  shell.remove();
+  await gateway.close();
+  await workspace.close();
+});
+beforeEach(() => {
+  root = path.join(workspace.folder, `project${++projects}`);
+  writeFiles(root, { "a.txt": "" });
+  userHooks({});
+});
+
+type Hooks = Record<string, object[]>;
+const userHooks = (hooks: Hooks) => {
+  writeFiles(shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
+  notifyWorkspaceChanged();
+};
+const projectHooks = (hooks: Hooks | object[]) => {
+  const text = JSON.stringify(Array.isArray(hooks) ? hooks : { hooks });
+  writeFiles(root, { ".tarnwick/hooks.json": text });
+  notifyWorkspaceChanged();
+};
+const run = (event: string, payload: Record<string, unknown> = {}) => runHooks(event, payload, { cwd: root });
+
+test("hooks get the event on their input, run in the folder, the user's first, and add context", async () => {
+  trustRoot(root);
+  projectHooks([
+    { event: "beforeSubmitPrompt", command: "pwd" },
+    { event: "beforeSubmitPrompt", command: "echo no", matcher: "^other" },
+    { event: "beforeSubmitPrompt", command: 'echo \'{"additionalContext":"said"}\'', matcher: "(" },
+  ]);
+  userHooks({ beforeSubmitPrompt: [{ command: "echo first; cat >seen.json" }] });
+  expect(await run("beforeSubmitPrompt", { prompt: "hello" })).toEqual({
+    allow: true,
+    permission: "allow",
+    ran: true,
+    additionalContext: `first\n\n${root}\n\nsaid`,
+  });
+  expect(JSON.parse(readFileSync(path.join(root, "seen.json"), "utf8"))).toEqual({
+    hook_event_name: "beforeSubmitPrompt",
+    prompt: "hello",
+  });
+});
+
+test.each([
+  ["exit 2 refuses", { command: "exit 2" }, false, "Blocked by hook (beforeShellExecution)."],
+  ["a reply refuses", { command: `echo '{"decision":"block","reason":"No."}'` }, false, "No."],
+  ["a failure is ignored", { command: "exit 1" }, true, undefined],
+  [
+    "a failure refuses when it must not pass",
+    { command: "exit 1", failClosed: true },
+    false,
+    "Hook failed (failClosed): beforeShellExecution.",
+  ],
+  [
+    "a time-out likewise",
+    { command: "sleep 5", timeout: 50, failClosed: true },
+    false,
+    "Hook failed (failClosed): beforeShellExecution.",
+  ],
+  [
+    "a policy refuses",
+    { prompt: "No deletes", answer: 'Well: {"permission":"deny","userMessage":"Policy."}' },
+    false,
+    "Policy.",
+  ],
+  [
+    "a policy that answers in prose has not allowed",
+    { prompt: "x", answer: "Deny.", failClosed: true },
+    false,
+    "Hook failed (failClosed): beforeShellExecution.",
+  ],
+])("%s", async (_, { answer, ...hook }: Record<string, unknown>, allow, userMessage) => {
+  if (answer) gateway.answers = [answer as string];
+  userHooks({ beforeShellExecution: [hook], afterFileEdit: [hook] });
+  const result = await run("beforeShellExecution", { command: "ls" });
+  expect([result.allow, result.userMessage]).toEqual([allow, userMessage]);
+  // After the fact there is nothing to refuse.
+  if (!answer) expect(await run("afterFileEdit")).toMatchObject({ allow: true });
+});
+
+test("a stranger's folder runs nothing until it is trusted, and single hooks can be switched off", async () => {
+  projectHooks({ afterFileEdit: [{ command: "touch ran" }] });
+  expect([await hasHooks("afterFileEdit", root), await hasUntrustedHooks(root)]).toEqual([false, true]);
+  expect((await run("afterFileEdit")).ran).toBe(false);
+  trustRoot(root);
+  expect([await hasHooks("afterFileEdit", root), await hasUntrustedHooks(root)]).toEqual([true, false]);
+  const [hook] = await enumerateHooks(false, root);
+  expect(hook).toMatchObject({ id: "project:afterFileEdit#0", path: ".tarnwick/hooks.json" });
+  setCustomizationEnabled({ kind: "hook", id: "project:afterFileEdit#0" }, false, root);
+  expect((await run("afterFileEdit")).ran).toBe(false);
+  expect(existsSync(path.join(root, "ran"))).toBe(false);
+});
+
+test("opening a folder with hooks asks once, and runs them after a yes", async () => {
+  projectHooks({ workspaceOpen: [{ command: "cat >opened" }] });
+  const ask = vi.fn(async (folder: string) => folder.endsWith("-yes"));
+  const stop = watchOpenedFolders(ask);
+  setWorkspaceRoot(root);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(root));
+  setWorkspaceRoot("");
+  setWorkspaceRoot(root);
+
+  const refused = root;
+  root = `${refused}-yes`;
+  projectHooks({ workspaceOpen: [{ command: "cat >opened" }] });
+  setWorkspaceRoot(root);
+  await vi.waitFor(() =>
+    expect(readFileSync(path.join(root, "opened"), "utf8")).toContain(`"root":"${root}"`),
+  );
+  expect(ask).toHaveBeenCalledTimes(2);
+  expect(existsSync(path.join(refused, "opened"))).toBe(false);
+  stop();
+  setWorkspaceRoot("");
+});

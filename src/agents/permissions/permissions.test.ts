@@ -1,0 +1,150 @@
+// @vitest-environment jsdom
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { trustRoot } from "../folderTrust.ts";
+import { startTestGateway, type TestGateway } from "../testing/gateway.ts";
+import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import { type Protections, saveProtections, setRunMode } from "./choices.ts";
+import { type ApprovalDecision, checkShellCommand, onCommandApproval } from "./gate.ts";
+import {
+  allowMcpTool,
+  isMcpToolAllowlisted,
+  listMcpAllowlist,
+  removeMcpAllowlistEntry,
+} from "./mcpAllowlist.ts";
+import { protectionViolation } from "./protections.ts";
+import { allowCommandInProject, loadPermissionRules } from "./rules.ts";
+
+const ALL: Protections = { fileDeletion: true, dotfiles: true, externalFiles: true, browser: true };
+const NONE: Protections = { fileDeletion: false, dotfiles: false, externalFiles: false, browser: false };
+const FILE = ".tarnwick/permissions.json";
+
+let workspace: TestWorkspace;
+let shell: TestShell;
+let gateway: TestGateway;
+let root: string;
+let projects = 0;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  shell = installTestShell(path.join(workspace.folder, "shell"));
+  gateway = await startTestGateway();
+});
+afterAll(async () => {
+  shell.remove();
+  await gateway.close();
+  await workspace.close();
+});
+beforeEach(() => {
+  root = path.join(workspace.folder, `project${++projects}`);
+  writeFiles(root, { "a.txt": "" });
+  setWorkspaceRoot(root);
+});
+
+test("rules of both scopes add up; a folder gives itself rights only once it is trusted", async () => {
+  writeFiles(shell.home, {
+    ".cursor/permissions.json":
+      '{"permissions":{"allow":[" Shell ( npm test ) ","Read(x)"]},"defaultLevel":"auto-run"}',
+  });
+  writeFiles(root, {
+    [FILE]: '{"terminal":{"allow":["make"],"deny":["push"]},"defaultLevel":"full-auto"}',
+  });
+  const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
+  expect(await loadPermissionRules()).toEqual(user);
+  trustRoot(root);
+  expect(await loadPermissionRules({ force: true })).toEqual({
+    ...user,
+    allow: ["npm test", "make"],
+    defaultLevel: "full-auto",
+  });
+  expect((await loadPermissionRules({ root: "" })).deny).toEqual([]);
+});
+
+test("a pattern joins the project's rules, but never replaces a file that can't be read", async () => {
+  await allowCommandInProject("npm test");
+  await allowCommandInProject("npm test");
+  expect(readFileSync(path.join(root, FILE), "utf8")).toBe(
+    '{\n  "terminal": {\n    "allow": [\n      "npm test"\n    ]\n  }\n}\n',
+  );
+  const text = '{"terminal":{"deny":["rm"],}}';
+  writeFiles(root, { [FILE]: text });
+  await expect(allowCommandInProject("ls")).rejects.toThrow("not valid JSON");
+  expect(readFileSync(path.join(root, FILE), "utf8")).toBe(text);
+});
+
+test.each([
+  ["rm -rf build", /^Deletes files/],
+  ["del src\\a", /^Deletes files/],
+  ["model del", null],
+  ["cat ~/.ssh/config", /sensitive dotfile/],
+  ["cat .gitignore", null],
+  ["ls /home/u/p/src", null],
+  ["ls /home/u/private", /\(\/home\/u\/private\)/],
+  ["ls /tmp/x >/dev/null", null],
+  ["cat ../x", /`\.\.` path/],
+  ["xdg-open 'https://a.b'", /browser protection/],
+])("%j breaks the protection %s", (command, reason) => {
+  const found = protectionViolation(command, ALL, "/home/u/p/");
+  if (reason) expect(found).toMatch(reason);
+  else expect(found).toBeUndefined();
+});
+
+test("a typed command passes rules, protections, the classifier and the user, in this order", async () => {
+  const asked: string[] = [];
+  let decision: ApprovalDecision = "skip";
+  const stop = onCommandApproval((request) => {
+    if (!request) return;
+    asked.push(`${request.reason} ${request.suggestion}`);
+    request.resolve(decision);
+  });
+  trustRoot(root);
+  writeFiles(root, { [FILE]: '{"terminal":{"allow":["git status","rm"],"deny":["push"]}}' });
+  await loadPermissionRules({ force: true });
+  saveProtections({ ...NONE, fileDeletion: true });
+
+  expect(await checkShellCommand(" ")).toEqual({ allowed: false, reason: "Empty command." });
+  expect(await checkShellCommand("git push")).toEqual({
+    allowed: false,
+    reason: 'Blocked by a deny rule: "git push".',
+  });
+  expect(await checkShellCommand("git status")).toEqual({ allowed: true });
+  expect(asked).toEqual([]);
+  expect(await checkShellCommand("rm x")).toEqual({
+    allowed: false,
+    reason: "Skipped by user (protection).",
+  });
+
+  gateway.answers = ['Yes: {"safe": true}', '{"safe": "true"}'];
+  expect(await checkShellCommand("ls")).toEqual({ allowed: true });
+  expect(await checkShellCommand("git status; make all")).toEqual({
+    allowed: false,
+    reason: "Skipped by user.",
+  });
+  decision = "run";
+  setRunMode("allowlist");
+  expect(await checkShellCommand("ls -l")).toEqual({ allowed: true });
+  setRunMode("run-everything");
+  expect(await checkShellCommand("make")).toEqual({ allowed: true });
+  expect(asked).toEqual([
+    "Deletes files (file-deletion protection is on). rm x",
+    "This command may modify your system. git status;",
+    "This command is not in your allowlist. ls -l",
+  ]);
+  stop();
+});
+
+test("MCP tools are allowed by name or with their server, for good or until the window closes", () => {
+  allowMcpTool(" github ");
+  allowMcpTool("docs__read", "session");
+  expect(["github__create_issue", "docs__read", "docs__write", ""].map(isMcpToolAllowlisted)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(listMcpAllowlist()).toEqual(["github"]);
+  removeMcpAllowlistEntry("github");
+  expect(isMcpToolAllowlisted("github__create_issue")).toBe(false);
+});

@@ -1,0 +1,116 @@
+// @vitest-environment jsdom
+import { readdirSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { tempFolder } from "../../../desktop/testing/tempFolder.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import type { AgentSession } from "../types.ts";
+
+const tokens = (count: number, size = 1) =>
+  Array.from(
+    { length: count },
+    (_, i): SessionEvent => ({
+      id: `${i}`,
+      session_id: "s",
+      agent_id: "main",
+      at: new Date(i).toISOString(),
+      type: "token",
+      text: "x".repeat(size),
+    }),
+  );
+const session = (id: string, fields: Partial<AgentSession> = {}): AgentSession => ({
+  id,
+  title: id,
+  goal: id,
+  sessionId: null,
+  status: "completed",
+  events: [],
+  lanes: {},
+  createdAt: 1,
+  ...fields,
+});
+
+let shell: TestShell | undefined;
+beforeEach(() => {
+  localStorage.clear();
+  // The module as a window that has just started has it.
+  vi.resetModules();
+});
+afterEach(() => {
+  shell?.remove();
+  shell = undefined;
+  vi.useRealTimers();
+});
+const start = async () => {
+  const storage = await import("./sessionFiles.ts");
+  await storage.loadSessionsFromBridge();
+  return storage;
+};
+const ids = (list: AgentSession[]) => list.map(({ id }) => id);
+const filesOf = ({ userData }: TestShell) => readdirSync(path.join(userData, "sessions")).sort();
+const writes = ({ calls }: TestShell) => calls.filter((call) => call.startsWith("sessions:write"));
+
+test("sessions kept in the browser move into files, and stay away once deleted", async () => {
+  localStorage.setItem(
+    "tarnwick.sessions",
+    JSON.stringify([session("old", { createdAt: 5 }), { title: "no id" }, null]),
+  );
+  shell = installTestShell(tempFolder());
+  writeFiles(shell.userData, {
+    "sessions/new.json": JSON.stringify(session("new", { createdAt: 9 })),
+    "sessions/torn.json": '{"id":"to',
+  });
+  const storage = await start();
+  expect(ids(storage.listSessions())).toEqual(["new", "old"]);
+  await storage.deleteSessionFile("old");
+
+  vi.resetModules();
+  expect(ids((await start()).listSessions())).toEqual(["new"]);
+});
+
+test("only what changed is written, the newest state of it, and nothing that was deleted", async () => {
+  shell = installTestShell(tempFolder());
+  const { persistSessions, deleteSessionFile } = await start();
+  const list = ["a", "b", "c"].map((id) => session(id));
+  persistSessions(list);
+  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toHaveLength(3));
+  shell.calls.length = 0;
+
+  const renamed = session("b", { name: "New" });
+  persistSessions([list[0] as AgentSession, renamed, session("c", { name: "Gone" })]);
+  persistSessions([list[0] as AgentSession, renamed]);
+  await deleteSessionFile("c");
+  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toEqual(["a.json", "b.json"]));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(filesOf(shell)).toEqual(["a.json", "b.json"]);
+  expect(writes(shell)).toEqual(["sessions:write b"]);
+  expect(readFileSync(path.join(shell.userData, "sessions/b.json"), "utf8")).toContain('"New"');
+});
+
+test("a session that never stops changing is saved all the same, and a closing page loses nothing", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  shell = installTestShell(tempFolder());
+  await start();
+  const { SessionSaver } = await import("./saver.ts");
+  const saver = new SessionSaver();
+  for (let i = 0; i < 25; i++) {
+    saver.schedule([session("a", { name: `${i}` })]);
+    vi.advanceTimersByTime(100);
+  }
+  expect(writes(shell)).toHaveLength(1);
+  saver.schedule([session("b"), session("c"), session("d")]);
+  window.dispatchEvent(new Event("pagehide"));
+  expect(writes(shell).slice(-3)).toEqual(["sessions:write b", "sessions:write c", "sessions:write d"]);
+  saver.dispose();
+});
+
+test("without a shell, long sessions are cut until they fit into the browser's storage", async () => {
+  const { persistSessions, loadStoredSessions } = await start();
+  const list = Array.from({ length: 20 }, (_, i) => session(`${i}`, { events: tokens(3000, 100) }));
+  persistSessions(list);
+  const stored = loadStoredSessions();
+  expect(stored).toHaveLength(20);
+  expect(stored.map(({ events }) => events.length)).toEqual(Array(20).fill(800));
+});

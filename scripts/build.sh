@@ -1,10 +1,17 @@
 #!/usr/bin/env bash
 # Builds the UI beside the present bundle and swaps it in, so that a running application never loses files.
+# With "--if-changed" only when something that the bundle is made of is newer.
 set -euo pipefail
 cd "$(dirname "$0")/.."
+
+if [ "${1:-}" = "--if-changed" ] && [ -f dist/index.html ]; then
+  newer=$(find src public scripts vite.config.ts package-lock.json -type f -newer dist/index.html -print -quit)
+  [ -n "$newer" ] || exit 0
+fi
 mkdir -p .cache
 exec 9>.cache/build.lock
-flock 9 2>/dev/null || true
+if command -v flock >/dev/null; then flock 9; fi
+[ -d dist ] || echo "Building …" >&2
 rm -rf .cache/dist-new .cache/dist-old
 node_modules/.bin/vite build --outDir ../.cache/dist-new --logLevel warn
 [ -d dist ] && mv dist .cache/dist-old

@@ -14,7 +14,7 @@ import {
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
-import { pendingInputRequest } from "../session/record.ts";
+import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { Fleet } from "./fleet.ts";
@@ -193,6 +193,24 @@ test("a finished run is committed where the user wants that; one that was stoppe
   await finished(await launch("done"));
   await vi.waitFor(() => expect(subjects()).toEqual(["Update b.txt, c.txt", "first"]), 5000);
   saveSettings(DEFAULT_SETTINGS);
+});
+
+test("a thread outlives the service that ran it", async () => {
+  replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
+  const id = await launch("make b");
+  await until(id, () => typesOf(id).filter((type) => type === "tool_call").length === 2);
+  await service.stop();
+  service = await startTestService(folders, model.url);
+  setOrchestratorOverride(service.client.base);
+  await until(id, ({ status }) => status === "failed");
+  expect(lastAgentError(get(id))).toContain("restarted");
+
+  replies = [{ text: "Again." }];
+  await fleet.followUp(id, "go on");
+  await finished(id);
+  expect(lastAgentSummary(get(id))).toBe("Again.");
+  expect(typesOf(id).filter((type) => type === "diff")).toHaveLength(1);
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Created b.txt");
 });
 
 test("forks stand on their own and are named once", async () => {

@@ -8,6 +8,9 @@ const SILENCE_LIMIT_MS = 75_000;
 const WATCHDOG_MS = 15_000;
 /** Events are handed on together once per frame: a fast model sends more of them than a screen can show. */
 const BATCH_MS = 16;
+/** The longer a session, the more each batch costs: the next one waits this many times as long as it took. */
+const REST_FACTOR = 8;
+const LONGEST_BATCH_MS = 250;
 
 export interface StreamHandlers {
   onEvents(events: SessionEvent[]): void;
@@ -24,6 +27,7 @@ interface Stream {
   reconnects: number;
   lastEventAt: number;
   batch: SessionEvent[];
+  batchMs: number;
   batchTimer?: ReturnType<typeof setTimeout>;
   reconnectTimer?: ReturnType<typeof setTimeout>;
 }
@@ -42,6 +46,7 @@ export class SessionStreams {
       reconnects: 0,
       lastEventAt: Date.now(),
       batch: [],
+      batchMs: BATCH_MS,
     };
     this.streams.set(id, stream);
     this.watchdog ??= setInterval(() => this.closeSilent(), WATCHDOG_MS);
@@ -85,7 +90,7 @@ export class SessionStreams {
     stream.lastEventAt = Date.now();
     if (endsSession(event)) stream.ended = true;
     stream.batch.push(event);
-    stream.batchTimer ??= setTimeout(() => this.flush(id, stream), BATCH_MS);
+    stream.batchTimer ??= setTimeout(() => this.flush(id, stream), stream.batchMs);
   }
 
   private flush(id: string, stream: Stream): void {
@@ -93,7 +98,11 @@ export class SessionStreams {
     stream.batchTimer = undefined;
     const events = stream.batch;
     stream.batch = [];
-    if (events.length > 0 && this.streams.get(id) === stream) stream.handlers.onEvents(events);
+    if (events.length === 0 || this.streams.get(id) !== stream) return;
+    const start = performance.now();
+    stream.handlers.onEvents(events);
+    const rest = (performance.now() - start) * REST_FACTOR;
+    stream.batchMs = Math.min(LONGEST_BATCH_MS, Math.max(BATCH_MS, rest));
   }
 
   private reconnect(id: string, stream: Stream): void {

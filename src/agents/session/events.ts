@@ -98,6 +98,28 @@ export function sortEventsByTime(events: SessionEvent[]): SessionEvent[] {
     .map(({ event }) => event);
 }
 
+/** Texts of one form compare as they are; the local service's times are finer than those made here. */
+const isLater = (at: string, before: string) =>
+  at.length === before.length ? at > before : at.slice(0, 23) > before.slice(0, 23);
+
+/** Each event once and in order. Times that rise all the way say so without a closer look. */
+export function tidyEvents(events: SessionEvent[]): SessionEvent[] {
+  const rises = events.every(({ at }, i) => i === 0 || isLater(`${at}`, `${events[i - 1]?.at}`));
+  return rises ? events : sortEventsByTime(dedupeEvents(events));
+}
+
+/** Joins the pieces of an answer that follow each other: what is finished needs no pieces. */
+export function joinTokens(events: readonly SessionEvent[]): SessionEvent[] {
+  const joined: SessionEvent[] = [];
+  for (const event of events) {
+    const last = joined.at(-1);
+    if (event.type === "token" && last?.type === "token" && last.agent_id === event.agent_id)
+      joined[joined.length - 1] = { ...last, text: last.text + event.text };
+    else joined.push(event);
+  }
+  return joined;
+}
+
 export const isSessionLevel = (event: SessionEvent) =>
   event.agent_id === null || event.agent_id === undefined;
 export const opensTurn = (event: SessionEvent) => event.type === "session_started" && isSessionLevel(event);

@@ -1,7 +1,13 @@
 import { describe, expect, test } from "vitest";
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
 import type { AgentSession } from "../types.ts";
-import { appendSessionEvents, capEvents, MAX_SESSION_EVENTS, sortEventsByTime } from "./events.ts";
+import {
+  appendSessionEvents,
+  capEvents,
+  joinTokens,
+  MAX_SESSION_EVENTS,
+  sortEventsByTime,
+} from "./events.ts";
 import { applySessionEvents, isModelUnavailableError } from "./fold.ts";
 import { pendingInputRequest, sessionDisplayTitle, titleFromGoal } from "./record.ts";
 import {
@@ -83,6 +89,12 @@ describe("the event list", () => {
     const sorted = [a, b, c];
     expect(sortEventsByTime(sorted)).toBe(sorted);
   });
+});
+
+test("a finished answer is one piece for each agent that spoke", () => {
+  const other = { ...token("c"), agent_id: "b" };
+  const events = [token("a"), token("b"), other, event("usage"), token("d")];
+  expect(joinTokens(events).map((e) => ("text" in e ? e.text : e.type))).toEqual(["ab", "c", "usage", "d"]);
 });
 
 describe("turns and prompts", () => {

@@ -117,7 +117,7 @@ function sessionFromPrompt(session: AgentSession, first: number): AgentSession {
 }
 
 export function dropLeadingEmptyTurns(session: AgentSession): AgentSession {
-  if (session.events.length === 0) return session;
+  if (session.events.length === 0 || !session.followUps?.length) return session;
   const first = promptTurnsOfSession(session).findIndex((events) => events.length > 0);
   return first > 0 ? sessionFromPrompt(session, first) : session;
 }

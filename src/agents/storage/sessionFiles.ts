@@ -4,7 +4,8 @@
  */
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
-import { dedupeEvents, sortEventsByTime } from "../session/events.ts";
+import { joinTokens, tidyEvents } from "../session/events.ts";
+import { isBusy } from "../session/record.ts";
 import { dropLeadingEmptyTurns, trimSessionToBudget } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -27,7 +28,7 @@ export function normalizeStoredSessions(list: unknown): AgentSession[] {
   return list.flatMap((entry: Partial<AgentSession> | null) => {
     if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return [];
     const stored = Array.isArray(entry.events) ? entry.events : [];
-    const events = sortEventsByTime(dedupeEvents(stored));
+    const events = tidyEvents(stored);
     const complete = entry.events === events && entry.lanes && typeof entry.goal === "string";
     const session = (
       complete
@@ -79,6 +80,10 @@ export async function loadSessionsFromBridge(): Promise<void> {
   }
 }
 
+/** A finished answer is stored in one piece: its hundreds of small ones would slow down every later start. */
+const fileText = (session: AgentSession): string =>
+  JSON.stringify(isBusy(session) ? session : { ...session, events: joinTokens(session.events) });
+
 /** Records as they were last written. Records are replaced, never changed, so identity tells. */
 const written = new Map<string, AgentSession>();
 let writing = false;
@@ -93,7 +98,7 @@ async function writeChanged(): Promise<void> {
     for (;;) {
       const next = storedList?.find((s) => written.get(s.id) !== s && !refused.has(s));
       if (!next) return;
-      const ok = await files.write(next.id, JSON.stringify(next)).catch(() => false);
+      const ok = await files.write(next.id, fileText(next)).catch(() => false);
       if (ok) written.set(next.id, next);
       else refused.add(next);
       // Deleted while it was being written: the file must not come back.
@@ -136,7 +141,7 @@ export function persistSessionsAtOnce(list: AgentSession[]): void {
     return;
   }
   const unsaved = list.filter((session) => written.get(session.id) !== session);
-  for (const session of unsaved) files.write(session.id, JSON.stringify(session)).catch(() => false);
+  for (const session of unsaved) files.write(session.id, fileText(session)).catch(() => false);
 }
 
 export async function deleteSessionFile(id: string): Promise<void> {

@@ -21,8 +21,15 @@ export interface SpeechRecognizer {
 
 type RecognizerClass = new () => SpeechRecognizer;
 
+/** Some browsers have the interface without a service behind it, which shows at the first attempt only. */
+let serviceMissing = false;
+const NO_SERVICE = ["network", "service-not-allowed", "language-not-supported"];
+
+export const isVoiceInputSupported = (): boolean => createSpeechRecognizer() !== null;
+
 /** null where the platform has no speech recognition. */
 export function createSpeechRecognizer(): SpeechRecognizer | null {
+  if (serviceMissing) return null;
   const { SpeechRecognition, webkitSpeechRecognition } = globalThis as {
     SpeechRecognition?: RecognizerClass;
     webkitSpeechRecognition?: RecognizerClass;
@@ -39,9 +46,14 @@ export interface DictationHandlers {
   onEnd?(): void;
 }
 
-/** Ends of a recording that are no faults: silence, and a platform without a recognition service. */
-const SILENT_ERRORS = ["no-speech", "aborted", "network"];
-const DENIED = ["not-allowed", "service-not-allowed"];
+/** Ends of a recording that are no faults. */
+const SILENT_ERRORS = ["no-speech", "aborted"];
+const UNSUPPORTED = "Voice input is not supported in this build.";
+
+function errorMessage(error: string): string {
+  if (NO_SERVICE.includes(error)) return UNSUPPORTED;
+  return error === "not-allowed" ? "Microphone permission denied." : `Voice input error: ${error}`;
+}
 
 export class VoiceDictation {
   private readonly handlers: DictationHandlers;
@@ -55,22 +67,21 @@ export class VoiceDictation {
     return this.recognizer !== null;
   }
 
-  start(): void {
+  /** `continuous`: goes on after a pause, until it is stopped. */
+  start({ continuous = true } = {}): void {
     if (this.recognizer) return;
     const recognizer = createSpeechRecognizer();
     if (!recognizer) {
-      this.handlers.onError?.("Voice input is not supported in this build.");
+      this.handlers.onError?.(UNSUPPORTED);
       return;
     }
     recognizer.lang = navigator.language || "en-US";
-    recognizer.continuous = true;
+    recognizer.continuous = continuous;
     recognizer.interimResults = true;
     recognizer.onresult = (event) => this.receive(event);
     recognizer.onerror = ({ error = "unknown" }) => {
-      if (SILENT_ERRORS.includes(error)) return;
-      this.handlers.onError?.(
-        DENIED.includes(error) ? "Microphone permission denied." : `Voice input error: ${error}`,
-      );
+      if (NO_SERVICE.includes(error)) serviceMissing = true;
+      if (!SILENT_ERRORS.includes(error)) this.handlers.onError?.(errorMessage(error));
     };
     recognizer.onend = () => {
       // A recording that was started since goes on.

@@ -4,6 +4,8 @@ import { Popup } from "../popup/Popup.tsx";
 
 export interface FlyoutSubmenuProps {
   label: ReactNode;
+  /** A second line that says what the panel is for. */
+  hint?: ReactNode;
   /** The current choice, shown in the row. */
   value?: ReactNode;
   /** Pixels of the panel. Default: 230. */
@@ -14,7 +16,7 @@ export interface FlyoutSubmenuProps {
 const CLOSE_DELAY_MS = 140;
 
 /** A menu row with a panel beside it: opens under the pointer, on a press, and with the right arrow key. */
-export function FlyoutSubmenu({ label, value, width = 230, children }: FlyoutSubmenuProps) {
+export function FlyoutSubmenu({ label, hint, value, width = 230, children }: FlyoutSubmenuProps) {
   const [opened, setOpened] = useState<false | "pointer" | "keyboard">(false);
   const row = useRef<HTMLButtonElement>(null);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -57,7 +59,10 @@ export function FlyoutSubmenu({ label, value, width = 230, children }: FlyoutSub
         onKeyDown={onRowKey}
         onClick={enter}
       >
-        <span className="menu-row-label">{label}</span>
+        <span className="menu-row-label">
+          {label}
+          {hint && <small className="menu-row-hint">{hint}</small>}
+        </span>
         {value && <span className="menu-row-value">{value}</span>}
         <Icon name="chevron-right" size={13} />
       </button>

@@ -34,25 +34,32 @@ export function MenuItem({ label, hint, icon, value, danger, disabled, onClick }
 }
 
 export interface MenuCheckRowProps {
-  icon: IconName;
-  label: string;
+  icon?: IconName;
+  label: ReactNode;
+  hint?: ReactNode;
   checked: boolean;
+  disabled?: boolean;
   /** One of several that exclude each other. */
   radio?: boolean;
   onClick(): void;
 }
 
 /** Stays in the open menu, so that several can be changed at once. */
-export function MenuCheckRow({ icon, label, checked, radio, onClick }: MenuCheckRowProps) {
+export function MenuCheckRow(props: MenuCheckRowProps) {
+  const { icon, label, hint, checked, disabled, radio, onClick } = props;
   return (
     <button
       type="button"
       {...{ role: radio ? "menuitemradio" : "menuitemcheckbox", "aria-checked": checked }}
       className="menu-row"
+      disabled={disabled}
       onClick={onClick}
     >
-      <Icon name={icon} size={15} />
-      <span className="menu-row-label">{label}</span>
+      {icon && <Icon name={icon} size={15} />}
+      <span className="menu-row-label">
+        {label}
+        {hint && <small className="menu-row-hint">{hint}</small>}
+      </span>
       {checked && <Icon name="check" size={14} />}
     </button>
   );

@@ -19,3 +19,5 @@ export function setSelectedModel(id: string): void {
   const model = findModel(id);
   if (model && !isModelVisible(model)) setModelVisible(model, true);
 }
+
+export const onSelectedModelChanged = (listener: () => void): (() => void) => selected.subscribe(listener);

@@ -1,0 +1,134 @@
+import { useEffect, useRef } from "react";
+import type { SlashCommandHost } from "../../agents/commands/index.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
+import { AttachedImages } from "./AttachedImages.tsx";
+import { ComposerNotice } from "./ComposerNotice.tsx";
+import { AutonomyPicker, ContextSizePicker, EffortPicker, MicrophoneButton } from "./choices.tsx";
+import { AttachedFiles } from "./newAgent/AttachedFiles.tsx";
+import { ComparePicker } from "./newAgent/ComparePicker.tsx";
+import { ExtraFoldersButton } from "./newAgent/ExtraFoldersButton.tsx";
+import type { LaunchAgent } from "./newAgent/launchPrompt.ts";
+import { ModeChip } from "./newAgent/ModeChip.tsx";
+import { ShellResult } from "./newAgent/ShellResult.tsx";
+import { useComposerCommands } from "./newAgent/useComposerCommands.ts";
+import { useHomeComposer } from "./newAgent/useHomeComposer.ts";
+import { PromptField } from "./PromptField.tsx";
+import { skillInFront } from "./skillInFront.ts";
+import "./composer.css";
+
+/** What slash commands can do with the session that is shown; each says so itself where it can't. */
+type SessionCommands = Pick<
+  SlashCommandHost,
+  | "activeSessionId"
+  | "clearSession"
+  | "forkSession"
+  | "resumeSession"
+  | "compactSession"
+  | "usageStats"
+  | "openInstructions"
+>;
+
+export interface HomeComposerProps extends SessionCommands {
+  onLaunch: LaunchAgent;
+  onSelect(id: string): void;
+  onOpenToSide(id: string): void;
+  onOpenMarketplace: SlashCommandHost["openMarketplace"];
+  /** Text to begin with; a new nonce puts it in again. */
+  seed?: { text: string; nonce: number };
+}
+
+/** Where the user says what agents are to do. */
+export function HomeComposer(props: HomeComposerProps) {
+  const card = useRef<HTMLDivElement>(null);
+  const composer = useHomeComposer(props, card);
+  const { input, attachments, dictation, models, launch, feedback } = composer;
+  useComposerCommands(composer);
+  useSeed(props.seed, input.writeAndFocus);
+
+  return (
+    <div className="composer-frame">
+      <div ref={card} className="composer" {...attachments.dropTarget}>
+        <AttachedFiles paths={launch.attached} onChange={(attached) => launch.set({ attached })} />
+        <AttachedImages {...attachments} />
+        <PromptField
+          input={input}
+          label="What should the agent do?"
+          placeholder="Plan, Build, / for skills, @ for context"
+          rows={3}
+          suggestions="below"
+          onPaste={attachments.onPaste}
+          onKeyDown={composer.onKeyDown}
+        />
+        <div className="composer-controls">
+          <ModeChip
+            mode={launch.mode}
+            onMode={(mode) => launch.set({ mode })}
+            worktree={{
+              on: launch.isolated,
+              onToggle: () => launch.set({ isolated: !launch.isolated }),
+            }}
+            onImage={attachments.pickImages}
+            onPickSkill={(name) => input.writeAndFocus(skillInFront(name, input.currentText()))}
+            onOpenMarketplace={props.onOpenMarketplace}
+          />
+          <AutonomyPicker value={launch.permission} onChange={composer.setPermission} />
+          <ModelPicker
+            value={models.modelId}
+            title={`Model: ${models.model.label}`}
+            onChange={composer.setModel}
+          />
+          <ExtraFoldersButton
+            folders={launch.extraRoots}
+            onChange={(extraRoots) => launch.set({ extraRoots })}
+          />
+          <ComparePicker
+            current={models.modelId}
+            chosen={launch.compareWith}
+            onChange={(compareWith) => launch.set({ compareWith })}
+          />
+          <EffortPicker choices={models} onChange={composer.setEffort} />
+          <ContextSizePicker choices={models} fallback="200K" onChange={composer.setContext} />
+          <span className="composer-end">
+            <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
+            <Button
+              variant="primary"
+              icon="arrow-up"
+              busy={composer.busy}
+              disabled={!input.text.trim() && attachments.images.length === 0}
+              data-tip="Run (⌘↵) · Alt+↵ starts in the background without switching to it"
+              onClick={() => void composer.submit()}
+            >
+              {composer.busy ? "Running…" : "Run ⌘↵"}
+            </Button>
+          </span>
+        </div>
+      </div>
+      {feedback.notice && (
+        <ComposerNotice icon="lock" urgent onDismiss={() => feedback.set({ notice: "" })}>
+          {feedback.notice}
+        </ComposerNotice>
+      )}
+      {feedback.info && (
+        <ComposerNotice onDismiss={() => feedback.set({ info: null })}>
+          <code>{feedback.info.title}</code>
+          <pre>{feedback.info.body}</pre>
+        </ComposerNotice>
+      )}
+      {feedback.shell && (
+        <ComposerNotice onDismiss={() => feedback.set({ shell: null })}>
+          <ShellResult {...feedback.shell} />
+        </ComposerNotice>
+      )}
+    </div>
+  );
+}
+
+function useSeed(seed: HomeComposerProps["seed"], write: (text: string) => void): void {
+  const taken = useRef<number>(undefined);
+  useEffect(() => {
+    if (!seed || seed.nonce === taken.current) return;
+    taken.current = seed.nonce;
+    write(seed.text);
+  });
+}

@@ -1,0 +1,97 @@
+/** The dropdowns that both composers have. */
+import { IconButton } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
+import { contextSizeOptions, reasoningEffortOptions } from "../../services/models/index.ts";
+import type { Dictation } from "./input/useDictation.ts";
+import type { ModelChoices } from "./input/useModelChoices.ts";
+import { COMPOSER_PERMISSION_OPTIONS } from "./permission.ts";
+
+interface PickerProps<T> {
+  value: T;
+  onChange(value: T): void;
+}
+
+const toOption = ({ id, label, hint }: { id: string | number; label: string; hint: string }) => ({
+  value: String(id),
+  label,
+  hint,
+});
+
+export function AutonomyPicker({ value, onChange }: PickerProps<PermissionLevel>) {
+  const chosen = COMPOSER_PERMISSION_OPTIONS.find(({ id }) => id === value);
+  return (
+    <Dropdown
+      label="Autonomy"
+      title={chosen?.hint ?? "Autonomy"}
+      showHints
+      value={value}
+      groups={[{ group: "Autonomy", options: COMPOSER_PERMISSION_OPTIONS.map(toOption) }]}
+      onChange={(level) => onChange(level as PermissionLevel)}
+    />
+  );
+}
+
+/** Nothing for a model that doesn't reason. */
+export function EffortPicker({
+  choices,
+  onChange,
+}: {
+  choices: ModelChoices;
+  onChange(level: string): void;
+}) {
+  const options = reasoningEffortOptions(choices.model);
+  if (options.length === 0) return null;
+  const chosen = options.find(({ id }) => id === choices.effort)?.label ?? "High";
+  return (
+    <Dropdown
+      label="Thinking Effort"
+      title={`Thinking Effort: ${chosen}`}
+      align="right"
+      showHints
+      value={choices.effort}
+      groups={[{ group: "Thinking Effort", options: options.map(toOption) }]}
+      footer="Thinking tokens are billed as output at every level — the reasoning is shown because you already paid for it."
+      onChange={onChange}
+    />
+  );
+}
+
+interface ContextSizePickerProps {
+  choices: ModelChoices;
+  /** Shown in the tooltip for a size that isn't offered. */
+  fallback: string;
+  onChange(choice: number): void;
+}
+
+export function ContextSizePicker({ choices, fallback, onChange }: ContextSizePickerProps) {
+  const options = contextSizeOptions(choices.model);
+  const chosen = options.find(({ id }) => id === choices.contextChoice)?.label ?? fallback;
+  return (
+    <Dropdown
+      label="Context Size"
+      title={`Context Size: ${chosen}`}
+      align="right"
+      showHints
+      value={String(choices.contextChoice)}
+      groups={[{ group: "Context Size", options: options.map(toOption) }]}
+      footer="Larger context may increase cost"
+      onChange={(choice) => onChange(Number(choice))}
+    />
+  );
+}
+
+/** Left out where nothing can listen. */
+export function MicrophoneButton({ dictation, onPress }: { dictation: Dictation; onPress(): void }) {
+  const { supported, listening } = dictation;
+  if (!supported && !listening) return null;
+  return (
+    <IconButton
+      icon={listening ? "square" : "mic"}
+      label={listening ? "Stop dictation" : "Dictate your prompt (voice input)"}
+      className={listening ? "composer-mic is-recording" : "composer-mic"}
+      aria-pressed={listening}
+      onClick={onPress}
+    />
+  );
+}

@@ -1,0 +1,58 @@
+/** Commands that concern the session itself rather than being a message to it. */
+import { formatLoopInterval, startSessionLoop, stopSessionLoop } from "../../../agents/sessionLoops.ts";
+import type { PromptInput } from "../input/usePromptInput.ts";
+import { parseLoopArgs } from "./loopArgs.ts";
+
+interface Session {
+  agentId: string;
+  input: Pick<PromptInput, "clear">;
+  report(notice: string): void;
+  /** Without these their commands are messages like any other. */
+  onSideChat?(question: string): void;
+  onInCloud?(prompt: string): Promise<string>;
+}
+
+/** Answers whether the text was such a command. */
+export function runOwnCommand(text: string, session: Session): boolean {
+  const [, name = "", rest = ""] = /^\/(loop|in-cloud|side|btw)(?:\s+(.*))?$/is.exec(text) ?? [];
+  const args = rest.trim();
+  switch (name.toLowerCase()) {
+    case "loop":
+      session.input.clear();
+      session.report(changeLoop(session.agentId, args));
+      return true;
+    case "in-cloud":
+      if (!session.onInCloud) return false;
+      void goOnInCloud(args, session.onInCloud, session);
+      return true;
+    case "side":
+    case "btw":
+      if (!session.onSideChat) return false;
+      session.onSideChat(args);
+      session.input.clear();
+      return true;
+  }
+  return false;
+}
+
+function changeLoop(agentId: string, args: string): string {
+  if (/^(stop|off|cancel)$/i.test(args))
+    return stopSessionLoop(agentId) ? "Loop stopped." : "No loop is running here.";
+  const loop = parseLoopArgs(args);
+  if ("error" in loop) return loop.error;
+  startSessionLoop(agentId, loop.everyMs, loop.prompt);
+  return `Looping every ${formatLoopInterval(loop.everyMs)} while this chat is idle. /loop stop to end.`;
+}
+
+async function goOnInCloud(
+  task: string,
+  onInCloud: (prompt: string) => Promise<string>,
+  { input, report }: Session,
+): Promise<void> {
+  if (!task) return report("Say what the cloud agent should do: /in-cloud fix the flaky test");
+  input.clear();
+  report("Starting a cloud agent…");
+  report(
+    await onInCloud(task).catch((error: unknown) => (error instanceof Error ? error.message : String(error))),
+  );
+}

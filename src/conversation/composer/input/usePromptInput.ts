@@ -1,0 +1,132 @@
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
+import { type ComposerAutocomplete, useComposerAutocomplete } from "../../../agents/commands/index.ts";
+import { getDraft, setDraft } from "../../../agents/storage/drafts.ts";
+import type { ImageAttachment } from "../../../services/images.ts";
+import {
+  loadPromptHistory,
+  type PromptHistoryKind,
+  pushPromptHistory,
+} from "../../../services/promptHistory.ts";
+import { onWorkspaceModelChanged, onWorkspaceRootChanged } from "../../../services/workspace/index.ts";
+import { type HistoryWalk, stepThroughHistory } from "./historyWalk.ts";
+
+export interface PromptInputOptions {
+  /** Under which the unsent text is kept. */
+  draftKey: string;
+  historyKind: PromptHistoryKind;
+  /** From where the arrow keys leave the text for the history. */
+  historyBeyond: "first and last line" | "start and end";
+  /** Folder whose files and commands are offered; the active root when absent. */
+  root?: string;
+  images: { list: ImageAttachment[]; set(images: ImageAttachment[]): void };
+}
+
+export interface PromptInput {
+  field: RefObject<HTMLTextAreaElement | null>;
+  text: string;
+  /** The text of this moment, for what goes on while the user types. */
+  currentText(): string;
+  /** As if the user had typed it. */
+  write(text: string): void;
+  /** Writes, and lets the user go on at the end. */
+  writeAndFocus(text: string): void;
+  focusEnd(): void;
+  clear(): void;
+  /** Puts what is being sent into the history. */
+  remember(text: string, images: ImageAttachment[]): void;
+  completion: ComposerAutocomplete;
+  /** Keys of the suggestions and of the history; answers whether this was one. */
+  takeKey(event: KeyboardEvent<HTMLTextAreaElement>): boolean;
+}
+
+/** The text of a composer with its draft, its history and its suggestions. */
+export function usePromptInput(options: PromptInputOptions): PromptInput {
+  const { draftKey, historyKind, images, root } = options;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [text, setShownText] = useState(() => getDraft(draftKey));
+  const current = useRef(text);
+  const history = useRef(loadPromptHistory(historyKind));
+  const walk = useRef<HistoryWalk | null>(null);
+
+  useEffect(() => {
+    const reload = () => {
+      history.current = loadPromptHistory(historyKind);
+      walk.current = null;
+    };
+    const stops = [onWorkspaceRootChanged(reload), onWorkspaceModelChanged(reload)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [historyKind]);
+
+  const show = (next: string) => {
+    current.current = next;
+    setShownText(next);
+    setDraft(draftKey, next);
+  };
+  const write = (next: string) => {
+    walk.current = null;
+    show(next);
+  };
+  const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root });
+  const focusEnd = () =>
+    requestAnimationFrame(() => {
+      const { length } = current.current;
+      field.current?.focus();
+      field.current?.setSelectionRange(length, length);
+    });
+
+  const recall = (direction: "older" | "newer"): boolean => {
+    const present = { text: current.current, images: images.list };
+    const step = stepThroughHistory(history.current, walk.current, direction, present);
+    if (!step) return false;
+    walk.current = step.walk;
+    show(step.entry.text);
+    images.set(step.entry.images ?? []);
+    completion.reset();
+    focusEnd();
+    return true;
+  };
+
+  return {
+    field,
+    text,
+    currentText: () => current.current,
+    write,
+    writeAndFocus: (next) => {
+      write(next);
+      completion.reset();
+      focusEnd();
+    },
+    focusEnd,
+    clear: () => {
+      write("");
+      completion.reset();
+    },
+    remember: (sent, sentImages) => {
+      const entry = { text: sent, ...(sentImages.length > 0 && { images: sentImages }) };
+      history.current = pushPromptHistory(historyKind, history.current, entry);
+      walk.current = null;
+    },
+    completion,
+    takeKey: (event) => {
+      if (completion.handleKeyDown(event)) return true;
+      const direction = historyDirection(event, options.historyBeyond);
+      if (!direction || !recall(direction)) return false;
+      event.preventDefault();
+      return true;
+    },
+  };
+}
+
+function historyDirection(
+  event: KeyboardEvent<HTMLTextAreaElement>,
+  beyond: PromptInputOptions["historyBeyond"],
+): "older" | "newer" | null {
+  if (event.shiftKey || event.nativeEvent.isComposing) return null;
+  const { value, selectionStart, selectionEnd } = event.currentTarget;
+  const isOutside = (rest: string) => (beyond === "start and end" ? rest === "" : !rest.includes("\n"));
+  if (event.key === "ArrowUp" && isOutside(value.slice(0, selectionStart))) return "older";
+  if (event.key === "ArrowDown" && isOutside(value.slice(selectionEnd))) return "newer";
+  return null;
+}

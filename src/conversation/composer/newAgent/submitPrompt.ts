@@ -1,0 +1,136 @@
+/** What becomes of a text in the composer: a shell line, a command, or a goal for agents. */
+import {
+  dispatchSlashCommand,
+  runActionSkill,
+  runBuiltinRuleCommand,
+  type SlashCommandHost,
+} from "../../../agents/commands/index.ts";
+import { normalizeApprovalLevel } from "../../../agents/permissions/levels.ts";
+import { copyToClipboard } from "../../../services/clipboard.ts";
+import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
+import type { ImageAttachment } from "../../../services/images.ts";
+import type { HomeComposerProps } from "../HomeComposer.tsx";
+import { expandMessage } from "../prepareMessage.ts";
+import { launchPrompt } from "./launchPrompt.ts";
+import { runShellLine } from "./runShellLine.ts";
+import { searchWorkspace } from "./searchWorkspace.ts";
+import type { HomeComposerState } from "./useHomeComposer.ts";
+
+interface Submission {
+  /** Trimmed. */
+  text: string;
+  images: ImageAttachment[];
+  /** Without showing the new session. */
+  background: boolean;
+}
+type Composer = Omit<HomeComposerState, "submit" | "onKeyDown" | "toggleDictation">;
+
+const SHELL_PREFIX = "/shell ";
+
+/** Throws with a message for the user when nothing came of it. */
+export async function submitPrompt(
+  submission: Submission,
+  composer: Composer,
+  host: HomeComposerProps,
+): Promise<void> {
+  const { text } = submission;
+  if (text.startsWith(SHELL_PREFIX)) {
+    const command = text.slice(SHELL_PREFIX.length).trim();
+    composer.input.clear();
+    composer.feedback.set({ shell: { command, result: await runShellLine(command) } });
+    return;
+  }
+  if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;
+  const goal = await expandMessage(text);
+  await start({ goal, typed: text, mode: composer.launch.mode }, submission, composer, host);
+}
+
+/** Answers false when the text is no command after all, or one that expands into a goal. */
+async function runCommand(
+  submission: Submission,
+  composer: Composer,
+  host: HomeComposerProps,
+): Promise<boolean> {
+  const { text } = submission;
+  const { input, feedback } = composer;
+  const result = await dispatchSlashCommand(text, commandHost(composer, host));
+  switch (result.kind) {
+    case "submit":
+      await start({ ...result, typed: result.goal }, submission, composer, host);
+      return true;
+    case "compose":
+      input.writeAndFocus(result.text);
+      return true;
+    case "passthrough": {
+      const answer = (await runActionSkill(text)) ?? (await runBuiltinRuleCommand(text));
+      if (answer === null) return false;
+      feedback.set({ notice: answer });
+      break;
+    }
+    case "notice":
+      feedback.set({ notice: result.message });
+      break;
+    case "info":
+      feedback.set({ info: result });
+      break;
+  }
+  input.clear();
+  return true;
+}
+
+async function start(
+  what: { goal: string; typed: string; mode: string },
+  { images, background }: Submission,
+  { input, attachments, launch, models, feedback }: Composer,
+  host: HomeComposerProps,
+): Promise<void> {
+  input.clear();
+  attachments.setImages([]);
+  launch.set({ attached: [] });
+  trackEvent("agent.launch", {
+    category: "composer",
+    target: models.modelId,
+    value: what.goal.length,
+    props: {
+      mode: what.mode,
+      effort: models.effort,
+      permission: launch.permission,
+      run_location: "local",
+      background,
+      images: images.length,
+      attached: launch.attached.length,
+    },
+  });
+  const request = { ...launch, ...models, ...what, images };
+  const [first, ...others] = await launchPrompt(request, host.onLaunch);
+  if (!first) return;
+  if (background && others.length === 0) {
+    feedback.set({ notice: "Started in the background — see it in Sessions." });
+    return;
+  }
+  host.onSelect(first);
+  for (const id of others) host.onOpenToSide(id);
+}
+
+function commandHost(composer: Composer, host: HomeComposerProps): SlashCommandHost {
+  const { launch, models } = composer;
+  return {
+    ...host,
+    getMode: () => launch.mode,
+    setMode: composer.setMode,
+    currentModelId: () => models.modelId,
+    setModelId: models.setModel,
+    currentPermission: () => launch.permission,
+    setPermission: (level) => composer.setPermission(normalizeApprovalLevel(level) ?? launch.permission),
+    currentEffort: () => models.effort,
+    setEffort: models.setEffort,
+    openMarketplace: host.onOpenMarketplace,
+    copyText: (text) =>
+      copyToClipboard(text).then(
+        () => true,
+        () => false,
+      ),
+    searchWorkspace,
+    lastRequestId: getLastRequestId,
+  };
+}

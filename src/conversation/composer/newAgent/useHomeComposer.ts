@@ -1,0 +1,159 @@
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
+import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
+import type { CommandResult, PermissionLevel } from "../../../lib/orchestratorApi.ts";
+import { getAccount } from "../../../services/account.ts";
+import { trackEvent } from "../../../services/cloud/index.ts";
+import { fetchModels } from "../../../services/cloud/models.ts";
+import type { ImageAttachment } from "../../../services/images.ts";
+import { ingestRemoteModelCatalog } from "../../../services/models/index.ts";
+import { toRootRelative } from "../../../services/workspace/index.ts";
+import type { HomeComposerProps } from "../HomeComposer.tsx";
+import { useAttachments } from "../input/useAttachments.ts";
+import { useDictation } from "../input/useDictation.ts";
+import { useModelChoices } from "../input/useModelChoices.ts";
+import { usePromptInput } from "../input/usePromptInput.ts";
+import { loadComposerPermission, saveComposerPermission } from "../permission.ts";
+import { submitPrompt } from "./submitPrompt.ts";
+
+export const NEW_AGENT_DRAFT_KEY = "__new_agent__";
+
+interface LaunchChoices {
+  mode: string;
+  permission: PermissionLevel;
+  isolated: boolean;
+  attached: string[];
+  extraRoots: string[];
+  compareWith: string[];
+}
+interface Feedback {
+  notice: string;
+  info: { title: string; body: string } | null;
+  shell: { command: string; result: CommandResult } | null;
+}
+
+/** State of which a part can be set. */
+function useParts<T extends object>(initial: () => T): T & { set(changes: Partial<T>): void } {
+  const [parts, setParts] = useState(initial);
+  return { ...parts, set: (changes) => setParts((current) => ({ ...current, ...changes })) };
+}
+
+const track = (
+  name: string,
+  target: string,
+  fields: { value?: number; props?: Record<string, unknown> } = {},
+) => trackEvent(name, { category: "composer", target, ...fields });
+
+export type HomeComposerState = ReturnType<typeof useHomeComposer>;
+
+export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLElement | null>) {
+  const launch = useParts<LaunchChoices>(() => ({
+    mode: "build",
+    permission: loadComposerPermission(),
+    isolated: false,
+    attached: [],
+    extraRoots: [],
+    compareWith: [],
+  }));
+  const feedback = useParts<Feedback>(() => ({ notice: "", info: null, shell: null }));
+  const report = (notice: string) => feedback.set({ notice });
+  const [images, setImages] = useState<ImageAttachment[]>([]);
+  const attachments = useAttachments(card, { images, setImages, addPaths: attach, report });
+  const input = usePromptInput({
+    draftKey: NEW_AGENT_DRAFT_KEY,
+    historyKind: "composer",
+    historyBeyond: "first and last line",
+    images: { list: images, set: setImages },
+  });
+  const dictation = useDictation(input, report);
+  const models = useModelChoices();
+  const plan = useModelCatalog();
+  // The state alone would let a second press through before the next drawing.
+  const isBusy = useRef(false);
+  const [busy, setBusy] = useState(false);
+
+  function attach(paths: string[]): void {
+    const added = paths.map((path) => toRootRelative(path).trim()).filter(Boolean);
+    launch.set({ attached: [...new Set([...launch.attached, ...added])] });
+  }
+
+  const choices = {
+    setMode: (mode: string) => launch.set({ mode }),
+    setPermission: (permission: PermissionLevel) => {
+      launch.set({ permission });
+      saveComposerPermission(permission);
+      track("autonomy.selected", permission);
+    },
+    setModel: (id: string) => {
+      track("model.selected", id, { props: { from: models.modelId, plan: plan.current || "unknown" } });
+      models.setModel(id);
+    },
+    setEffort: (level: string) => {
+      models.setEffort(level);
+      track("reasoning_effort.selected", level, { props: { model: models.modelId } });
+    },
+    setContext: (choice: number) => {
+      models.setContext(choice);
+      track("context_size.selected", String(choice), { value: choice, props: { model: models.modelId } });
+    },
+  };
+  const state = { ...choices, input, attachments, dictation, models, launch, feedback, busy };
+
+  const submit = async ({ background = false } = {}) => {
+    const text = input.currentText().trim();
+    if (isBusy.current || (!text && images.length === 0)) return;
+    isBusy.current = true;
+    setBusy(true);
+    input.remember(text, images);
+    feedback.set({ notice: "", info: null });
+    try {
+      await submitPrompt({ text, images, background }, state, props);
+    } catch (error) {
+      // Nothing the user wrote is lost, nor what was written since.
+      if (!input.currentText().trim()) input.write(text);
+      setImages((present) => (present.length > 0 ? present : images));
+      report(error instanceof Error ? error.message : String(error));
+    } finally {
+      isBusy.current = false;
+      setBusy(false);
+    }
+  };
+
+  const nextMode = () => {
+    const ids: string[] = [...AGENT_MODE_IDS, ...listCustomModes().map(({ id }) => id)];
+    return ids[(ids.indexOf(launch.mode) + 1) % ids.length] as string;
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key === "Tab" && event.shiftKey) {
+      event.preventDefault();
+      launch.set({ mode: nextMode() });
+    } else if (input.takeKey(event)) {
+      return;
+    } else if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) {
+      event.preventDefault();
+      void submit({ background: event.altKey });
+    }
+  };
+
+  return {
+    ...state,
+    submit,
+    onKeyDown,
+    toggleDictation: () => {
+      if (dictation.listening) dictation.stop();
+      else dictation.start();
+      input.focusEnd();
+    },
+  };
+}
+
+/** Keeps the list of models fresh; answers the account's plan, which analytics wants to know. */
+function useModelCatalog() {
+  const plan = useRef(getAccount()?.plan);
+  useEffect(() => {
+    void fetchModels().then((catalog) => {
+      ingestRemoteModelCatalog(catalog);
+      plan.current = catalog?.plan ?? plan.current;
+    });
+  }, []);
+  return plan;
+}

@@ -1,0 +1,37 @@
+/** From what the user wrote to what an agent gets: commands expanded, context added, images in the right form. */
+import { expandCustomCommand, expandPromptSkill } from "../../agents/commands/index.ts";
+import { appendBranchAndChatContext } from "../../agents/context/index.ts";
+import type { PromptImage } from "../../lib/orchestratorApi.ts";
+import { foldImagesIntoMessage } from "../../services/cloud/index.ts";
+import { type ImageAttachment, type ImageThumbnail, makeThumbnails } from "../../services/images.ts";
+import { modelAcceptsImages } from "../../services/models/index.ts";
+
+export const IMAGES_ONLY_PROMPT = "Review the attached image(s).";
+
+/** A "/name" that names nothing stays as it is, and so does the text when its context can't be read. */
+export async function expandMessage(text: string, root = ""): Promise<string> {
+  const expanded = text.startsWith("/")
+    ? (expandPromptSkill(text) ?? (await expandCustomCommand(text, root || undefined).catch(() => null)))
+    : null;
+  const message = expanded ?? text;
+  return appendBranchAndChatContext(message, root).catch(() => message);
+}
+
+export interface MessageWithImages {
+  text: string;
+  /** For the model; absent when it can't see and the text describes them instead. */
+  images?: PromptImage[];
+  /** For the thread. */
+  previews?: ImageThumbnail[];
+}
+
+export async function attachImages(
+  text: string,
+  images: ImageAttachment[],
+  modelId: string,
+): Promise<MessageWithImages> {
+  if (images.length === 0) return { text };
+  const previews = await makeThumbnails(images);
+  if (!modelAcceptsImages(modelId)) return { text: await foldImagesIntoMessage(text, images), previews };
+  return { text, images: images.map(({ mediaType, data }) => ({ media_type: mediaType, data })), previews };
+}

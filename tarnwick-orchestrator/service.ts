@@ -56,7 +56,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     redirectUrl: () => `http://127.0.0.1:${port}${SIGN_IN_PATH}`,
   });
   const languages = new LanguageServers();
-  const pages = new PageProxy();
+  const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,

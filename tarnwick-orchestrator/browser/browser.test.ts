@@ -1,17 +1,26 @@
-import { createServer } from "node:http";
+import http, { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
 import { JSDOM, VirtualConsole } from "jsdom";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
+const APPLICATION = "https://bundle.tarnwick.localhost";
+
 let folders: TestFolders;
 let client: TestClient;
 let stop: () => Promise<void>;
+const asked: IncomingHttpHeaders[] = [];
 const site = createServer((request, response) => {
+  asked.push(request.headers);
   if (request.url === "/old")
     return void response.writeHead(302, { location: `http://${request.headers.host}/` }).end();
-  response.writeHead(200, { "content-type": "text/html; charset=utf-8", "x-frame-options": "DENY" });
+  response.writeHead(200, {
+    "content-type": "text/html; charset=utf-8",
+    "x-frame-options": "DENY",
+    "set-cookie": "user=ada; Domain=example.org; Secure; SameSite=Lax; Path=/",
+  });
   response.end('<!doctype html><head></head><p>Grüße</p><script>console.warn("careful", {a: 1})</script>');
 });
 new WebSocketServer({ server: site }).on("connection", (socket) => socket.send("changed"));
@@ -30,36 +39,93 @@ afterAll(async () => {
   folders.remove();
 });
 
-const open = (url: string) => client.get(`/v1/browser/proxy?url=${encodeURIComponent(url)}`);
+const frameAddress = async (url: string) => {
+  const reply = await fetch(`${client.base}/v1/browser/proxy?url=${encodeURIComponent(url)}`, {
+    redirect: "manual",
+  });
+  return { status: reply.status, url: reply.headers.get("location") ?? "" };
+};
 
-test("a site is shown under an address of its own and reports its console", async () => {
-  const page = await open(`${address}/old`);
-  expect(page.headers.get("x-frame-options")).toBeNull();
-  expect(new URL(page.url).origin).not.toBe(client.base);
-  expect(new URL(page.url).origin).not.toBe(address);
-  const html = await page.text();
-  expect(html).toContain("Grüße");
-  const messages: unknown[] = [];
+/** Browsers lead names under "localhost" to this computer by themselves. */
+async function open(url: string, path?: string, headers = {}) {
+  const { host, port, pathname } = new URL(url);
+  const reply = await new Promise<http.IncomingMessage>((resolve, reject) =>
+    http
+      .get({ host: "127.0.0.1", port, path: path ?? pathname, headers: { host, ...headers } }, resolve)
+      .on("error", reject),
+  );
+  return { status: reply.statusCode, headers: reply.headers, html: await text(reply) };
+}
+
+async function runPage(html: string, url: string) {
+  const messages: { kind: string; payload: Record<string, unknown> }[] = [];
   const frame = new JSDOM(html, {
     runScripts: "dangerously",
-    url: page.url,
+    url,
     virtualConsole: new VirtualConsole(),
     beforeParse: (window) => {
-      Object.assign(window, { fetch, postMessage: (message: unknown) => messages.push(message) });
+      Object.assign(window, { fetch, postMessage: (message: never) => messages.push(message) });
     },
   });
-  expect(messages).toMatchObject([
-    { __twdevtools: true, kind: "console", payload: { level: "warn", text: 'careful {"a":1}' } },
+  return { frame, messages };
+}
+
+test("a site is shown under a name of its own, stays signed in and reports its console", async () => {
+  const old = await frameAddress(`${address}/old`);
+  const { headers } = await open(old.url);
+  const page = await open(headers.location ?? "");
+  expect(new URL(old.url).origin).toBe(new URL(headers.location ?? "").origin);
+  expect(new URL(old.url).hostname).toMatch(/^site-\w+\.localhost$/);
+  expect(page.headers["x-frame-options"]).toBeUndefined();
+  expect(page.headers["content-security-policy"]).toContain(APPLICATION);
+  expect(page.headers["set-cookie"]).toEqual(["user=ada; Path=/; SameSite=None; Secure"]);
+  expect(page.html).toContain("Grüße");
+
+  const { frame, messages } = await runPage(page.html, headers.location ?? "");
+  expect(messages).toContainEqual(
+    expect.objectContaining({ kind: "console", payload: { level: "warn", text: 'careful {"a":1}' } }),
+  );
+  const run = (origin: string, id: number) =>
+    frame.window.dispatchEvent(
+      new frame.window.MessageEvent("message", {
+        source: frame.window as never,
+        origin,
+        data: { __twrun: "document.querySelector('p').textContent", id },
+      }),
+    );
+  run("https://elsewhere.example", 1);
+  run(APPLICATION, 2);
+  expect(messages.filter(({ kind }) => kind === "result")).toEqual([
+    expect.objectContaining({ payload: { id: 2, value: "Grüße" } }),
   ]);
   frame.window.close();
-  const socket = new WebSocket(page.url.replace("http", "ws"));
+});
+
+test("a site's socket is passed on", async () => {
+  const { url } = await frameAddress(address);
+  const { host, port } = new URL(url);
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers: { host } });
   expect(await new Promise((resolve) => socket.on("message", (data) => resolve(String(data))))).toBe(
     "changed",
   );
   socket.close();
 });
 
-test("other kinds of address are refused", async () => {
-  expect((await open("file:///etc/passwd")).status).toBe(400);
-  expect((await open("http://127.0.0.1:1/")).status).toBe(502);
+test("one site can neither read another nor act in its name", async () => {
+  const { url } = await frameAddress(address);
+  const inner = new URL(address).host;
+  expect((await open(url, `//${inner}/`)).status).toBe(403);
+  expect((await open(url.replace(/site-\w+/, "site-unknown"))).status).toBe(403);
+  const cookieOf = async (headers: object) => {
+    await open(url, "/", { cookie: "user=ada", ...headers });
+    return asked.at(-1)?.cookie;
+  };
+  expect(await cookieOf({ "sec-fetch-site": "same-origin" })).toBe("user=ada");
+  expect(await cookieOf({ "sec-fetch-site": "cross-site", "sec-fetch-mode": "cors" })).toBeUndefined();
+});
+
+test("other kinds of address are refused, and a site that is down says so", async () => {
+  expect((await frameAddress("file:///etc/passwd")).status).toBe(400);
+  const down = await open((await frameAddress("http://127.0.0.1:1/")).url);
+  expect([down.status, down.html]).toEqual([502, expect.stringContaining("127.0.0.1:1 doesn't answer")]);
 });

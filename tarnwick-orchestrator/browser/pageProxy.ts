@@ -1,12 +1,18 @@
+/**
+ * Shows web sites in a frame of the application.
+ *
+ * Each site gets a host name of its own under "localhost", which browsers lead to this computer: its cookies and
+ * storage stay its own, and it is a stranger to the service.
+ */
+import { createHash } from "node:crypto";
 import http, { type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import https from "node:https";
 import { type AddressInfo, connect } from "node:net";
+import type { Duplex } from "node:stream";
 import { connect as connectSecure } from "node:tls";
 import { RequestError } from "../requestError.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
-import { PAGE_RECORDER } from "./pageRecorder.ts";
-
-const MAX_SITES = 20;
+import { pageRecorder } from "./pageRecorder.ts";
 
 /** They forbid showing the page in a frame, or running the recorder. */
 const DROPPED_HEADERS = [
@@ -15,80 +21,190 @@ const DROPPED_HEADERS = [
   "x-frame-options",
   "cross-origin-opener-policy",
   "cross-origin-embedder-policy",
+  "cross-origin-resource-policy",
   "strict-transport-security",
 ];
 
-interface ProxiedSite {
-  server: Server;
-  origin: string;
+export interface PageProxyOptions {
+  /** Pages that may frame the sites. */
+  origins: readonly string[];
+  /** Taken when it is free: what a site stores belongs to the port too. */
+  preferredPort(): number;
 }
 
-function withRecorder(html: string): string {
-  const place = /<head[^>]*>|<html[^>]*>|<!doctype[^>]*>/i.exec(html);
-  const at = place ? place.index + place[0].length : 0;
-  return html.slice(0, at) + PAGE_RECORDER + html.slice(at);
-}
+const labelOf = (origin: string) => `site-${createHash("sha256").update(origin).digest("hex").slice(0, 16)}`;
+const bareHost = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, "");
+/** Development servers sign their own certificates. */
+const trustsAnyone = (target: URL) => LOOPBACK_HOSTS.has(bareHost(target));
 
 /** The site's own address in a header becomes the proxy's, and the other way round. */
 const swap = (value: string | undefined, from: string, to: string) =>
   value?.startsWith(from) ? to + value.slice(from.length) : value;
 
-async function relay(
-  request: IncomingMessage,
-  response: ServerResponse,
-  target: URL,
-  own: string,
-): Promise<void> {
-  const headers = {
-    ...request.headers,
-    host: target.host,
-    "accept-encoding": "identity",
-    ...(request.headers.origin && { origin: swap(request.headers.origin, own, target.origin) }),
-    ...(request.headers.referer && { referer: swap(request.headers.referer, own, target.origin) }),
-  };
-  const { request: send } = target.protocol === "https:" ? https : http;
-  const upstream = send(new URL(request.url ?? "/", target.origin), { method: request.method, headers });
-  request.pipe(upstream);
-  upstream.on("error", (error) => {
-    if (!response.headersSent) response.writeHead(502, { "content-type": "text/plain; charset=utf-8" });
-    response.end(`${target.origin} doesn't answer: ${error.message}`);
-  });
-  response.on("close", () => upstream.destroy());
-  upstream.on("response", async (answer) => {
-    const sent = { ...answer.headers };
+/** The site's name, and the wish for https, would have the cookie refused; without the rest it isn't sent in a frame. */
+const framedCookie = (cookie: string) =>
+  `${cookie.replaceAll(/;\s*(domain=[^;]*|secure|samesite=[^;]*)/gi, "")}; SameSite=None; Secure`;
+
+/** Cookies were opened up for the frame, so requests that other pages make in the site's name are told apart here. */
+function isForeign({ method, headers }: IncomingMessage): boolean {
+  const isVisit = method === "GET" && headers["sec-fetch-mode"] === "navigate";
+  return headers["sec-fetch-site"] === "cross-site" && !isVisit;
+}
+
+function withRecorder(html: string, recorder: string): string {
+  const place = /<head(\s[^>]*)?>|<html[^>]*>|<!doctype[^>]*>/i.exec(html);
+  const at = place ? place.index + place[0].length : 0;
+  return html.slice(0, at) + recorder + html.slice(at);
+}
+
+const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+const failurePage = (target: URL, reason: string) => `<!doctype html><meta charset="utf-8">
+<title>${escapeHtml(target.host)} doesn't answer</title>
+<style>:root{color-scheme:light dark}body{font:14px/1.5 system-ui,sans-serif;margin:15vh auto;max-width:42ch;padding:0 16px}h1{font-size:17px}</style>
+<h1>${escapeHtml(target.host)} doesn't answer</h1>
+<p>${trustsAnyone(target) ? "Start its server, then reload this page." : "Check the address and the network, then reload this page."}</p>
+<p><small>${escapeHtml(reason)}</small></p>`;
+
+export class PageProxy {
+  readonly #options: PageProxyOptions;
+  readonly #sites = new Map<string, URL>();
+  #listening: Promise<Server> | null = null;
+  #port = 0;
+
+  constructor(options: PageProxyOptions) {
+    this.#options = options;
+  }
+
+  /** The address at which the page can be framed. */
+  async addressOf(page: string): Promise<string> {
+    const url = URL.parse(page);
+    if (!url || !/^https?:$/.test(url.protocol))
+      throw new RequestError(400, "Only http and https pages can be shown.");
+    this.#listening ??= this.#listen();
+    await this.#listening;
+    return this.#ownAddress(url);
+  }
+
+  async stopAll(): Promise<void> {
+    const server = await this.#listening?.catch(() => null);
+    server?.close();
+    server?.closeAllConnections();
+  }
+
+  #ownOrigin(site: URL): string {
+    return `http://${labelOf(site.origin)}.localhost:${this.#port}`;
+  }
+
+  #ownAddress(url: URL): string {
+    this.#sites.set(labelOf(url.origin), new URL(url.origin));
+    return this.#ownOrigin(url) + url.pathname + url.search + url.hash;
+  }
+
+  /** Only the names that were given out lead anywhere, so no web site can reach another one through this. */
+  #siteOf(request: IncomingMessage): URL | undefined {
+    const [label = "", rest] = (request.headers.host ?? "").split(".", 2);
+    return rest === `localhost:${this.#port}` ? this.#sites.get(label) : undefined;
+  }
+
+  async #listen(): Promise<Server> {
+    const server = http.createServer((request, response) => {
+      const site = this.#siteOf(request);
+      // "//other/x" and whole addresses would be requests to another site.
+      if (site && /^\/(?!\/)/.test(request.url ?? "")) this.#relay(request, response, site);
+      else response.writeHead(403).end();
+    });
+    server.on("upgrade", (request, socket, head) => {
+      const site = this.#siteOf(request);
+      if (site) relaySocket(request, socket, head, site);
+      else socket.destroy();
+    });
+    const listen = (port: number) =>
+      new Promise<void>((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(port, "127.0.0.1", resolve);
+      });
+    await listen(this.#options.preferredPort()).catch(() => listen(0));
+    this.#port = (server.address() as AddressInfo).port;
+    return server;
+  }
+
+  #relay(request: IncomingMessage, response: ServerResponse, site: URL): void {
+    const own = this.#ownOrigin(site);
+    const headers = {
+      ...request.headers,
+      host: site.host,
+      "accept-encoding": "identity",
+      ...(request.headers.origin && { origin: swap(request.headers.origin, own, site.origin) }),
+      ...(request.headers.referer && { referer: swap(request.headers.referer, own, site.origin) }),
+    };
+    if (isForeign(request)) delete headers.cookie;
+    const { request: send } = site.protocol === "https:" ? https : http;
+    const upstream = send(new URL(request.url ?? "/", site.origin), {
+      method: request.method,
+      headers,
+      rejectUnauthorized: !trustsAnyone(site),
+    });
+    request.pipe(upstream);
+    response.on("close", () => upstream.destroy());
+    upstream.on("error", (error) => {
+      if (response.headersSent) response.destroy();
+      else this.#sendHtml(response, 502, {}, site, Buffer.from(failurePage(site, error.message)));
+    });
+    upstream.on("response", (answer) => {
+      const sent = this.#framedHeaders(answer, site);
+      const status = answer.statusCode ?? 502;
+      if (!answer.headers["content-type"]?.includes("text/html")) {
+        response.writeHead(status, sent);
+        answer.on("error", () => response.destroy());
+        answer.pipe(response);
+        return;
+      }
+      answer
+        .toArray()
+        .then((chunks: Buffer[]) => this.#sendHtml(response, status, sent, site, Buffer.concat(chunks)))
+        .catch(() => response.destroy());
+    });
+  }
+
+  #framedHeaders({ headers }: IncomingMessage, site: URL): http.OutgoingHttpHeaders {
+    const sent: http.OutgoingHttpHeaders = { ...headers };
     for (const name of DROPPED_HEADERS) delete sent[name];
-    if (sent.location) sent.location = swap(sent.location, target.origin, own);
-    // A cookie for the site's own name or for https alone would be refused here.
-    sent["set-cookie"] = sent["set-cookie"]?.map((cookie) =>
-      cookie.replaceAll(/;\s*(domain=[^;]*|secure)/gi, ""),
-    );
-    if (!sent["set-cookie"]) delete sent["set-cookie"];
-    if (!sent["content-type"]?.includes("text/html")) {
-      response.writeHead(answer.statusCode ?? 502, sent);
-      answer.pipe(response);
-      return;
-    }
-    const chunks: Buffer[] = [];
-    for await (const chunk of answer) chunks.push(chunk as Buffer);
-    delete sent["content-length"];
-    delete sent["transfer-encoding"];
-    response.writeHead(answer.statusCode ?? 502, sent);
+    const target = headers.location && URL.parse(headers.location, site.origin);
+    // A site that sends its visitors on, to https for instance, stays in the frame.
+    if (target && /^https?:$/.test(target.protocol)) sent.location = this.#ownAddress(target);
+    if (headers["set-cookie"]) sent["set-cookie"] = headers["set-cookie"].map(framedCookie);
+    return sent;
+  }
+
+  #sendHtml(
+    response: ServerResponse,
+    status: number,
+    headers: http.OutgoingHttpHeaders,
+    site: URL,
+    html: Buffer,
+  ): void {
+    const { origins } = this.#options;
+    const { "content-length": _length, "transfer-encoding": _encoding, ...rest } = headers;
+    response.writeHead(status, {
+      "content-type": "text/html; charset=utf-8",
+      ...rest,
+      "content-security-policy": `frame-ancestors 'self' ${origins.join(" ")}`,
+    });
+    const recorder = pageRecorder({ site: site.origin, origins });
     // Latin 1 keeps every byte; the recorder is plain ASCII.
-    response.end(withRecorder(Buffer.concat(chunks).toString("latin1")), "latin1");
-  });
+    response.end(withRecorder(html.toString("latin1"), recorder), "latin1");
+  }
 }
 
 /** Development servers push changes through a socket. */
-function relaySocket(
-  request: IncomingMessage,
-  client: import("node:stream").Duplex,
-  head: Buffer,
-  target: URL,
-): void {
+function relaySocket(request: IncomingMessage, client: Duplex, head: Buffer, target: URL): void {
   const isSecure = target.protocol === "https:";
   const port = Number(target.port) || (isSecure ? 443 : 80);
-  const host = target.hostname.replace(/^\[|\]$/g, "");
-  const upstream = isSecure ? connectSecure({ host, port, servername: host }) : connect({ host, port });
+  const host = bareHost(target);
+  const upstream = isSecure
+    ? connectSecure({ host, port, servername: host, rejectUnauthorized: !trustsAnyone(target) })
+    : connect({ host, port });
   const headers = Object.entries({ ...request.headers, host: target.host, origin: target.origin });
   upstream.write(`${request.method} ${request.url} HTTP/1.1\r\n`);
   upstream.write(`${headers.map(([name, value]) => `${name}: ${value}`).join("\r\n")}\r\n\r\n`);
@@ -96,57 +212,4 @@ function relaySocket(
   upstream.on("error", () => client.destroy());
   client.on("error", () => upstream.destroy());
   upstream.pipe(client).pipe(upstream);
-}
-
-/**
- * Shows web sites in a frame of the application. Each site gets an address of its own on this computer, so that it works
- * as it does elsewhere and is a stranger to the service.
- */
-export class PageProxy {
-  readonly #sites = new Map<string, Promise<ProxiedSite>>();
-
-  /** The address at which the page can be framed. */
-  async addressOf(page: string): Promise<string> {
-    const url = URL.parse(page);
-    if (!url || !/^https?:$/.test(url.protocol))
-      throw new RequestError(400, "Only http and https pages can be shown.");
-    const site = this.#sites.get(url.origin) ?? this.#start(url);
-    this.#sites.delete(url.origin);
-    this.#sites.set(url.origin, site);
-    if (this.#sites.size > MAX_SITES) await this.#stop([...this.#sites.keys()][0] as string);
-    return (await site).origin + url.pathname + url.search + url.hash;
-  }
-
-  async stopAll(): Promise<void> {
-    await Promise.all([...this.#sites.keys()].map((origin) => this.#stop(origin)));
-  }
-
-  #start(target: URL): Promise<ProxiedSite> {
-    return new Promise((resolve, reject) => {
-      let origin = "";
-      const isOwn = (request: IncomingMessage) =>
-        LOOPBACK_HOSTS.has(URL.parse(`http://${request.headers.host}`)?.hostname ?? "");
-      const server = http.createServer((request, response) => {
-        if (isOwn(request)) void relay(request, response, target, origin).catch(() => response.destroy());
-        else response.writeHead(403).end();
-      });
-      server.on("upgrade", (request, socket, head) => {
-        if (isOwn(request)) relaySocket(request, socket, head, target);
-        else socket.destroy();
-      });
-      server.on("error", reject);
-      server.listen(0, "127.0.0.1", () => {
-        origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-        resolve({ server, origin });
-      });
-    });
-  }
-
-  async #stop(origin: string): Promise<void> {
-    const site = this.#sites.get(origin);
-    this.#sites.delete(origin);
-    const server = (await site)?.server;
-    server?.close();
-    server?.closeAllConnections();
-  }
 }

@@ -25,6 +25,8 @@ export interface DropdownProps {
   /** Name for a screen reader, where no visible label stands beside it. */
   label?: string;
   align?: "left" | "right";
+  /** Shown for a value that is none of the options. Default: "Select…". */
+  placeholder?: string;
   /** Drawn below the options. */
   footer?: ReactNode;
   /** Hints under the labels instead of as tooltips. */
@@ -62,7 +64,7 @@ export function Dropdown(props: DropdownProps) {
         className={`dd-trigger ${open ? "is-open" : ""}`}
         disabled={props.disabled}
         data-tip={title ?? selected?.hint ?? selected?.label}
-        aria-label={label && `${label}: ${selected?.label ?? "none"}`}
+        aria-label={label && `${label}: ${selected?.label ?? props.placeholder ?? "none"}`}
         aria-haspopup="listbox"
         aria-expanded={open}
         aria-controls={open ? id : undefined}
@@ -70,7 +72,7 @@ export function Dropdown(props: DropdownProps) {
         onKeyDown={onTriggerKey}
       >
         {selected?.icon && <Icon name={selected.icon} size={13} />}
-        <span className="dd-value">{selected?.label ?? "Select…"}</span>
+        <span className="dd-value">{selected?.label ?? props.placeholder ?? "Select…"}</span>
         <Icon name="chevron-down" size={14} className="dd-caret" />
       </button>
       {open && (

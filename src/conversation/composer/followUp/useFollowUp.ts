@@ -1,0 +1,115 @@
+import { type KeyboardEvent, type RefObject, useState } from "react";
+import {
+  applySkillMode,
+  getSkillMode,
+  listSkillCommandNames,
+  parseSkillInvocation,
+  setSkillMode,
+} from "../../../agents/commands/index.ts";
+import { useLatest } from "../../../app/popup/dismiss.ts";
+import { foldImagesIntoMessage } from "../../../services/cloud/index.ts";
+import type { ImageAttachment } from "../../../services/images.ts";
+import { pathsToMentions } from "../../../services/workspace/index.ts";
+import type { FollowUpComposerProps } from "../FollowUpComposer.tsx";
+import { useAttachments } from "../input/useAttachments.ts";
+import { useDictation } from "../input/useDictation.ts";
+import { useModelChoices } from "../input/useModelChoices.ts";
+import { usePromptInput } from "../input/usePromptInput.ts";
+import { attachImages, expandMessage, IMAGES_ONLY_PROMPT } from "../prepareMessage.ts";
+import { runOwnCommand } from "./ownCommands.ts";
+import { usePushToTalk } from "./usePushToTalk.ts";
+
+/** What the user writes to a session, and how it gets there. */
+export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLElement | null>) {
+  const { agent } = props;
+  const root = agent.worktree || agent.workspaceRoot || "";
+  const latest = useLatest(props);
+  const [notice, setNotice] = useState("");
+  const [images, setImages] = useState<ImageAttachment[]>([]);
+  const attachments = useAttachments(card, { images, setImages, addPaths, report: setNotice });
+  const input = usePromptInput({
+    draftKey: agent.id,
+    historyKind: "followup",
+    historyBeyond: "start and end",
+    root: root || undefined,
+    images: { list: images, set: setImages },
+  });
+  const dictation = useDictation(input, setNotice);
+  const pushToTalk = usePushToTalk(dictation);
+  const models = useModelChoices(agent);
+
+  function addPaths(paths: string[]): void {
+    const before = input.currentText().trimEnd();
+    input.writeAndFocus(`${before && `${before} `}${pathsToMentions(paths)} `);
+  }
+
+  /** `now`: without waiting for the agent to be done. */
+  const deliver = async (message: string, now: boolean) => {
+    const expanded = await expandMessage(applySkillMode(message, getSkillMode(agent.id)), root);
+    // The agent may have come to its end meanwhile.
+    const { running, onQueue, onSend } = latest.current;
+    if (!now && running && onQueue) {
+      onQueue(await foldImagesIntoMessage(expanded, images));
+      return;
+    }
+    const ready = await attachImages(expanded, images, models.modelId);
+    await onSend(ready.text, ready.images, ready.previews);
+  };
+
+  const submit = async (now: boolean) => {
+    const text = input.currentText().trim();
+    if (runOwnCommand(text, { ...props, agentId: agent.id, input, report: setNotice })) return;
+    if (!text && images.length === 0) {
+      const waiting = agent.queued?.length ?? 0;
+      if (!now && props.running && waiting > 0) props.onSteerQueued(waiting - 1);
+      return;
+    }
+    const message = text || IMAGES_ONLY_PROMPT;
+    input.remember(message, images);
+    input.clear();
+    setImages([]);
+    try {
+      await deliver(message, now);
+    } catch (error) {
+      // Nothing the user wrote is lost, nor what was written since.
+      if (!input.currentText().trim()) input.write(message);
+      setImages((present) => (present.length > 0 ? present : images));
+      setNotice(error instanceof Error ? error.message : String(error));
+    }
+  };
+
+  /** "/skill …" makes the skill the chat's mode; the rest stays to be sent. */
+  const takeSkillMode = (): boolean => {
+    const typed = parseSkillInvocation(input.currentText().trim());
+    if (!typed || !listSkillCommandNames().includes(typed.skill)) return false;
+    setSkillMode(agent.id, typed.skill);
+    input.write(typed.rest);
+    setNotice(`/${typed.skill} is now this chat's mode. It applies to every message until removed.`);
+    return true;
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (pushToTalk.takeKeyDown(event) || input.takeKey(event)) return;
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    if (event.altKey && takeSkillMode()) return;
+    void submit(event.metaKey || event.ctrlKey);
+  };
+
+  return {
+    input,
+    attachments,
+    dictation,
+    pushToTalk,
+    models,
+    notice,
+    dismissNotice: () => setNotice(""),
+    submit,
+    onKeyDown,
+    toggleDictation: () => {
+      if (dictation.listening) dictation.stop();
+      else dictation.start({ continuous: false });
+      input.focusEnd();
+    },
+  };
+}

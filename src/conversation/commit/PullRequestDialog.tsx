@@ -98,12 +98,13 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
         <>
           <Button
             variant="quiet"
+            icon="sparkles"
             className="pr-dialog-generate"
             busy={work === "writing"}
             data-tip="Generate title & description from changes (AI)"
             onClick={() => void generate()}
           >
-            ✨ Generate
+            Generate
           </Button>
           <Button onClick={onClose}>Cancel</Button>
           <Button

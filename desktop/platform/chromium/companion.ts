@@ -3,6 +3,7 @@
  * focused, pages zoomed and notifications shown, on every system alike.
  */
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Browser } from "./browser.ts";
 
 export interface BrowserWindow {
@@ -49,7 +50,13 @@ export async function loadCompanion(browser: Browser, events: CompanionEvents): 
     const [event, ...args] = JSON.parse(payload) as [keyof CompanionEvents, ...unknown[]];
     (events[event] as (...args: unknown[]) => void)(...args);
   });
+  await session.send("Runtime.enable");
   await session.send("Runtime.addBinding", { name: "tellShell" });
+  const isReady = async () => {
+    const expression = "typeof chrome === 'object' && 'windows' in chrome";
+    return (await session.send("Runtime.evaluate", { expression })).result.value === true;
+  };
+  while (!(await isReady())) await delay(10);
 
   return {
     async call<T>(name: string, ...args: unknown[]): Promise<T> {

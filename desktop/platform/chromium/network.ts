@@ -19,48 +19,34 @@ export interface RequestingWindow {
   embeddedViews: boolean;
 }
 
-export interface FrameOwner {
-  window: RequestingWindow;
-  /** The window's own document, or a frame directly in it. */
-  depth: "page" | "embedded";
-}
-
 export interface Network {
   serve(scheme: ProductScheme, handler: SchemeHandler): void;
   setRewriter(rewrite: HeaderRewriter): void;
-  connect(session: CDPSession, ownerOf: (frameId: string) => FrameOwner | null): Promise<void>;
+  connect(session: CDPSession, ownerOf: (frameId: string) => RequestingWindow | null): Promise<void>;
 }
 
 const isNamed = (name: string) => (header: { name: string }) => header.name.toLowerCase() === name;
 
-/** Embedded views are frames, which sites may refuse to be shown in and the page's policy doesn't list. */
+/** Embedded views are frames here, which the page's policy doesn't list. */
 const withEmbeddedViews = (policy: string) => policy.replace(/frame-src [^;]*/, "$& http: https:");
-const withoutFrameRefusal = (headers: Protocol.Fetch.HeaderEntry[]) =>
-  headers
-    .filter((header) => !isNamed("x-frame-options")(header))
-    .map((header) =>
-      isNamed("content-security-policy")(header)
-        ? { ...header, value: header.value.replace(/frame-ancestors[^;,]*/gi, "") }
-        : header,
-    );
 
 export function createNetwork(): Network {
   const schemes = new Map<ProductScheme, SchemeHandler>();
   let rewriter: HeaderRewriter = ({ headers }) => headers;
 
   /** The product writes its own schemes in headers too. */
-  function rewrite(url: string, headers: Protocol.Fetch.HeaderEntry[], owner: FrameOwner | null) {
-    const mainFrame = owner?.depth === "page";
+  function rewrite(url: string, headers: Protocol.Fetch.HeaderEntry[], owner: RequestingWindow | null) {
+    const mainFrame = owner !== null;
     const list: HeaderList = headers.map(({ name, value }) => [name, value]);
     const rewritten = rewriter({ url: toProductUrl(url), mainFrame, headers: list });
     return rewritten.map(([name, value]) => {
-      if (!mainFrame || name.toLowerCase() !== "content-security-policy") return { name, value };
+      if (!owner || name.toLowerCase() !== "content-security-policy") return { name, value };
       const policy = toBrowserPolicy(value);
-      return { name, value: owner.window.embeddedViews ? withEmbeddedViews(policy) : policy };
+      return { name, value: owner.embeddedViews ? withEmbeddedViews(policy) : policy };
     });
   }
 
-  async function serve(paused: Paused, scheme: ProductScheme, owner: FrameOwner | null) {
+  async function serve(paused: Paused, scheme: ProductScheme, owner: RequestingWindow | null) {
     const { url } = paused.request;
     let response: SchemeResponse | null = null;
     try {
@@ -81,28 +67,28 @@ export function createNetwork(): Network {
     } as const;
   }
 
-  async function answerBlocking(paused: Paused, owner: FrameOwner) {
+  async function answerBlocking(paused: Paused, owner: RequestingWindow) {
     const bytes = (paused.request.postDataEntries ?? []).map(({ bytes = "" }) =>
       Buffer.from(bytes, "base64"),
     );
     const call = JSON.parse(Buffer.concat(bytes).toString()) as BlockingCall;
-    const answer = await owner.window.answerBlocking(call);
+    const answer = await owner.answerBlocking(call);
     return {
       method: "Fetch.fulfillRequest",
       params: { responseCode: 200, body: Buffer.from(JSON.stringify(answer)).toString("base64") },
     } as const;
   }
 
-  function decideRequest(paused: Paused, owner: FrameOwner | null) {
+  function decideRequest(paused: Paused, owner: RequestingWindow | null) {
     const { url, method } = paused.request;
     const { pathname, origin } = new URL(url);
-    if (owner?.depth === "page") {
+    if (owner) {
       // A foreign page can post to this address too, but not under the name of the origin.
       const sender = paused.request.headers.Origin;
       if (pathname === BLOCKING_PATH && method === "POST" && sender === origin) {
         return answerBlocking(paused, owner);
       }
-      if (paused.resourceType === "Document" && !owner.window.mayNavigate(url)) {
+      if (paused.resourceType === "Document" && !owner.mayNavigate(url)) {
         return { method: "Fetch.failRequest", params: { errorReason: "Aborted" } } as const;
       }
     }
@@ -111,13 +97,10 @@ export function createNetwork(): Network {
     return { method: "Fetch.continueRequest", params: {} } as const;
   }
 
-  function decideResponse(paused: Paused, owner: FrameOwner | null) {
+  function decideResponse(paused: Paused, owner: RequestingWindow | null) {
     const received = paused.responseHeaders ?? [];
     const isDocument = paused.resourceType === "Document";
-    let headers = rewrite(paused.request.url, received, isDocument ? owner : null);
-    if (isDocument && owner?.depth === "embedded" && owner.window.embeddedViews) {
-      headers = withoutFrameRefusal(headers);
-    }
+    const headers = rewrite(paused.request.url, received, isDocument ? owner : null);
     const unchanged =
       headers.length === received.length &&
       headers.every(({ name, value }, i) => name === received[i]?.name && value === received[i].value);

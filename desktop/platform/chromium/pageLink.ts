@@ -2,8 +2,8 @@
 import type { CDPSession } from "puppeteer-core";
 import type { ShellMessage } from "./pageScript.ts";
 
-/** One delivery stays small enough for the page to draw and take keys in between. */
-const MAX_DELIVERY = 512 * 1024;
+/** Characters of one delivery: larger ones are slower for each character, and the page waits longer in one go. */
+const MAX_DELIVERY = 64 * 1024;
 
 export interface PageLink {
   /** A document says that its bridge is ready; messages wait until it is looked at. */
@@ -21,8 +21,16 @@ export interface PageLink {
 interface Document {
   contextId: number;
   receiver: Promise<string | null>;
-  queue: string[];
+  queue: { message: ShellMessage; size: number }[];
   delivery: Promise<void> | null;
+}
+
+function measure(message: ShellMessage): Document["queue"][number] {
+  const text = JSON.stringify(message);
+  // Halves of characters, left by cutting a text, are more than the browser's protocol can carry.
+  const isWhole = !/\\ud[89a-f]/.test(text);
+  const repair = (_key: string, value: unknown) => (typeof value === "string" ? value.toWellFormed() : value);
+  return { message: isWhole ? message : JSON.parse(JSON.stringify(message, repair)), size: text.length };
 }
 
 export function createPageLink(
@@ -57,13 +65,13 @@ export function createPageLink(
         let size = 0;
         let count = 0;
         while (count < document.queue.length && size < MAX_DELIVERY) {
-          size += document.queue[count++]?.length ?? 0;
+          size += document.queue[count++]?.size ?? 0;
         }
-        const messages = document.queue.splice(0, count);
+        const messages = document.queue.splice(0, count).map(({ message }) => message);
         await session.send("Runtime.callFunctionOn", {
           objectId,
           functionDeclaration: "function (messages) { this.receive(messages); }",
-          arguments: [{ value: `[${messages.join(",")}]` }],
+          arguments: [{ value: messages }],
         });
       }
     } catch {
@@ -83,7 +91,7 @@ export function createPageLink(
     },
     send(message) {
       if (!current) return;
-      current.queue.push(JSON.stringify(message));
+      current.queue.push(measure(message));
       current.delivery ??= deliver(current);
     },
     async flushed() {

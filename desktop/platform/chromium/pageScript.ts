@@ -30,7 +30,7 @@ export type BlockingAnswer = { value?: unknown } | { failure: string };
 
 /** The part of a page that the shell talks to. */
 export interface PageReceiver {
-  receive(messages: string): void;
+  receive(messages: ShellMessage[]): void;
   /** Files of the drop that is being looked at. */
   droppedFiles: File[];
 }
@@ -198,7 +198,7 @@ function installBridge(
   };
   const receiver: PageReceiver = {
     receive: (messages) => {
-      for (const message of JSON.parse(messages) as ShellMessage[]) handle(message);
+      for (const message of messages) handle(message);
     },
     droppedFiles: [],
   };

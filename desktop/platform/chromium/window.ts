@@ -18,7 +18,7 @@ import type { Browser } from "./browser.ts";
 import type { BrowserWindow, Companion } from "./companion.ts";
 import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";
-import { BLOCKING_PATH, type FrameOwner, type RequestingWindow } from "./network.ts";
+import { BLOCKING_PATH, type RequestingWindow } from "./network.ts";
 import { toBrowserUrl, toProductUrl } from "./origins.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
@@ -34,6 +34,8 @@ export interface OpenedWindow {
   /** Comes up beside the first window. */
   companion: Promise<Companion>;
   targetId: string;
+  /** The empty page that it began with. */
+  blankUrl: string;
 }
 
 export interface WindowContext {
@@ -49,7 +51,8 @@ export interface ChromiumWindow {
   surface: Surface;
   hasMenuBar: boolean;
   edit(command: EditCommand): void;
-  ownerOf(frameId: string): FrameOwner | null;
+  /** For requests of the window's own document; frames in it have no say. */
+  ownerOf(frameId: string): RequestingWindow | null;
   targetChanged(target: Protocol.Target.TargetInfo): void;
   targetCrashed(event: Protocol.Target.TargetCrashedEvent): void;
   targetDestroyed(targetId: string): void;
@@ -118,7 +121,6 @@ export function createChromiumWindow(
   let tabId: number | null = null;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
-  const embeddedFrames = new Set<string>();
 
   const connection = opened.then(connect);
   connection.catch(() => {});
@@ -169,24 +171,19 @@ export function createChromiumWindow(
     }
   }
 
-  function listen(session: CDPSession, targetId: string, link: PageLink): void {
+  function listen(session: CDPSession, { targetId, blankUrl }: OpenedWindow, link: PageLink): void {
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
     session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.id === targetId) url = frame.url + (frame.urlFragment ?? "");
+      if (frame.id !== targetId) return;
+      url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
       if (navigated.frameId === targetId) url = navigated.url;
     });
-    session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
-      if (parentFrameId === targetId) embeddedFrames.add(frameId);
-    });
-    session.on("Page.frameDetached", ({ frameId, reason }) => {
-      if (reason === "remove") embeddedFrames.delete(frameId);
-    });
     session.on("Page.loadEventFired", () => {
-      if (!expectedUrl) return;
+      if (!url) return;
       loading?.resolve();
       if (!shown) events.emit("ready-to-show");
       shown = true;
@@ -198,7 +195,7 @@ export function createChromiumWindow(
     const { browser, targetId } = side;
     const session = await browser.attach(targetId);
     const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin);
-    listen(session, targetId, link);
+    listen(session, side, link);
     const [{ windowId }] = await Promise.all([
       browser.session.send("Browser.getWindowForTarget", { targetId }),
       session.send("Page.enable"),
@@ -369,10 +366,7 @@ export function createChromiumWindow(
       const commands = [command];
       connected?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
     },
-    ownerOf(frameId) {
-      if (frameId === connected?.targetId) return { window: requesting, depth: "page" };
-      return embeddedFrames.has(frameId) ? { window: requesting, depth: "embedded" } : null;
-    },
+    ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     targetChanged(target) {
       if (target.targetId !== connected?.targetId || target.title === title || !url) return;
       events.emit("page-title", target.title);

@@ -117,7 +117,7 @@ export function createWindows(options: WindowsOptions): Windows {
     const isOurs = ({ type, url: shown }: { type: string; url: string }) => type === "page" && shown === url;
     const { targetId } = await browser.waitForTarget(isOurs);
     await options.arrange(name, windowOptions);
-    return { browser, companion, targetId };
+    return { browser, companion, targetId, blankUrl: url };
   }
 
   return {

@@ -3,8 +3,8 @@ export const SURFACE_STYLE = `
 :host {
   all: initial;
   color-scheme: light dark;
-  --s-bg: var(--panel, light-dark(#f6f6f7, #161618));
-  --s-raised: var(--panel-2, light-dark(#ffffff, #1f1f22));
+  --s-raised: var(--panel, light-dark(#f6f6f7, #1a1a1d));
+  --s-field: var(--bg, light-dark(#ffffff, #101012));
   --s-border: var(--border, light-dark(#d9d9de, #303035));
   --s-text: var(--text, light-dark(#1c1c1f, #ececf0));
   --s-muted: var(--muted, light-dark(#6a6a73, #9a9aa5));
@@ -18,7 +18,7 @@ export const SURFACE_STYLE = `
 .bar {
   position: fixed; inset: 0 0 auto; height: 30px; z-index: 2147483646;
   display: flex; align-items: center; padding: 0 6px; gap: 1px;
-  background: var(--s-bg); border-bottom: 1px solid var(--s-border);
+  background: var(--s-raised); border-bottom: 1px solid var(--s-border);
   user-select: none; cursor: default;
 }
 .title { padding: 3px 9px; border-radius: 5px; color: var(--s-muted); outline: none; }
@@ -50,7 +50,7 @@ p { margin: 0; color: var(--s-muted); white-space: pre-wrap; overflow-wrap: anyw
 footer { display: flex; align-items: center; justify-content: flex-end; flex-wrap: wrap; gap: 8px; margin-top: 16px; }
 button {
   min-height: 30px; padding: 0 14px; border: 1px solid var(--s-border); border-radius: 7px;
-  background: var(--s-bg); color: inherit; font: inherit;
+  background: var(--s-field); color: inherit; font: inherit;
 }
 button:hover { background: var(--s-hover); }
 button:disabled { opacity: 0.5; }
@@ -58,12 +58,12 @@ button.primary { border-color: transparent; background: var(--s-accent); color: 
 :is(button, input, .list):focus-visible { outline: 2px solid var(--s-accent); outline-offset: 1px; }
 input[type=text] {
   flex: 1; min-width: 0; height: 30px; padding: 0 9px; border: 1px solid var(--s-border); border-radius: 7px;
-  background: var(--s-bg); color: inherit; font: inherit;
+  background: var(--s-field); color: inherit; font: inherit;
 }
 .row { display: flex; align-items: center; gap: 8px; margin-top: 8px; }
 .list {
   height: min(340px, 45vh); margin-top: 8px; padding: 4px; overflow: auto;
-  border: 1px solid var(--s-border); border-radius: 8px; background: var(--s-bg); user-select: none; cursor: default;
+  border: 1px solid var(--s-border); border-radius: 8px; background: var(--s-field); user-select: none; cursor: default;
 }
 .list[data-empty]::before { content: attr(data-empty); display: block; padding: 8px; color: var(--s-muted); }
 .list > div { padding: 4px 8px; border-radius: 5px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }

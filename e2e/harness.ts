@@ -1,0 +1,131 @@
+/** Starts the real application for a test: its own home, data, ports and services, no display. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import net from "node:net";
+import os from "node:os";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import puppeteer, { type Browser, type Page } from "puppeteer-core";
+
+const ROOT = path.resolve(import.meta.dirname, "..");
+const START_MS = 60_000;
+const STOP_MS = 15_000;
+
+export interface StartOptions {
+  args?: string[];
+  env?: Record<string, string>;
+  /** Another entry script than the application's. */
+  entry?: string;
+  /** Runs before the start, with the home folder that the application will see. */
+  prepare?: (home: string) => Promise<void>;
+}
+
+export interface Tarnwick {
+  /** The main window's page. */
+  page: Page;
+  browser: Browser;
+  home: string;
+  userData: string;
+  orchestratorUrl: string;
+  controlPlaneUrl: string;
+  shell: ChildProcess;
+  /** What the shell wrote so far. */
+  output(): string;
+  /** Launches the application once more; answers the exit code of that launch. */
+  launchAgain(...args: string[]): Promise<number | null>;
+  stop(): Promise<void>;
+}
+
+async function freePorts(count: number): Promise<number[]> {
+  const servers = Array.from({ length: count }, () => net.createServer().listen(0, "127.0.0.1"));
+  await Promise.all(servers.map((server) => once(server, "listening")));
+  const ports = servers.map((server) => (server.address() as net.AddressInfo).port);
+  await Promise.all(servers.map((server) => once(server.close(), "close")));
+  return ports;
+}
+
+export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
+  const home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
+  const userData = path.join(home, "data");
+  await mkdir(userData);
+  await options.prepare?.(home);
+  const [debugPort, orchestratorPort, controlPlanePort] = await freePorts(3);
+  const orchestratorUrl = `http://127.0.0.1:${orchestratorPort}`;
+  const controlPlaneUrl = `http://127.0.0.1:${controlPlanePort}`;
+  const env = {
+    ...process.env,
+    HOME: home,
+    XDG_CONFIG_HOME: "",
+    XDG_DATA_HOME: "",
+    TARNWICK_HEADLESS: "1",
+    TARNWICK_USER_DATA: userData,
+    TARNWICK_DEBUG_PORT: String(debugPort),
+    TARNWICK_ORCHESTRATOR_URL: orchestratorUrl,
+    TARNWICK_CONTROL_PLANE_URL: controlPlaneUrl,
+    ...options.env,
+  };
+  const entry = options.entry ?? path.join(ROOT, "desktop", "main.ts");
+  const launch = (args: string[]) =>
+    spawn(process.execPath, [entry, ...args], { cwd: home, env, stdio: ["ignore", "pipe", "pipe"] });
+
+  let output = "";
+  const shell = launch(options.args ?? []);
+  for (const stream of [shell.stdout, shell.stderr]) stream.on("data", (chunk) => (output += chunk));
+
+  const hasEnded = () => shell.exitCode !== null || shell.signalCode !== null;
+  async function poll<T>(what: string, read: () => Promise<T | null | undefined>): Promise<T> {
+    for (const deadline = Date.now() + START_MS; ; await delay(50)) {
+      const value = await read().catch(() => null);
+      if (value) return value;
+      if (hasEnded()) throw new Error(`The shell ended with ${shell.exitCode ?? shell.signalCode}.`);
+      if (Date.now() > deadline) throw new Error(`Waited too long for ${what}.`);
+    }
+  }
+  let browser: Browser | null = null;
+  async function stop(): Promise<void> {
+    await browser?.disconnect();
+    if (!hasEnded()) {
+      const ended = once(shell, "exit");
+      shell.kill("SIGTERM");
+      const patience = new AbortController();
+      await Promise.race([ended, delay(STOP_MS, undefined, { signal: patience.signal }).catch(() => {})]);
+      patience.abort();
+      if (!hasEnded()) {
+        shell.kill("SIGKILL");
+        await ended;
+      }
+    }
+    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+
+  try {
+    const browserURL = `http://127.0.0.1:${debugPort}`;
+    const connected = await poll("the window", () =>
+      puppeteer.connect({ browserURL, defaultViewport: null }),
+    );
+    browser = connected;
+    const page = await poll("the page", async () =>
+      (await connected.pages()).find((page) => page.url().startsWith("http")),
+    );
+    await page.waitForSelector("#root > *", { timeout: START_MS });
+    return {
+      page,
+      browser,
+      home,
+      userData,
+      orchestratorUrl,
+      controlPlaneUrl,
+      shell,
+      output: () => output,
+      async launchAgain(...args) {
+        const [code] = await once(launch(args), "exit");
+        return code as number | null;
+      },
+      stop,
+    };
+  } catch (error) {
+    await stop();
+    throw new Error(`${(error as Error).message}\nThe shell said:\n${output}`, { cause: error });
+  }
+}

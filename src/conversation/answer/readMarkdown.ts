@@ -19,14 +19,18 @@ export function readMarkdown(
 ): MarkdownReading {
   const text = source.replace(/\r\n?/g, "\n");
   if (last?.text === text && last.streaming === streaming) return last;
+  const read = (rest: string): Token[] => lexer(streaming ? closeOpenMarks(rest) : rest);
   const finished = last && text.startsWith(last.text) ? finishedBlocks(last.tokens) : [];
-  const rest = text.slice(finished.reduce((length, token) => length + token.raw.length, 0));
-  return { text, streaming, tokens: [...finished, ...lexer(streaming ? closeOpenMarks(rest) : rest)] };
+  const rest = read(text.slice(finished.reduce((length, token) => length + token.raw.length, 0)));
+  // The target of a link may stand anywhere below it.
+  const isWhole = finished.length === 0 || !rest.some(isLinkTarget);
+  return { text, streaming, tokens: isWhole ? [...finished, ...rest] : read(text) };
 }
 
+const isLinkTarget = ({ type }: Token) => type === "def";
+
 function finishedBlocks(tokens: Token[]): Token[] {
-  // The target of a link may stand anywhere below it.
-  if (tokens.some(({ type }) => type === "def")) return [];
+  if (tokens.some(isLinkTarget)) return [];
   let open = 0;
   const first = tokens.findLastIndex(({ type }) => {
     if (type !== "space") open += 1;

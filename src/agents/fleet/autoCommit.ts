@@ -17,13 +17,13 @@ async function commitRun(folder: string, title: string): Promise<void> {
  * For the fleet's completions. Sessions that ended otherwise, by the user's hand or with the window, are none
  * of its business: what lies in their folder may be the user's own work.
  */
-export function createAutoCommit(): (session: AgentSession) => void {
+export function createAutoCommit(): (session: AgentSession) => Promise<void> {
   const handled = new Set<string>();
-  return ({ id, worktree, workspaceRoot, events, title }) => {
+  return async ({ id, worktree, workspaceRoot, events, title }) => {
     const folder = worktree || workspaceRoot;
     if (!loadSettings().autoCommit || handled.has(id) || !folder || folder.includes("://")) return;
     if (!events.some(({ type }) => type === "diff")) return;
     handled.add(id);
-    commitRun(folder, title).catch((error: unknown) => console.warn("Automatic commit failed.", error));
+    await commitRun(folder, title).catch((error: unknown) => console.warn("Automatic commit failed.", error));
   };
 }

@@ -180,7 +180,9 @@ test("an answer that never arrived opens its question again", async () => {
 
 test("a finished run is committed where the user wants that; one that was stopped is not", async () => {
   saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
-  fleet.completions.add(createAutoCommit());
+  const commit = createAutoCommit();
+  const commits: Promise<void>[] = [];
+  fleet.completions.add((session) => void commits.push(commit(session)));
   const subjects = () => git("log", "--format=%s").trim().split("\n");
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
@@ -191,7 +193,8 @@ test("a finished run is committed where the user wants that; one that was stoppe
   fleet.cancel(stopped);
   replies = [write("c.txt", "2")];
   await finished(await launch("done"));
-  await vi.waitFor(() => expect(subjects()).toEqual(["Update b.txt, c.txt", "first"]), 5000);
+  await Promise.all(commits);
+  expect(subjects()).toEqual(["Update b.txt, c.txt", "first"]);
   saveSettings(DEFAULT_SETTINGS);
 });
 

@@ -100,10 +100,12 @@ test("a session that never stops changing is saved all the same, and a closing p
     vi.advanceTimersByTime(100);
   }
   expect(writes(shell)).toHaveLength(1);
-  saver.schedule([session("b"), session("c"), session("d")]);
+  saver.schedule(["a", "b", "c"].map((id) => session(id)));
   window.dispatchEvent(new Event("pagehide"));
-  expect(writes(shell).slice(-3)).toEqual(["sessions:write b", "sessions:write c", "sessions:write d"]);
+  expect(writes(shell).slice(-3)).toEqual(["sessions:write a", "sessions:write b", "sessions:write c"]);
   saver.dispose();
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toHaveLength(3));
 });
 
 test("without a shell, long sessions are cut until they fit into the browser's storage", async () => {

@@ -1,0 +1,228 @@
+// @vitest-environment jsdom
+import path from "node:path";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { trustRoot } from "../../agents/folderTrust.ts";
+import { setRunMode } from "../../agents/permissions/choices.ts";
+import { loadSessionLoops } from "../../agents/sessionLoops.ts";
+import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
+import { installTestShell, type TestShell } from "../../agents/testing/testShell.ts";
+import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { FollowUpComposer, type FollowUpComposerProps } from "./FollowUpComposer.tsx";
+import { HomeComposer } from "./HomeComposer.tsx";
+
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+Element.prototype.scrollIntoView = () => {};
+let workspace: TestWorkspace;
+let shell: TestShell;
+let gateway: TestGateway;
+let root: string;
+let repositories = 0;
+
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  shell = installTestShell(path.join(workspace.folder, "shell"));
+  gateway = await startTestGateway();
+});
+afterAll(async () => {
+  shell.remove();
+  await gateway.close();
+  await workspace.close();
+});
+beforeEach(() => {
+  root = createRepository(workspace, `repo${++repositories}`, { "a.txt": "a\n" });
+  setWorkspaceRoot(root);
+});
+afterEach(() => {
+  cleanup();
+  localStorage.removeItem("tarnwick.drafts");
+});
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox");
+const type = (text: string) => fireEvent.change(field(), { target: { value: text } });
+const enter = (keys: object = {}) => fireEvent.keyDown(field(), { key: "Enter", ...keys });
+
+describe("a new agent", () => {
+  const onLaunch = vi.fn(async (_goal: string, _options: AgentLaunchOptions): Promise<string> => "");
+  const onSelect = vi.fn();
+  const onOpenToSide = vi.fn();
+  beforeEach(() => {
+    vi.clearAllMocks();
+    let launched = 0;
+    onLaunch.mockImplementation(async () => `s${++launched}`);
+    render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} onOpenMarketplace={() => {}} />);
+  });
+  const launched = () => onLaunch.mock.calls.map(([goal, options]) => ({ goal, ...options }));
+  const hooks = (command: string) => {
+    trustRoot(root);
+    writeFiles(root, {
+      ".tarnwick/hooks.json": JSON.stringify({ hooks: { beforeSubmitPrompt: [{ command }] } }),
+    });
+    notifyWorkspaceChanged();
+  };
+
+  test("starts once, however often Enter is pressed while its context is read", async () => {
+    type("compare with @branch");
+    enter();
+    enter();
+    await waitFor(() => expect(onSelect).toHaveBeenCalledWith("s1"));
+    expect(launched()).toHaveLength(1);
+    expect(launched()[0]).toMatchObject({ displayGoal: "compare with @branch", mode: "build" });
+    expect(field().value).toBe("");
+    fireEvent.keyDown(field(), { key: "ArrowUp" });
+    expect(field().value).toBe("compare with @branch");
+  });
+
+  test("what hooks add reaches the agents, not the title", async () => {
+    hooks("echo use tabs");
+    type("fix it");
+    enter();
+    await waitFor(() => expect(onSelect).toHaveBeenCalled());
+    const [{ agents, title, displayGoal } = {}] = launched();
+    expect(agents?.[0]?.goal).toBe("fix it\n\n<hook_context>\nuse tabs\n</hook_context>");
+    expect([title, displayGoal]).toEqual(["fix it", "fix it"]);
+  });
+
+  test("a refusing hook gives the text back", async () => {
+    hooks("exit 2");
+    type("fix it");
+    enter();
+    expect((await screen.findByRole("alert")).textContent).toContain("Blocked by hook (beforeSubmitPrompt).");
+    expect(field().value).toBe("fix it");
+    expect(onLaunch).not.toHaveBeenCalled();
+  });
+
+  test("compared models work in checkouts of their own", async () => {
+    const user = userEvent.setup();
+    await user.click(screen.getByRole("button", { name: "Compare" }));
+    const other = screen.getAllByRole("menuitemcheckbox")[1] as HTMLElement;
+    await user.click(other);
+    type("fix it");
+    enter();
+    await waitFor(() => expect(onOpenToSide).toHaveBeenCalledWith("s2"));
+    expect(onSelect).toHaveBeenCalledWith("s1");
+    const worktrees = launched().map(({ worktree }) => worktree as string);
+    expect(new Set(worktrees).size).toBe(2);
+    for (const worktree of worktrees) {
+      expect(git(worktree, "rev-parse", "--abbrev-ref", "HEAD")).toMatch(/^agent\/cmp-/);
+    }
+    expect(new Set(launched().map(({ model }) => model)).size).toBe(2);
+  });
+
+  test("nothing starts when the wished-for checkout can't be made", async () => {
+    const user = userEvent.setup();
+    const empty = path.join(workspace.folder, "empty");
+    writeFiles(empty, { "a.txt": "a" });
+    git(empty, "init", "-q");
+    act(() => setWorkspaceRoot(empty));
+    await user.click(screen.getByRole("button", { name: /^Mode: Build/ }));
+    await user.click(screen.getByRole("menuitemcheckbox", { name: "Isolated worktree" }));
+    await user.keyboard("{Escape}");
+    type("fix it");
+    enter();
+    expect((await screen.findByRole("alert")).textContent).toMatch(/nothing was started.*HEAD/s);
+    expect(field().value).toBe("fix it");
+    expect(onLaunch).not.toHaveBeenCalled();
+  });
+
+  test("runs shell lines", async () => {
+    setRunMode("run-everything");
+    type("/shell cat a.txt; exit 3");
+    enter();
+    expect((await screen.findByText("exit 3")).parentElement?.parentElement?.textContent).toContain("a\n");
+  });
+});
+
+describe("a follow-up", () => {
+  const agent: AgentSession = {
+    id: "agent-1",
+    title: "T",
+    goal: "g",
+    sessionId: "s",
+    status: "running",
+    events: [],
+    lanes: {},
+    createdAt: 0,
+    queued: ["one", "two"],
+  };
+  const calls = {
+    onStop: vi.fn(),
+    onSend: vi.fn<FollowUpComposerProps["onSend"]>(),
+    onQueue: vi.fn(),
+    onSteerQueued: vi.fn(),
+    onConfigure: vi.fn(),
+    onOpenMarketplace: vi.fn(),
+    onSideChat: vi.fn(),
+  };
+  const show = (running: boolean) => render(<FollowUpComposer agent={agent} running={running} {...calls} />);
+  beforeEach(() => vi.resetAllMocks());
+
+  test("waits while the agent runs, unless it is to be sent at once", async () => {
+    show(true);
+    type("later");
+    enter();
+    await waitFor(() => expect(calls.onQueue).toHaveBeenCalledWith("later"));
+    type("now");
+    enter({ ctrlKey: true });
+    await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("now", undefined, undefined));
+    enter();
+    expect(calls.onSteerQueued).toHaveBeenCalledWith(1);
+  });
+
+  test("comes back when it can't be sent, unless the user has gone on", async () => {
+    calls.onSend.mockRejectedValue(new Error("No connection."));
+    show(false);
+    type("hello");
+    enter();
+    await screen.findByText("No connection.");
+    expect(field().value).toBe("hello");
+    enter();
+    type("next");
+    await act(async () => {});
+    expect(field().value).toBe("next");
+  });
+
+  test("has commands of its own", async () => {
+    show(false);
+    type("/LOOP 30 s check CI");
+    enter();
+    await screen.findByText(/Looping every 1m/);
+    expect(loadSessionLoops()).toMatchObject([{ agentId: "agent-1", everyMs: 60_000, prompt: "check CI" }]);
+    type("/loop off");
+    enter();
+    await screen.findByText("Loop stopped.");
+    type("/btw ");
+    enter();
+    expect(calls.onSideChat).toHaveBeenCalledWith("");
+    type("/in-cloud fix it");
+    enter();
+    await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("/in-cloud fix it", undefined, undefined));
+  });
+
+  test("a skill can become the chat's mode", async () => {
+    show(false);
+    type("/goal tidy up");
+    enter({ altKey: true });
+    await screen.findByText("Mode: /goal");
+    expect(field().value).toBe("tidy up");
+    enter();
+    await waitFor(() =>
+      expect(calls.onSend.mock.calls[0]?.[0]).toMatch(/^# Skill: goal.*## Task\ntidy up$/s),
+    );
+  });
+});

@@ -1,0 +1,85 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { CommitChip } from "./CommitChip.tsx";
+import { chooseBaseBranch } from "./pullRequestChoices.ts";
+
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+let workspace: TestWorkspace;
+let gateway: TestGateway;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  gateway = await startTestGateway();
+});
+afterAll(async () => {
+  await gateway.close();
+  await workspace.close();
+});
+afterEach(cleanup);
+const session = (place: Partial<AgentSession>) =>
+  ({ id: "a", title: "Fix it", goal: "", events: [], ...place }) as unknown as AgentSession;
+
+test("commits with the model's words, then opens the pull-request form; failures are told", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit-push-pr" });
+  const root = createRepository(workspace, "repo", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "b\n" });
+  gateway.answers = ["fix: b for a\n\n- why"];
+  render(<CommitChip agent={session({ workspaceRoot: root })} />);
+  await user.click(screen.getByRole("button", { name: "Commit & Create PR" }));
+  const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
+  expect(title.value).toBe("fix: b for a");
+  expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
+  // No origin to push to.
+  await user.click(screen.getByRole("button", { name: "Push & Create" }));
+  expect((await screen.findByRole("alert")).textContent).toMatch(/origin/);
+
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit" });
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/nothing to commit/));
+});
+
+test("brings an agent's branch into the user's checkout", async () => {
+  const user = userEvent.setup();
+  const root = createRepository(workspace, "main", { "a.txt": "a\n" });
+  const worktree = `${workspace.folder}/agent`;
+  git(root, "worktree", "add", "-q", "-b", "agent/fix", worktree);
+  writeFiles(worktree, { "b.txt": "b\n" });
+  render(<CommitChip agent={session({ workspaceRoot: root, worktree })} />);
+  await user.click(screen.getByRole("button", { name: "More commit actions" }));
+  await user.click(screen.getByRole("menuitem", { name: /^Bring to my checkout/ }));
+  await screen.findByText("Checked out agent/fix in your workspace.");
+  expect(git(root, "show", "--stat", "--format=%s").trim()).toMatch(/^WIP: Fix it\n\n b.txt/);
+});
+
+test("a session without a folder has nothing to commit in", () => {
+  render(<CommitChip agent={session({})} />);
+  for (const button of screen.getAllByRole<HTMLButtonElement>("button")) expect(button.disabled).toBe(true);
+});
+
+test.each([
+  [["develop", "master"], "master"],
+  [["master", "main"], "main"],
+  [["develop"], "develop"],
+  [[], undefined],
+])("of %j a pull request goes into %s", (branches, base) => {
+  expect(chooseBaseBranch(branches)).toBe(base);
+});

@@ -1,5 +1,6 @@
 /** MCP servers: what is declared, and what the local service makes of it. */
 export * from "../orchestrator/mcp.ts";
+export * from "./brand.ts";
 export * from "./config.ts";
 export * from "./references.ts";
 export * from "./toolNames.ts";

@@ -1,0 +1,70 @@
+/** How long a large thread takes to open, and how typing feels while three of them grow. */
+import { setTimeout as pause } from "node:timers/promises";
+import { longSession, token } from "../e2e/fixtures/thread/longSession.ts";
+import { openThreadPage } from "../e2e/fixtures/thread/openThreadPage.ts";
+
+const EVENTS = 20_000;
+const TOKENS_PER_SECOND = 50;
+const SECONDS = 8;
+const WORDS =
+  "The total of an order is the sum of its `prices`, **rounded** to cents.\n\n- one\n- two\n\n".match(
+    /\S+\s*/g,
+  ) as string[];
+
+const { page, close } = await openThreadPage();
+const sessions = await Promise.all(["a", "b", "c"].map((id) => longSession(EVENTS, id)));
+
+/** Until the thread is on the screen. */
+const openMs = await page.evaluate(
+  async (session) => {
+    const start = performance.now();
+    window.threads.show([session]);
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return performance.now() - start;
+  },
+  sessions[0] as (typeof sessions)[0],
+);
+console.log(`${sessions[0]?.events.length} events: opened in ${openMs.toFixed(0)} ms`);
+
+await page.evaluate((all) => window.threads.show(all), sessions);
+let number = 0;
+const feeding = setInterval(() => {
+  number += 1;
+  const event = token(WORDS[number % WORDS.length] as string, number);
+  void page
+    .evaluate((next) => {
+      for (const thread of [0, 1, 2]) window.threads.append(thread, [next]);
+    }, event)
+    .catch(() => undefined);
+}, 1000 / TOKENS_PER_SECOND);
+
+// They have been growing for a moment when the user begins to type.
+await pause(2000);
+await page.evaluate(() => {
+  const measured = { tasks: [] as number[], keys: [] as number[] };
+  Object.assign(window, { measured });
+  const watch = (list: number[], options: PerformanceObserverInit) =>
+    new PerformanceObserver((news) =>
+      list.push(...news.getEntries().map(({ duration }) => duration)),
+    ).observe(options);
+  watch(measured.tasks, { type: "longtask" });
+  watch(measured.keys, { type: "event", durationThreshold: 16 } as PerformanceObserverInit);
+});
+await page.focus(".thread textarea");
+const end = Date.now() + SECONDS * 1000;
+let typed = 0;
+while (Date.now() < end) {
+  await page.keyboard.type("typing goes on ", { delay: 60 });
+  typed += 15;
+}
+clearInterval(feeding);
+const { tasks, keys, text } = await page.evaluate(() => ({
+  ...(window as unknown as { measured: { tasks: number[]; keys: number[] } }).measured,
+  text: document.querySelector<HTMLTextAreaElement>(".thread textarea")?.value.length ?? 0,
+}));
+console.log(
+  `three threads with ${TOKENS_PER_SECOND} tokens a second each (${number} sent), ${typed} letters typed (${text} arrived): ` +
+    `${tasks.length} tasks above 50 ms (longest ${Math.max(0, ...tasks).toFixed(0)} ms), ` +
+    `slowest key on screen after ${Math.max(0, ...keys).toFixed(0)} ms`,
+);
+await close();

@@ -1,0 +1,91 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Codicon } from "../../app/icons/Codicon.tsx";
+import { resolveMcpElicitation } from "../../services/mcp/index.ts";
+import type { ElicitCard } from "../rows/types.ts";
+import { useKeptState } from "../thread/keptState.tsx";
+import { ElicitationField } from "./ElicitationField.tsx";
+import { coerceElicitationContent, fieldsOf, initialValues } from "./elicitationContent.ts";
+
+type Action = NonNullable<ElicitCard["resolved"]>;
+const OUTCOMES: Record<Action, string> = { accept: "Answered", decline: "Declined", cancel: "Cancelled" };
+
+/** A form that an MCP server wants filled in before it goes on. */
+export function ElicitationCard({ card }: { card: ElicitCard }) {
+  const { id, server, message, schema } = card;
+  const fields = fieldsOf(schema);
+  const [values, setValues] = useKeptState("values", initialValues(fields));
+  const [sentAction, setSentAction] = useKeptState<Action | undefined>("sent", undefined);
+  const [isSending, setSending] = useState(false);
+  const [error, setError] = useState("");
+  const outcome = card.resolved ?? sentAction;
+
+  const send = async (action: Action) => {
+    setError("");
+    setSending(true);
+    try {
+      await resolveMcpElicitation(
+        id,
+        action,
+        action === "accept" ? coerceElicitationContent(fields, values) : undefined,
+      );
+      setSentAction(action);
+    } catch (reason) {
+      setError(reason instanceof Error ? reason.message : String(reason));
+    } finally {
+      setSending(false);
+    }
+  };
+  const isIncomplete = fields.some(({ name, required }) => required && !values[name]?.trim());
+  return (
+    <section className={`request-card ${outcome ? "is-settled" : ""}`} aria-label={`${server}: ${message}`}>
+      <header className="request-head">
+        <Codicon name="server" size={14} />
+        <span className="request-title">{server}</span>
+        <span className="request-tag">{outcome ? OUTCOMES[outcome] : "needs an answer"}</span>
+      </header>
+      {message && <p className="request-detail">{message}</p>}
+      {!outcome && (
+        <form
+          className="request-form"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void send("accept");
+          }}
+        >
+          {fields.length === 0 && (
+            <p className="request-detail">
+              The server asked without saying what it wants. Declining is safe.
+            </p>
+          )}
+          {fields.map(({ name, schema: field, required }) => (
+            <ElicitationField
+              key={name}
+              name={name}
+              schema={field}
+              required={required}
+              value={values[name] ?? ""}
+              onChange={(value) => setValues({ ...values, [name]: value })}
+            />
+          ))}
+          {error && (
+            <p className="request-error" role="alert">
+              {error}
+            </p>
+          )}
+          <div className="request-actions">
+            <Button type="submit" variant="primary" disabled={isSending || isIncomplete}>
+              {fields.length === 0 ? "Allow" : "Send"}
+            </Button>
+            <Button disabled={isSending} onClick={() => void send("decline")}>
+              Decline
+            </Button>
+            <Button disabled={isSending} onClick={() => void send("cancel")}>
+              Cancel
+            </Button>
+          </div>
+        </form>
+      )}
+    </section>
+  );
+}

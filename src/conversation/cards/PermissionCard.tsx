@@ -1,0 +1,138 @@
+import { useEffect, useState } from "react";
+import { allowMcpTool, isMcpToolAllowlisted } from "../../agents/permissions/mcpAllowlist.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { Codicon } from "../../app/icons/Codicon.tsx";
+import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import type { ConfirmOption } from "../../lib/sessionEvents.ts";
+import {
+  getMcpBrand,
+  getMcpToolTitle,
+  humanizeToolName,
+  parseMcpToolName,
+} from "../../services/mcp/index.ts";
+import type { ConfirmCard } from "../rows/types.ts";
+import { useThreadActions } from "../thread/threadActions.ts";
+import { argEntries } from "./argumentTexts.ts";
+
+const RISK_LABELS = {
+  read_only: "Read-only",
+  modifies_local: "Modifies local files",
+  modifies_remote: "Modifies remote / runs commands",
+} as const;
+
+const DEFAULT_CONFIRM_OPTIONS: readonly ConfirmOption[] = [
+  { label: "Allow", choice: "once" },
+  { label: "Allow for session", choice: "session" },
+  { label: "Always allow", choice: "always" },
+  { label: "Skip", choice: "skip" },
+];
+
+interface McpTool {
+  /** `<server>__<tool>` */
+  name: string;
+  server: string;
+  label: string;
+  title: string;
+}
+
+function mcpToolOf(name = ""): McpTool | null {
+  const parsed = parseMcpToolName(name);
+  if (!parsed) return null;
+  const title = getMcpToolTitle(name) ?? humanizeToolName(parsed.tool);
+  return { name, server: parsed.server, label: getMcpBrand(parsed.server).label, title };
+}
+
+export function PermissionCard({ card }: { card: ConfirmCard }) {
+  const { resolveCard } = useThreadActions();
+  const mcp = mcpToolOf(card.tool);
+  const isAllowed = useAutomaticApproval(card, mcp);
+  if (isAllowed) return null;
+
+  const { id, title, detail, risk, command, resolved } = card;
+  const choose = (choice: string) => void resolveCard(id, { kind: "confirm", choice });
+  const allowAlways = (name: string) => {
+    allowMcpTool(name);
+    choose("always");
+  };
+  const args = argEntries(card.args);
+  const options = card.options?.length ? card.options : DEFAULT_CONFIRM_OPTIONS;
+  const state = resolved === undefined ? "" : "is-settled";
+  return (
+    <section className={`request-card is-${risk ?? "modifies_local"} ${state}`} aria-label={title}>
+      <header className="request-head">
+        {mcp ? <McpLogo id={mcp.server} size={20} /> : <Codicon name="lock" size={14} />}
+        <span className="request-title">{mcp ? `Run ${mcp.label} ${mcp.title}` : title}</span>
+        {resolved === undefined ? (
+          risk && <span className="request-tag">{RISK_LABELS[risk] ?? risk}</span>
+        ) : (
+          <span className="request-tag">{resolved === "skip" ? "Skipped" : `Allowed (${resolved})`}</span>
+        )}
+      </header>
+      {detail && <p className="request-detail">{detail}</p>}
+      {command && <pre className="request-command">{command}</pre>}
+      {args.length > 0 && (
+        <dl className="request-args">
+          {args.map(([name, value]) => (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd data-tip={value}>{value}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {resolved === undefined && (
+        <div className="request-actions">
+          {options.map(({ label, choice }, index) => (
+            <Button
+              key={choice}
+              variant={index === 0 && choice !== "skip" ? "primary" : "secondary"}
+              onClick={() => choose(choice)}
+            >
+              {label}
+            </Button>
+          ))}
+          {mcp && (
+            <>
+              <Button
+                variant="quiet"
+                data-tip={`Run every ${mcp.label} tool from now on without asking`}
+                onClick={() => allowAlways(mcp.server)}
+              >
+                Allowlist {mcp.label}
+              </Button>
+              <Button
+                variant="quiet"
+                data-tip={`Run ${mcp.name} from now on without asking`}
+                onClick={() => allowAlways(mcp.name)}
+              >
+                Allowlist tool
+              </Button>
+            </>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+/**
+ * Says yes in the user's place to a tool of an MCP server that they have allowed for good. Other tools may
+ * carry the name of such a server; they always ask. When the answer doesn't arrive, the card appears.
+ */
+function useAutomaticApproval({ id, resolved }: ConfirmCard, mcp: McpTool | null): boolean {
+  const { resolveCard } = useThreadActions();
+  const [isLost, setLost] = useState(false);
+  const isAllowed = mcp !== null && isMcpToolAllowlisted(mcp.name);
+  const isDue = isAllowed && resolved === undefined && !isLost;
+  useEffect(() => {
+    if (!isDue) return;
+    let isCurrent = true;
+    void resolveCard(id, { kind: "confirm", choice: "once" }).then((arrived) => {
+      if (isCurrent && !arrived) setLost(true);
+    });
+    return () => {
+      isCurrent = false;
+    };
+  }, [isDue, id, resolveCard]);
+  return isDue;
+}

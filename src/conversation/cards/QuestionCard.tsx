@@ -1,0 +1,115 @@
+import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { Codicon } from "../../app/icons/Codicon.tsx";
+import type { QuestionAnswer, QuestionPrompt } from "../../lib/sessionEvents.ts";
+import type { QuestionCard as Card } from "../rows/types.ts";
+import { useKeptState } from "../thread/keptState.tsx";
+import { useThreadActions } from "../thread/threadActions.ts";
+
+function answerText({ options }: QuestionPrompt, answer: QuestionAnswer | undefined): string {
+  if (!answer) return "—";
+  if (answer.choice === -1) return answer.custom || "—";
+  return options[answer.choice]?.label ?? answer.custom ?? `Option ${answer.choice + 1}`;
+}
+
+/** One or several questions, one shown at a time; all answers are sent together. */
+export function QuestionCard({ card }: { card: Card }) {
+  const { id, prompts, answered, answers = [] } = card;
+  const { resolveCard } = useThreadActions();
+  const [index, setIndex] = useKeptState("prompt", 0);
+  const [picks, setPicks] = useKeptState<(QuestionAnswer | undefined)[]>("picks", []);
+  const [typed, setTyped] = useKeptState("typed", "");
+  const prompt = prompts[index];
+  if (!prompt) return null;
+
+  const isLast = index === prompts.length - 1;
+  const answer = (pick: QuestionAnswer) => {
+    const next = prompts.map((_, i) => (i === index ? pick : picks[i]));
+    setPicks(next);
+    setTyped("");
+    if (!isLast) setIndex(index + 1);
+    else void resolveCard(id, { kind: "question", answers: next.map((given) => given ?? { choice: 0 }) });
+  };
+  const sendTyped = () => {
+    if (typed.trim()) answer({ choice: -1, custom: typed.trim() });
+  };
+  return (
+    <section className={`request-card ${answered ? "is-settled" : ""}`} aria-label={prompt.question}>
+      <header className="request-head">
+        <Codicon name="question" size={14} />
+        <span className="request-title">{prompt.question}</span>
+        {prompts.length > 1 && (
+          <span className="question-pager">
+            <IconButton
+              icon="chevron-left"
+              label="Previous question"
+              disabled={answered || index === 0}
+              onClick={() => setIndex(index - 1)}
+            />
+            {index + 1}/{prompts.length}
+            <IconButton
+              icon="chevron-right"
+              label="Next question"
+              disabled={answered || isLast}
+              onClick={() => setIndex(index + 1)}
+            />
+          </span>
+        )}
+      </header>
+      {answered ? (
+        <ol className="question-answers">
+          {prompts.map((asked, i) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: questions never change their place
+            <li key={i}>
+              {prompts.length > 1 && (
+                <span className="question-asked">
+                  {i + 1}. {asked.question}
+                </span>
+              )}
+              <span className="question-answer">
+                <Codicon name="check" size={13} />
+                {answerText(asked, answers[i])}
+              </span>
+            </li>
+          ))}
+        </ol>
+      ) : (
+        <>
+          <div className="question-options">
+            {prompt.options.map(({ label, detail }, choice) => (
+              <button
+                // biome-ignore lint/suspicious/noArrayIndexKey: an answer names the place of its option
+                key={choice}
+                type="button"
+                className={`question-option ${picks[index]?.choice === choice ? "is-picked" : ""}`}
+                data-tip={detail}
+                onClick={() => answer({ choice })}
+              >
+                <span className="question-number">{choice + 1}</span>
+                {label}
+              </button>
+            ))}
+          </div>
+          {prompt.allow_custom !== false && (
+            <form
+              className="question-custom"
+              onSubmit={(event) => {
+                event.preventDefault();
+                sendTyped();
+              }}
+            >
+              <input
+                value={typed}
+                placeholder="Type a custom answer…"
+                aria-label="Custom answer"
+                onChange={(event) => setTyped(event.target.value)}
+              />
+              <Button type="submit" disabled={!typed.trim()}>
+                {isLast ? "Send" : "Next"}
+              </Button>
+            </form>
+          )}
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,131 @@
+import { useState } from "react";
+import type { AgentSession, FileMarkChanges } from "../../agents/types.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
+import { CommitChip } from "../commit/CommitChip.tsx";
+import { Disclosure } from "../steps/Disclosure.tsx";
+import { LineCount } from "../steps/LineCount.tsx";
+import { useOpen } from "../thread/keptState.tsx";
+import { ChangedFilesList } from "./ChangedFilesList.tsx";
+import { type ChangedFile, reviewMarkOf, reviewStateOf } from "./changedFiles.ts";
+import { undoFile, undoFiles } from "./undoChanges.ts";
+import "./changedFiles.css";
+
+interface Props {
+  files: readonly ChangedFile[];
+  root: string;
+  session: AgentSession;
+  onOpenFile?: ((path: string) => void) | undefined;
+  onOpenChanges?: (() => void) | undefined;
+  onSetReviewed?: ((marks: FileMarkChanges) => void) | undefined;
+  onSetReverted?: ((marks: FileMarkChanges) => void) | undefined;
+  onFindIssues?: (() => void) | undefined;
+  onKeepCompared?: (() => void) | undefined;
+}
+
+const sum = (files: readonly ChangedFile[], side: "add" | "del") =>
+  files.reduce((total, file) => total + file[side], 0);
+const fileCount = (files: readonly ChangedFile[]) => `${files.length} file${files.length === 1 ? "" : "s"}`;
+
+/** What the session's agent did to the files, to be looked through, undone or committed. */
+export function ChangedFilesCard(props: Props) {
+  const { files, root, session, onOpenFile, onOpenChanges, onSetReviewed, onSetReverted } = props;
+  const { reviewedFiles, changesBar } = useStored(onSettingsChange, loadSettings);
+  const [open, toggle] = useOpen("changed files", false);
+  const [isUndoing, setUndoing] = useState(false);
+  const { live, pending, isReviewed } = reviewStateOf(files, session);
+  if (live.length === 0 || (changesBar === "hide-when-reviewed" && pending.length === 0)) return null;
+
+  const ref = session.checkpoints?.[0];
+  const snapshot = root && !root.startsWith("cloud:") && ref && onSetReverted ? { root, ref } : null;
+  const runUndo = async (work: () => Promise<FileMarkChanges>) => {
+    setUndoing(true);
+    try {
+      const marks = await work();
+      if (Object.keys(marks).length > 0) onSetReverted?.(marks);
+    } finally {
+      setUndoing(false);
+    }
+  };
+  const counted = reviewedFiles === "keep" ? live : pending;
+  const reviewedCount = live.length - pending.length;
+  return (
+    <section className="changed-files" aria-label="Changed files">
+      <header className="changed-files-head">
+        <Disclosure open={open} onClick={toggle} className="changed-files-title">
+          <span>
+            {counted.length > 0 ? `${fileCount(counted)} changed` : `All ${fileCount(live)} reviewed`}
+          </span>
+          {reviewedFiles !== "keep" && counted.length > 0 && reviewedCount > 0 && (
+            <span className="changed-files-note">{reviewedCount} reviewed</span>
+          )}
+          <LineCount add={sum(counted, "add")} del={sum(counted, "del")} />
+        </Disclosure>
+        <div className="changed-files-actions">
+          {onOpenChanges && (
+            <Button variant="quiet" data-tip="View all edits in Source Control" onClick={onOpenChanges}>
+              View All Edits
+            </Button>
+          )}
+          {snapshot && pending.length > 0 && (
+            <Button
+              variant="quiet"
+              disabled={isUndoing}
+              data-tip="Undo every change still to review, restoring the files to how they were before this session"
+              onClick={() => void runUndo(() => undoFiles(pending, snapshot))}
+            >
+              Undo
+            </Button>
+          )}
+          {onSetReviewed && pending.length > 0 && (
+            <Button
+              variant="quiet"
+              disabled={isUndoing}
+              data-tip="Mark every changed file as reviewed"
+              onClick={() =>
+                onSetReviewed(Object.fromEntries(pending.map((file) => [file.path, reviewMarkOf(file)])))
+              }
+            >
+              Reviewed
+            </Button>
+          )}
+          {props.onKeepCompared && (
+            <Button
+              variant="quiet"
+              data-tip="Keep this model's result and archive the other sessions in this comparison"
+              onClick={props.onKeepCompared}
+            >
+              Keep this one
+            </Button>
+          )}
+          {props.onFindIssues && (
+            <Button
+              variant="quiet"
+              data-tip="Have a reviewer go through these changes line by line and report problems, without editing anything"
+              onClick={props.onFindIssues}
+            >
+              Find issues
+            </Button>
+          )}
+          <CommitChip agent={session} />
+        </div>
+      </header>
+      {open && (
+        <ChangedFilesList
+          files={reviewedFiles === "hide" ? pending : live}
+          isReviewed={isReviewed}
+          collapsesReviewed={reviewedFiles === "collapse"}
+          busy={isUndoing}
+          onOpenFile={onOpenFile}
+          onOpenChanges={onOpenChanges}
+          onUndo={snapshot ? (file) => void runUndo(() => undoFile(file, snapshot)) : undefined}
+          onMark={
+            onSetReviewed &&
+            ((file) => onSetReviewed({ [file.path]: isReviewed(file) ? null : reviewMarkOf(file) }))
+          }
+        />
+      )}
+    </section>
+  );
+}

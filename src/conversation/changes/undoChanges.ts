@@ -1,0 +1,59 @@
+/** Brings files back to how they were before a session, after asking. */
+import type { FileMarkChanges } from "../../agents/types.ts";
+import { revertFileToSnapshot } from "../../services/git/snapshots.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
+
+export interface Snapshot {
+  root: string;
+  ref: string;
+}
+
+const PROMISE = "Your own edits from before the session are kept. This cannot be undone.";
+const countText = (files: readonly unknown[], noun: string) =>
+  `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
+
+const undo = ({ path, isNew }: ChangedFile, { root, ref }: Snapshot) =>
+  revertFileToSnapshot(path, isNew, root, ref).catch((error: unknown) => ({
+    ok: false,
+    output: error instanceof Error ? error.message : String(error),
+  }));
+
+/** Answers the mark of the file when it was undone. */
+export async function undoFile(file: ChangedFile, snapshot: Snapshot): Promise<FileMarkChanges> {
+  const question = `Undo changes to ${file.path}?\n\nThe file goes back to how it was before this session started. ${PROMISE}`;
+  if (!window.confirm(question)) return {};
+  const { ok, output } = await undo(file, snapshot);
+  if (!ok) {
+    window.alert(`Could not undo ${file.path}.\n\n${output.trim()}`);
+    return {};
+  }
+  notifyWorkspaceChanged();
+  return { [file.path]: reviewMarkOf(file) };
+}
+
+/** One after the other; answers the marks of those that were undone. */
+export async function undoFiles(files: readonly ChangedFile[], snapshot: Snapshot): Promise<FileMarkChanges> {
+  const question = `Undo all ${countText(files, "changed file")}?\n\nThey go back to how they were before this session started. ${PROMISE}`;
+  if (files.length === 0 || !window.confirm(question)) return {};
+  const marks: FileMarkChanges = {};
+  const failed: { path: string; output: string }[] = [];
+  for (const file of files) {
+    const { ok, output } = await undo(file, snapshot);
+    if (ok) marks[file.path] = reviewMarkOf(file);
+    else failed.push({ path: file.path, output: output.trim() });
+  }
+  notifyWorkspaceChanged();
+  if (failed.length > 0) {
+    const paths = failed.map(({ path }) => path).join("\n");
+    window.alert(`Could not undo ${countText(failed, "file")}:\n\n${paths}\n\n${reasonOf(failed)}`);
+  }
+  return marks;
+}
+
+function reasonOf(failed: readonly { output: string }[]): string {
+  const others = failed.map(({ output }) => output).filter((output) => !output.includes("was untracked"));
+  return others.length > 0
+    ? [...new Set(others)].join("\n")
+    : "They were untracked when the session started, so there is no snapshot of them to restore.";
+}

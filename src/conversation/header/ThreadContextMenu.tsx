@@ -1,0 +1,70 @@
+import type { RefObject } from "react";
+import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { FlyoutSubmenu } from "../../app/menu/FlyoutSubmenu.tsx";
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { copyToClipboard } from "../../services/clipboard.ts";
+import type { AgentThreadProps } from "../thread/types.ts";
+
+interface Props extends AgentThreadProps {
+  anchor: RefObject<Element | null>;
+  onClose(): void;
+  onStartRename(): void;
+}
+
+export function ThreadContextMenu(props: Props) {
+  const { agent, anchor, onClose, onStartRename } = props;
+  const { onSetPinned, onSetUnread, onSetArchived, onOpenToSide, onFork, onExport } = props;
+  const closeAnd = (action?: () => void) => () => {
+    onClose();
+    action?.();
+  };
+  const copy = (text: string | null | undefined) => closeAnd(() => void copyToClipboard(text ?? ""));
+  return (
+    <Popup
+      anchor={anchor}
+      placement={{ align: "end" }}
+      onClose={onClose}
+      role="menu"
+      aria-label="More actions"
+    >
+      {onSetPinned && (
+        <MenuItem
+          icon="pin"
+          label={agent.pinned ? "Unpin" : "Pin"}
+          onClick={closeAnd(() => onSetPinned(!agent.pinned))}
+        />
+      )}
+      {props.onRename && <MenuItem icon="pencil" label="Rename" onClick={closeAnd(onStartRename)} />}
+      {onSetUnread && (
+        <MenuItem
+          icon="eye-off"
+          label={agent.unread ? "Mark as Read" : "Mark as Unread"}
+          onClick={closeAnd(() => onSetUnread(!agent.unread))}
+        />
+      )}
+      {onSetArchived && (
+        <MenuItem
+          icon="archive"
+          label={agent.archived ? "Unarchive" : "Archive"}
+          value={<ShortcutKeys keys="⇧⌘E" />}
+          onClick={closeAnd(() => onSetArchived(!agent.archived))}
+        />
+      )}
+      {(onSetPinned || onSetUnread || onSetArchived) && <MenuLine />}
+      <FlyoutSubmenu label="Copy" width={190}>
+        <MenuItem label="Copy Title" onClick={copy(agent.name || agent.title)} />
+        <MenuItem label="Copy Prompt" onClick={copy(agent.displayGoal || agent.goal)} />
+        <MenuItem label="Copy Session ID" onClick={copy(agent.sessionId || agent.id)} />
+      </FlyoutSubmenu>
+      {onOpenToSide && (
+        <FlyoutSubmenu label="Split" width={190}>
+          <MenuItem label="Split Right" onClick={closeAnd(() => onOpenToSide(agent.id))} />
+        </FlyoutSubmenu>
+      )}
+      {(onFork || onExport) && <MenuLine />}
+      {onFork && <MenuItem icon="git-branch" label="Fork Chat" onClick={closeAnd(onFork)} />}
+      {onExport && <MenuItem icon="cloud-download" label="Export Chat" onClick={closeAnd(onExport)} />}
+    </Popup>
+  );
+}

@@ -1,0 +1,124 @@
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import type { AgentThreadProps } from "../thread/types.ts";
+import { SubSessionTabs } from "./SubSessionTabs.tsx";
+import { ThreadContextMenu } from "./ThreadContextMenu.tsx";
+import "./threadHeader.css";
+
+interface Props extends AgentThreadProps {
+  running: boolean;
+}
+
+export function ThreadHeader(props: Props) {
+  const { agent, running, cloud, onRename, onSetArchived } = props;
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  const [isEditing, setEditing] = useState(false);
+  const menuButton = useRef<HTMLButtonElement>(null);
+  useArchiveShortcut(() => onSetArchived?.(!agent.archived));
+  const title = agent.name || agent.title || "Agent";
+
+  const rename = (text: string) => {
+    setEditing(false);
+    const name = text.trim();
+    if (name && name !== agent.name) onRename?.(name);
+  };
+  return (
+    <header className="thread-header">
+      {isEditing ? (
+        <TitleField title={agent.name || agent.title} onDone={rename} onCancel={() => setEditing(false)} />
+      ) : (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the menu has the same for the keyboard
+        <div className="thread-title" data-tip={title} onDoubleClick={() => setEditing(true)}>
+          {agent.pinned && <Icon name="pin" size={13} />}
+          {cloud && (
+            <span data-tip="This session ran in the cloud">
+              <Icon name="cloud" size={14} />
+            </span>
+          )}
+          <h2>{title}</h2>
+          {agent.archived && <span className="thread-badge">Archived</span>}
+        </div>
+      )}
+      <SubSessionTabs {...props} />
+      <div className="thread-header-actions">
+        {cloud?.onResume && !running && (
+          <IconButton icon="refresh" label="Run this again" onClick={cloud.onResume} />
+        )}
+        {cloud?.onMoveLocal && (
+          <IconButton
+            icon="cloud-download"
+            label="Continue this work on this machine"
+            onClick={cloud.onMoveLocal}
+          />
+        )}
+        {cloud?.prUrl && (
+          <IconButton
+            icon="git-pull-request"
+            label="Open the pull request"
+            onClick={() => void openExternalUrl(cloud.prUrl ?? "")}
+          />
+        )}
+        <IconButton
+          ref={menuButton}
+          icon="more-horizontal"
+          label="More actions"
+          aria-haspopup="menu"
+          aria-expanded={isMenuOpen}
+          active={isMenuOpen}
+          onClick={() => setMenuOpen(!isMenuOpen)}
+        />
+        {props.headerTools}
+      </div>
+      {isMenuOpen && (
+        <ThreadContextMenu
+          {...props}
+          anchor={menuButton}
+          onClose={() => setMenuOpen(false)}
+          onStartRename={() => setEditing(true)}
+        />
+      )}
+    </header>
+  );
+}
+
+interface TitleFieldProps {
+  title: string;
+  onDone(text: string): void;
+  onCancel(): void;
+}
+
+function TitleField({ title, onDone, onCancel }: TitleFieldProps) {
+  const [text, setText] = useState(title);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+  return (
+    <input
+      ref={field}
+      className="thread-title-field"
+      aria-label="Name of the session"
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => onDone(text)}
+      onKeyDown={(event) => {
+        if (event.key === "Enter") event.currentTarget.blur();
+        if (event.key === "Escape") onCancel();
+      }}
+    />
+  );
+}
+
+function useArchiveShortcut(toggle: () => void): void {
+  const latest = useLatest(toggle);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== "e") return;
+      event.preventDefault();
+      latest.current();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [latest]);
+}

@@ -1,0 +1,373 @@
+/** What each event of a session changes in the thread's rows. */
+import { parentPath } from "../../lib/paths.ts";
+import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
+import { countDiffLines, isNewFileDiff } from "../diff/diffText.ts";
+import { stripActionBlocks } from "./assistantText.ts";
+import { addFileRow, type FileRows, findFileRow } from "./fileRows.ts";
+import { normalizeQuestionAnswers } from "./questionAnswers.ts";
+import { appendRow, editCard, editRow, type RowList, type RowNode, removeRow } from "./rowList.ts";
+import { appendTerminalChunk } from "./terminalChunks.ts";
+import { hasExtension, pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
+import { classifyToolName } from "./toolNames.ts";
+import type { RequestCard, TerminalCard, ThreadRow, TodosCard } from "./types.ts";
+
+const MAX_DETAIL = 240;
+
+/** The thread itself, or a sub-agent that works inside it. */
+interface Speaker {
+  list: RowList;
+  /** Words that have come since the last row. */
+  text: string;
+  /** The thought that goes on. */
+  thought?: RowNode | undefined;
+  todos?: RowNode;
+  files: FileRows;
+}
+
+export interface ThreadFold {
+  main: Speaker;
+  /** Working sub-agents, by the id that their events carry. */
+  helpers: Map<string, Speaker>;
+  thinking: string[];
+  /** Whether the next reasoning goes on in the last line of `thinking`. */
+  isLineOpen: boolean;
+  /** By agent and tool, the oldest call first. */
+  waitingCalls: Map<string, RowNode[]>;
+  latestArgs: Map<string, Record<string, unknown>>;
+  terminals: Map<string, RowNode>;
+  requests: Map<string, RowNode>;
+  /** What the agent created, in order. */
+  created: { path: string; node: RowNode }[];
+  summary: string;
+  failed: string;
+  liveLabel: string;
+  openBrowserUrl: string;
+}
+
+const newSpeaker = (list: RowList): Speaker => ({ list, text: "", files: new Map() });
+
+export const startFold = (): ThreadFold => ({
+  main: newSpeaker({ nodes: [] }),
+  helpers: new Map(),
+  thinking: [],
+  isLineOpen: false,
+  waitingCalls: new Map(),
+  latestArgs: new Map(),
+  terminals: new Map(),
+  requests: new Map(),
+  created: [],
+  summary: "",
+  failed: "",
+  liveLabel: "",
+  openBrowserUrl: "",
+});
+
+const cardRow = (card: NonNullable<ThreadRow["card"]>): ThreadRow => ({
+  type: card.kind,
+  icon: "",
+  verb: "",
+  target: "",
+  card,
+});
+
+function addText(speaker: Speaker, text: string): void {
+  const shown = stripActionBlocks(text);
+  if (shown) appendRow(speaker.list, { type: "text", icon: "", verb: "", target: "", text: shown });
+}
+
+function flush(speaker: Speaker): void {
+  addText(speaker, speaker.text);
+  speaker.text = "";
+}
+
+function addRow(speaker: Speaker, row: ThreadRow): RowNode {
+  flush(speaker);
+  return appendRow(speaker.list, row);
+}
+
+const addNote = (speaker: Speaker, icon: string, verb: string, target = "") =>
+  addRow(speaker, { type: "sys", icon, verb, target });
+
+type Handlers = {
+  [T in SessionEventType]?: (fold: ThreadFold, event: SessionEventOf<T>, speaker: Speaker) => void;
+};
+
+const HANDLERS: Handlers = {
+  plan(fold, { steps }) {
+    fold.thinking.push(...(steps ?? []));
+    fold.isLineOpen = false;
+  },
+  status(fold, { label }) {
+    if (label) {
+      fold.thinking.push(label);
+      fold.liveLabel = label;
+    }
+    fold.isLineOpen = false;
+  },
+  token(_fold, { text }, speaker) {
+    speaker.text += text ?? "";
+  },
+  thinking: foldThinking,
+  intent(_fold, { text }, speaker) {
+    flush(speaker);
+    addText(speaker, text ?? "");
+  },
+  round_summary: (_fold, _event, speaker) => flush(speaker),
+  section_title: (_fold, { text }, speaker) => addNote(speaker, "chevron-right", text),
+  checkpoint: (_fold, { label }, speaker) => addNote(speaker, "pin", label || "Checkpoint"),
+  agent_spawned: (_fold, { name, role }, speaker) => addNote(speaker, "chevron-right", name, `(${role})`),
+  steered: (_fold, { message }, speaker) => addNote(speaker, "comment", "You, while it worked:", message),
+  handoff: (_fold, { from, to, reason }, speaker) =>
+    addNote(speaker, "arrow-right", `${from} → ${to}`, reason),
+  agent_completed(fold, { summary }, speaker) {
+    if (speaker !== fold.main) return;
+    fold.summary = summary ?? "";
+    // The summary is mostly what was just said; it must not stand there twice.
+    if (stripActionBlocks(speaker.text) === stripActionBlocks(fold.summary)) speaker.text = "";
+  },
+  agent_failed(fold, { error }, speaker) {
+    if (speaker === fold.main) fold.failed = error ?? "";
+  },
+  session_completed: (_fold, { merged = 0, rejected = 0 }, speaker) =>
+    addNote(speaker, "check", "Session done", `${merged} merged · ${rejected} rejected`),
+  tool_call: foldCall,
+  tool_result: foldResult,
+  diff: foldDiff,
+  operation(_fold, event, speaker) {
+    const { tool: kind = "other", path, target = path ?? "", icon, verb = "" } = event;
+    const { symbol, ok, inflight, add, del } = event;
+    addRow(speaker, {
+      type: "action",
+      kind,
+      icon: icon || classifyToolName(kind).icon,
+      verb,
+      target,
+      symbol,
+      ok,
+      inflight,
+      add,
+      del,
+      ...(path && hasExtension(path) && { path }),
+    });
+  },
+  apply_state(_fold, { symbol, uri, from_lines = 0, to_lines = 0 }, speaker) {
+    const label = symbol || (uri && shortenPath(uri));
+    addNote(speaker, "edit", describeLineReplacement(from_lines, to_lines, label), uri);
+  },
+  todos(_fold, { items = [], done, total, current }, speaker) {
+    const card: TodosCard = {
+      kind: "todos",
+      items,
+      done: done ?? items.filter(({ status }) => status === "completed").length,
+      total: total ?? items.length,
+      current,
+    };
+    if (speaker.todos) editRow(speaker.todos).card = card;
+    else speaker.todos = appendRow(speaker.list, cardRow(card));
+  },
+  terminal: foldTerminal,
+  explore_start(fold, { id, subagent, description, model }, speaker) {
+    flush(speaker);
+    if (!subagent) return;
+    const node = appendRow(
+      speaker.list,
+      cardRow({ kind: "explore", name: subagent, description, model, children: [], done: false }),
+    );
+    node.inner = { nodes: [], owner: node };
+    fold.helpers.set(id, newSpeaker(node.inner));
+  },
+  explore_end(fold, { id, ok }) {
+    const helper = fold.helpers.get(id);
+    if (!helper) return;
+    flush(helper);
+    fold.helpers.delete(id);
+    Object.assign(editCard(helper.list.owner, "explore") ?? {}, { done: true, ok });
+  },
+  confirm_request(fold, { id, title, detail, risk, command, tool, args, options, agent_id }, speaker) {
+    const called = tool ? fold.latestArgs.get(callKey(agent_id, tool)) : undefined;
+    const request = { id, title, detail, risk, command, tool, args: args ?? called, options };
+    addRequest(fold, speaker, { kind: "confirm", ...request });
+  },
+  confirm_resolved(fold, { id, choice }) {
+    Object.assign(editCard(fold.requests.get(id), "confirm") ?? {}, { resolved: choice });
+  },
+  question: (fold, { id, prompts = [] }, speaker) =>
+    addRequest(fold, speaker, { kind: "question", id, prompts, answered: false }),
+  question_answered(fold, { id, answers }) {
+    const card = editCard(fold.requests.get(id), "question");
+    if (!card) return;
+    card.answered = true;
+    card.answers = normalizeQuestionAnswers(answers) ?? card.answers;
+  },
+  mcp_elicit: (fold, { id, server, message, schema }, speaker) =>
+    addRequest(fold, speaker, { kind: "elicit", id, server, message, schema }),
+  mcp_elicit_resolved(fold, { id, action, content }) {
+    const changes = { resolved: action, ...(content && { sent: content }) };
+    Object.assign(editCard(fold.requests.get(id), "elicit") ?? {}, changes);
+  },
+  iterate_request: (fold, { id, reason }, speaker) =>
+    addRequest(fold, speaker, { kind: "iterate", id, reason }),
+  iterate_resolved(fold, { id, choice }) {
+    Object.assign(editCard(fold.requests.get(id), "iterate") ?? {}, { resolved: choice });
+  },
+};
+
+export function foldEvent(fold: ThreadFold, event: SessionEvent): void {
+  const handle = HANDLERS[event.type] as ((...args: unknown[]) => void) | undefined;
+  handle?.(fold, event, (event.agent_id && fold.helpers.get(event.agent_id)) || fold.main);
+}
+
+function addRequest(fold: ThreadFold, speaker: Speaker, card: RequestCard): void {
+  fold.requests.set(card.id, addRow(speaker, cardRow(card)));
+}
+
+const lineCountText = (count: number) => `${count} line${count === 1 ? "" : "s"}`;
+
+export const describeLineReplacement = (from: number, to: number, label?: string): string =>
+  `Replacing ${lineCountText(from)} with ${lineCountText(to)}${label ? ` in ${label}` : ""}`;
+
+function foldThinking(
+  fold: ThreadFold,
+  { text, duration_ms, done }: SessionEventOf<"thinking">,
+  speaker: Speaker,
+): void {
+  if (text) {
+    addReasoningLines(fold, text);
+    const { thought } = speaker;
+    if (thought && thought === speaker.list.nodes.at(-1)) {
+      const row = editRow(thought);
+      row.text = (row.text ?? "") + text;
+    } else {
+      speaker.thought = addRow(speaker, { type: "reasoning", icon: "", verb: "", target: "", text });
+    }
+    fold.liveLabel = "Thinking";
+  }
+  if (!speaker.thought) return;
+  if (typeof duration_ms === "number") {
+    const row = editRow(speaker.thought);
+    row.secs = Math.max(row.secs ?? 0, Math.round(duration_ms / 1000));
+  }
+  if (done) {
+    editRow(speaker.thought).secs ??= 0;
+    speaker.thought = undefined;
+  }
+}
+
+function addReasoningLines(fold: ThreadFold, text: string): void {
+  const [first = "", ...others] = text.split(/\n{2,}/);
+  if (fold.isLineOpen && fold.thinking.length > 0) fold.thinking.push(`${fold.thinking.pop()}${first}`);
+  else fold.thinking.push(first);
+  fold.thinking.push(...others);
+  fold.isLineOpen = true;
+}
+
+/** Several agents may use one tool at the same time. */
+const callKey = (agent: string | null, tool: string) => `${agent ?? ""}\0${tool}`;
+
+function foldCall(
+  fold: ThreadFold,
+  { agent_id, tool, args }: SessionEventOf<"tool_call">,
+  speaker: Speaker,
+): void {
+  const key = callKey(agent_id, tool);
+  fold.latestArgs.set(key, args);
+  const commandOf = (id: string) =>
+    (fold.terminals.get(id)?.row.card as TerminalCard | undefined)?.command ?? "";
+  const { row, liveLabel, url } = presentToolCall(tool, args, commandOf);
+  const node = addRow(speaker, row);
+  fold.liveLabel = liveLabel;
+  if (url) fold.openBrowserUrl = url;
+  fold.waitingCalls.set(key, [...(fold.waitingCalls.get(key) ?? []), node]);
+  const path = pathOfArgs(args);
+  if (!path) return;
+  if (row.kind === "create" || row.kind === "edit") addFileRow(speaker.files, path, node);
+  if (row.kind === "create") fold.created.push({ path, node });
+}
+
+function foldResult(
+  fold: ThreadFold,
+  { agent_id, tool, ok, output, images }: SessionEventOf<"tool_result">,
+  speaker: Speaker,
+): void {
+  const outcome = {
+    ok,
+    ...(images?.length && { images }),
+    ...(!ok && { detail: (output ?? "").slice(0, MAX_DETAIL) }),
+  };
+  const node = fold.waitingCalls.get(callKey(agent_id, tool))?.shift();
+  if (node) {
+    Object.assign(editRow(node), outcome, { inflight: false });
+    return;
+  }
+  const { kind, verb } = classifyToolName(tool);
+  const icon = ok ? "check" : "error";
+  appendRow(speaker.list, { type: "action", kind, verb, icon, target: "", ...outcome });
+}
+
+function foldDiff(_fold: ThreadFold, { path, unified }: SessionEventOf<"diff">, speaker: Speaker): void {
+  flush(speaker);
+  const { add, del } = countDiffLines(unified);
+  const node = findFileRow(speaker.files, path);
+  if (!node) {
+    const row: ThreadRow = {
+      type: "diff",
+      icon: "edit",
+      verb: "Edited",
+      target: shortenPath(path),
+      path,
+      add,
+      del,
+      unified,
+    };
+    addFileRow(speaker.files, path, appendRow(speaker.list, row));
+    return;
+  }
+  const row = editRow(node);
+  // Tools that write a file are called the same way for a new one and for one that was there.
+  if (row.kind === "create" && row.unified === undefined && !isNewFileDiff(unified))
+    Object.assign(row, { kind: "edit", verb: "Edited", icon: "edit" });
+  row.path ??= path;
+  row.add = (row.add ?? 0) + add;
+  row.del = (row.del ?? 0) + del;
+  row.unified = row.unified === undefined ? unified : `${row.unified}\n${unified}`;
+}
+
+/** The newest call that runs this command and has no terminal yet. */
+function findInflightRunRow({ list }: Speaker, command: string): RowNode | undefined {
+  const wanted = command.trim();
+  if (!wanted) return undefined;
+  return list.nodes.findLast(
+    ({ row }) => row.type === "action" && row.kind === "run" && row.inflight && row.target.trim() === wanted,
+  );
+}
+
+function openTerminal(speaker: Speaker, id: string, command: string): RowNode {
+  flush(speaker);
+  const card: TerminalCard = { kind: "terminal", id, command, chunks: [], done: false };
+  const call = findInflightRunRow(speaker, command);
+  if (!call) return appendRow(speaker.list, cardRow(card));
+  Object.assign(editRow(call), { type: "terminal", verb: "", target: "", card });
+  return call;
+}
+
+function foldTerminal(fold: ThreadFold, event: SessionEventOf<"terminal">, speaker: Speaker): void {
+  const { id, command, chunk, stream = "stdout", exit_code, done } = event;
+  const node = fold.terminals.get(id) ?? openTerminal(speaker, id, command ?? "");
+  fold.terminals.set(id, node);
+  const card = editCard(node, "terminal");
+  if (!card) return;
+  if (command && !card.command) {
+    card.command = command;
+    const call = findInflightRunRow(speaker, command);
+    if (call) removeRow(call);
+  }
+  if (chunk) appendTerminalChunk(card, { text: chunk, stream });
+  if (typeof exit_code === "number") card.exitCode = exit_code;
+  if (done) card.done = true;
+}
+
+/** Folder of the first file that the agent created, or what it created itself. */
+export function readyPathOf({ created }: ThreadFold): string | undefined {
+  const first = created.find(({ node: { row } }) => row.kind === "create" && row.ok !== false);
+  return first && ((hasExtension(first.path) && parentPath(first.path)) || first.path);
+}

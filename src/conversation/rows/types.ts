@@ -1,0 +1,142 @@
+/** What the thread draws: the rows that a session's events are folded into. */
+import type {
+  ConfirmOption,
+  ElicitSchema,
+  EventImage,
+  QuestionAnswer,
+  QuestionPrompt,
+  SessionEventFields,
+  TodoItem,
+} from "../../lib/sessionEvents.ts";
+
+export type RowType =
+  | "text"
+  | "sys"
+  | "action"
+  | "diff"
+  | "reasoning"
+  | "explore"
+  | "todos"
+  | "terminal"
+  | "confirm"
+  | "question"
+  | "elicit"
+  | "iterate";
+
+/** What a tool does; decides about summaries and the list of changed files. Services may name others. */
+export type ActionKind = "explore" | "search" | "create" | "edit" | "run" | "other" | (string & {});
+
+export interface ThreadRow {
+  type: RowType;
+  /** Name of a `Codicon`; "" for none. */
+  icon: string;
+  verb: string;
+  target: string;
+  /** Narration or reasoning. */
+  text?: string;
+  kind?: ActionKind;
+  /** Id of the MCP server whose tool was called. */
+  mcp?: string;
+  /** Waits for its result. */
+  inflight?: boolean;
+  ok?: boolean;
+  images?: EventImage[];
+  /** Beginning of a failed call's output. */
+  detail?: string;
+  /** Line range or pattern. */
+  note?: string;
+  symbol?: string;
+  path?: string;
+  add?: number;
+  del?: number;
+  /** All diffs of the step, one behind the other. */
+  unified?: string;
+  /** Length of a thought; absent while it goes on. */
+  secs?: number;
+  card?: ThreadCard;
+}
+
+export interface TerminalChunk {
+  text: string;
+  stream: "stdout" | "stderr";
+  /** Stands for output that was left out. */
+  elided?: boolean;
+}
+
+export interface ExploreCard {
+  kind: "explore";
+  name: string;
+  description?: string;
+  model?: string;
+  children: ThreadRow[];
+  done: boolean;
+  ok?: boolean;
+}
+export interface TodosCard {
+  kind: "todos";
+  items: TodoItem[];
+  done: number;
+  total: number;
+  current?: string;
+}
+export interface TerminalCard {
+  kind: "terminal";
+  id: string;
+  command: string;
+  chunks: TerminalChunk[];
+  done: boolean;
+  exitCode?: number;
+}
+export interface ConfirmCard {
+  kind: "confirm";
+  id: string;
+  title: string;
+  detail?: string;
+  risk?: SessionEventFields<"confirm_request">["risk"];
+  command?: string;
+  tool?: string;
+  args?: Record<string, unknown>;
+  options?: ConfirmOption[];
+  resolved?: string;
+}
+export interface QuestionCard {
+  kind: "question";
+  id: string;
+  prompts: QuestionPrompt[];
+  answered: boolean;
+  answers?: (QuestionAnswer | undefined)[];
+}
+export interface ElicitCard {
+  kind: "elicit";
+  id: string;
+  server: string;
+  message: string;
+  schema: ElicitSchema;
+  resolved?: "accept" | "decline" | "cancel";
+  sent?: Record<string, unknown>;
+}
+export interface IterateCard {
+  kind: "iterate";
+  id: string;
+  reason: string;
+  resolved?: string;
+}
+export type RequestCard = ConfirmCard | QuestionCard | ElicitCard | IterateCard;
+export type ThreadCard = ExploreCard | TodosCard | TerminalCard | RequestCard;
+
+export interface ThreadDigest {
+  /** Plan steps, status labels and reasoning, for the transcript. */
+  thinking: string[];
+  /** Top level; the rows of a sub-agent lie in its card. */
+  rows: ThreadRow[];
+  /** Where the first thing is that the agent created. */
+  readyPath?: string;
+  /** The answer; "" for none. */
+  final: string;
+  failed: string;
+  /** What the agent does now. */
+  liveLabel: string;
+  /** Kind of the newest request that waits for the user. */
+  pendingCard?: RequestCard["kind"];
+  openBrowserUrl?: string;
+}

@@ -1,0 +1,106 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { baseName } from "../../lib/paths.ts";
+import { UnifiedDiffView } from "../diff/UnifiedDiffView.tsx";
+import { useKeptState, useOpen } from "../thread/keptState.tsx";
+import { useThreadActions } from "../thread/threadActions.ts";
+import { FileChip } from "./FileChip.tsx";
+import "./fileChangeRow.css";
+
+interface Props {
+  verb: string;
+  path: string;
+  add?: number | undefined;
+  del?: number | undefined;
+  isNew?: boolean;
+  unified?: string | undefined;
+  /** Why the change failed. */
+  detail?: string | undefined;
+}
+
+export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", detail }: Props) {
+  const { sendFeedback } = useThreadActions();
+  const [isDiffShown, toggleDiff] = useOpen("diff", false);
+  const [isAsking, toggleAsking] = useOpen("feedback", false);
+  return (
+    <div className="file-change">
+      <div className="step-line">
+        <span className="step-verb">{verb}</span>
+        <FileChip path={path} add={add ?? 0} del={del ?? 0} isNew={isNew} />
+        {unified.trim() && (
+          <button
+            type="button"
+            className="file-change-toggle"
+            aria-expanded={isDiffShown}
+            onClick={toggleDiff}
+          >
+            {isDiffShown ? "Hide diff" : "Show diff"}
+          </button>
+        )}
+        {sendFeedback && (
+          <IconButton
+            icon="message-square"
+            size={13}
+            className="file-change-ask"
+            label="Add feedback"
+            tip="Ask the agent to adjust this change"
+            active={isAsking}
+            onClick={toggleAsking}
+          />
+        )}
+      </div>
+      {isAsking && sendFeedback && (
+        <FeedbackLine
+          path={path}
+          onClose={toggleAsking}
+          onSend={(text) => {
+            sendFeedback(path, text);
+            toggleAsking();
+          }}
+        />
+      )}
+      {isDiffShown && <UnifiedDiffView unified={unified} />}
+      {detail && <pre className="step-detail">{detail}</pre>}
+    </div>
+  );
+}
+
+interface FeedbackProps {
+  path: string;
+  onSend(text: string): void;
+  onClose(): void;
+}
+
+function FeedbackLine({ path, onSend, onClose }: FeedbackProps) {
+  const [text, setText] = useKeptState("feedback text", "");
+  const send = () => {
+    if (!text.trim()) return;
+    setText("");
+    onSend(text.trim());
+  };
+  return (
+    <form
+      className="feedback-line"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+    >
+      <input
+        ref={focusOnce}
+        value={text}
+        placeholder={`Adjust ${baseName(path)}…`}
+        aria-label={`Feedback on ${baseName(path)}`}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === "Escape") onClose();
+        }}
+      />
+      <button type="submit" className="btn is-primary" disabled={!text.trim()}>
+        Send
+      </button>
+    </form>
+  );
+}
+
+/** The line opens by a press, so its field is what the user wants next. */
+const focusOnce = (field: HTMLInputElement | null) => field?.focus({ preventScroll: true });

@@ -1,0 +1,104 @@
+import { useMemo } from "react";
+import { Codicon } from "../../app/icons/Codicon.tsx";
+import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
+import { useStored } from "../../app/useStored.ts";
+import { type AnsiSegment, hasAnsiEscapes, parseAnsi } from "../../lib/ansi/parseAnsi.ts";
+import { ansiStyleToCss } from "../../lib/ansi/style.ts";
+import { HighlightedCode } from "../answer/HighlightedCode.tsx";
+import type { TerminalCard, TerminalChunk } from "../rows/types.ts";
+import { useOpen } from "../thread/keptState.tsx";
+import { Disclosure } from "./Disclosure.tsx";
+import { detectOutputLanguage } from "./outputLanguage.ts";
+import { useFollowEnd } from "./useFollowEnd.ts";
+import "./terminalBlock.css";
+
+/** Characters; more than that would make the page slow, and nobody reads it in here. */
+const MAX_DRAWN = 400_000;
+
+function newestOutput(chunks: TerminalChunk[]): TerminalChunk[] {
+  let room = MAX_DRAWN;
+  const start = chunks.findLastIndex(({ text }) => {
+    room -= text.length;
+    return room < 0;
+  });
+  if (start === -1) return chunks;
+  const marker: TerminalChunk = { text: "… earlier output isn't shown …\n", stream: "stdout" };
+  return [marker, ...chunks.slice(start + 1)];
+}
+
+interface Props {
+  card: TerminalCard;
+  /** The newest row of a turn that goes on. */
+  active: boolean;
+}
+
+export function TerminalBlock({ card, active }: Props) {
+  const { chunks, done, exitCode } = card;
+  const command = card.command.trim();
+  const [open, toggle] = useOpen("terminal", active || !done);
+  return (
+    <section className="terminal-block" aria-label={`Terminal: ${command || "command"}`}>
+      <Disclosure
+        open={open}
+        onClick={toggle}
+        className="terminal-head"
+        data-tip={open ? "Collapse output" : "Expand output"}
+      >
+        <Codicon name="terminal" size={14} />
+        {done ? "Ran terminal command" : "Running terminal command"}
+        {!done && <span className="terminal-state">running…</span>}
+        {done && exitCode !== undefined && (
+          <span className={`terminal-state ${exitCode === 0 ? "is-ok" : "is-error"}`}>exit {exitCode}</span>
+        )}
+      </Disclosure>
+      <div className="terminal-command">
+        <span className="terminal-prompt" aria-hidden="true">
+          $
+        </span>
+        {command ? <HighlightedCode code={command} lang="bash" /> : "(command)"}
+      </div>
+      {open && <TerminalOutput chunks={chunks} command={command} done={done} />}
+    </section>
+  );
+}
+
+interface OutputProps {
+  chunks: TerminalChunk[];
+  command: string;
+  done: boolean;
+}
+
+function TerminalOutput({ chunks, command, done }: OutputProps) {
+  const segments = useMemo(() => parseAnsi(newestOutput(chunks)), [chunks]);
+  const body = useFollowEnd(!done, segments);
+  const plain = useMemo(() => {
+    if (!done || hasAnsiEscapes(chunks)) return null;
+    const text = segments.map((segment) => segment.text).join("");
+    const lang = text.trim() && detectOutputLanguage(command, text);
+    return lang ? { text, lang } : null;
+  }, [segments, chunks, command, done]);
+  if (segments.length === 0) return null;
+  return (
+    <div ref={body} className="terminal-output">
+      {plain ? <HighlightedCode code={plain.text} lang={plain.lang} /> : <StyledOutput segments={segments} />}
+    </div>
+  );
+}
+
+function StyledOutput({ segments }: { segments: AnsiSegment[] }) {
+  const scheme = useStored(onThemeChange, currentThemeBase) === "light" ? "light" : "dark";
+  return (
+    <pre>
+      {segments.map(({ text, style, stream }, index) => (
+        <span
+          // biome-ignore lint/suspicious/noArrayIndexKey: output only grows at its end
+          key={index}
+          className={stream === "stderr" && !style.fg ? "terminal-stderr" : undefined}
+          style={ansiStyleToCss(style, scheme)}
+        >
+          {text}
+        </span>
+      ))}
+    </pre>
+  );
+}

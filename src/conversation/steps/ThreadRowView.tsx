@@ -1,0 +1,123 @@
+import { memo } from "react";
+import { Codicon, type CodiconName } from "../../app/icons/Codicon.tsx";
+import { CODICON_PATHS } from "../../app/icons/codiconPaths.ts";
+import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
+import { RequestCardView } from "../cards/RequestCardView.tsx";
+import { progressiveVerb } from "../rows/toolCall.ts";
+import type { ThreadCard, ThreadRow } from "../rows/types.ts";
+import { FileChangeRow } from "./FileChangeRow.tsx";
+import { FileChip, SymbolChip } from "./FileChip.tsx";
+import { SubAgentCard } from "./SubAgentCard.tsx";
+import { TerminalBlock } from "./TerminalBlock.tsx";
+import { ThinkingBlock } from "./ThinkingBlock.tsx";
+import { TodoList } from "./TodoList.tsx";
+import { ToolScreenshots } from "./ToolScreenshots.tsx";
+import "./threadRow.css";
+
+interface Props {
+  row: ThreadRow;
+  /** The turn goes on. */
+  active?: boolean;
+  /** Other rows follow. */
+  superseded?: boolean;
+  repeat?: number;
+}
+
+export const ThreadRowView = memo(({ row, active = false, superseded = false, repeat = 1 }: Props) => {
+  if (row.card) return <CardRow card={row.card} active={active && !superseded} />;
+  switch (row.type) {
+    case "text":
+      return <MarkdownView text={row.text} />;
+    case "reasoning":
+      return (
+        <ThinkingBlock
+          text={row.text ?? ""}
+          live={active}
+          streaming={active && row.secs === undefined}
+          seconds={row.secs ?? 0}
+        />
+      );
+    case "sys":
+      return (
+        <div className="step-line step-note">
+          <RowIcon name={row.icon} />
+          <span className="step-verb">{row.verb}</span>
+          {row.target && <span>{row.target}</span>}
+        </div>
+      );
+    case "diff":
+      return <FileChange row={row} verb={row.verb} />;
+    default:
+      return <ActionRow row={row} repeat={repeat} />;
+  }
+});
+
+function CardRow({ card, active }: { card: ThreadCard; active: boolean }) {
+  switch (card.kind) {
+    case "todos":
+      return <TodoList card={card} />;
+    case "terminal":
+      return <TerminalBlock card={card} active={active} />;
+    case "explore":
+      return <SubAgentCard card={card} />;
+    default:
+      return <RequestCardView card={card} />;
+  }
+}
+
+/** Other services name icons of their own. */
+function RowIcon({ name }: { name: string }) {
+  return Object.hasOwn(CODICON_PATHS, name) ? <Codicon name={name as CodiconName} size={14} /> : null;
+}
+
+function FileChange({ row, verb }: { row: ThreadRow; verb: string }) {
+  return (
+    <FileChangeRow
+      verb={verb}
+      path={row.path ?? row.target}
+      add={row.add}
+      del={row.del}
+      isNew={row.kind === "create"}
+      unified={row.unified}
+      detail={row.ok === false ? row.detail : undefined}
+    />
+  );
+}
+
+function ActionRow({ row, repeat }: { row: ThreadRow; repeat: number }) {
+  const { kind, mcp, path, target, note, symbol, ok, detail, images } = row;
+  const verb = row.inflight && ok === undefined ? progressiveVerb(row.verb) : row.verb;
+  const failed = ok === false ? "is-failed" : "";
+  if (path && (kind === "create" || kind === "edit")) {
+    return (
+      <div className={failed}>
+        <FileChange row={row} verb={verb} />
+      </div>
+    );
+  }
+  return (
+    <div className={`step-line ${failed} ${row.inflight ? "is-inflight" : ""}`}>
+      {mcp ? <McpLogo id={mcp} label={row.verb} size={16} /> : <RowIcon name={row.icon} />}
+      <span className="step-verb">{verb}</span>
+      {path && !mcp ? (
+        <FileChip path={path} />
+      ) : (
+        target && (
+          <span className="step-target" data-tip={target}>
+            {target}
+          </span>
+        )
+      )}
+      {note && <span className="step-extra">{note}</span>}
+      {symbol && <SymbolChip symbol={symbol} />}
+      {repeat > 1 && (
+        <span className="step-extra" data-tip={`Ran ${repeat} times`}>
+          ×{repeat}
+        </span>
+      )}
+      {ok === false && detail && <pre className="step-detail">{detail}</pre>}
+      {images && <ToolScreenshots images={images} />}
+    </div>
+  );
+}

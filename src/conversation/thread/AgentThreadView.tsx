@@ -1,0 +1,96 @@
+import { memo, useMemo, useState } from "react";
+import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
+import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
+import { contextUsageOf } from "../footer/contextUsage.ts";
+import { RunFooter } from "../footer/RunFooter.tsx";
+import { ThreadHeader } from "../header/ThreadHeader.tsx";
+import { QueuedFollowUps } from "../queue/QueuedFollowUps.tsx";
+import { TodoDock } from "../steps/TodoDock.tsx";
+import { KeptStateScope } from "./keptState.tsx";
+import { ThreadStream } from "./ThreadStream.tsx";
+import { ThreadActionsContext } from "./threadActions.ts";
+import { createThreadModel } from "./threadModel.ts";
+import type { AgentThreadProps } from "./types.ts";
+import { useOpenedBrowser } from "./useOpenedBrowser.ts";
+import { useRowActions } from "./useRowActions.ts";
+import { useSettledSession, useSteadyProps } from "./useSteadyProps.ts";
+import "./agentThread.css";
+
+// Around the words of a running agent nothing else is drawn again, so that typing stays smooth.
+const Header = memo(ThreadHeader);
+const Todos = memo(TodoDock);
+const ChangedFiles = memo(ChangedFilesCard);
+const Composer = memo(FollowUpComposer);
+
+const nothing = () => undefined;
+
+/** One agent's session as a conversation. Changes nothing by itself: every wish goes to the callbacks. */
+export function AgentThreadView(given: AgentThreadProps) {
+  const props = useSteadyProps(given);
+  const { agent, cloud } = props;
+  const settled = useSettledSession(agent);
+  const [readModel] = useState(createThreadModel);
+  const model = useMemo(() => readModel(agent), [readModel, agent]);
+  const usage = useMemo(() => contextUsageOf(agent), [agent]);
+  const actions = useRowActions(props);
+  useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
+  return (
+    <KeptStateScope name={agent.id}>
+      <ThreadActionsContext value={actions}>
+        <section className="thread" aria-label={agent.name || agent.title || "Agent"}>
+          <Header {...props} agent={settled} running={model.running} />
+          <ThreadStream {...props} model={model} />
+          <div className="thread-foot">
+            {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
+            {model.changedFiles.length > 0 && (
+              <ChangedFiles
+                files={model.changedFiles}
+                root={agent.worktree || agent.workspaceRoot || ""}
+                session={settled}
+                onOpenFile={props.onOpenFile}
+                onOpenChanges={props.onOpenChanges}
+                onSetReviewed={props.onSetReviewed}
+                onSetReverted={props.onSetReverted}
+                onFindIssues={props.onFindIssues}
+                onKeepCompared={agent.compareGroup ? props.onKeepCompared : undefined}
+              />
+            )}
+            {props.onFollowUp && (
+              <Composer
+                agent={settled}
+                running={model.running}
+                onStop={props.onCancel ?? nothing}
+                onSend={props.onFollowUp}
+                onQueue={props.onQueue}
+                onSteerQueued={props.onSteerQueued ?? nothing}
+                onSideChat={props.onSideChat}
+                onInCloud={props.onInCloud}
+                onConfigure={props.onConfigure ?? nothing}
+                onOpenMarketplace={props.onOpenMarketplace ?? nothing}
+              />
+            )}
+            {agent.queued && agent.queued.length > 0 && (
+              <QueuedFollowUps
+                items={agent.queued}
+                onReorder={props.onReorderQueued}
+                onRemove={props.onRemoveQueued}
+                onSendNow={model.running ? props.onSteerQueued : undefined}
+                onMultitask={props.onMultitaskQueued}
+              />
+            )}
+            <RunFooter
+              usage={usage}
+              cloud={cloud}
+              onHandoff={props.onHandoff}
+              onCompact={props.onCompact}
+              onOpenTerminal={props.onOpenTerminal}
+              onDebugContext={props.onSideChat}
+            >
+              {props.footerTools}
+            </RunFooter>
+          </div>
+        </section>
+      </ThreadActionsContext>
+    </KeptStateScope>
+  );
+}

@@ -1,0 +1,130 @@
+import { memo } from "react";
+import type { AgentSession } from "../../agents/types.ts";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
+import { ResponseFooter } from "../footer/ResponseFooter.tsx";
+import type { ThreadRow } from "../rows/types.ts";
+import { StepGroup } from "../steps/StepGroup.tsx";
+import { ThreadRowView } from "../steps/ThreadRowView.tsx";
+import { KeptStateScope } from "./keptState.tsx";
+import { PromptCard } from "./PromptCard.tsx";
+import { findIdForRow, type ThreadItem } from "./threadItems.ts";
+
+/** What only the thread knows of its turns. */
+export interface TurnContext {
+  /** Of the newest turn's answer. */
+  usage: AgentSession["usage"];
+  pickedModelId: string | undefined;
+  isNewest: boolean;
+  onRetry?: (() => void) | undefined;
+  onRestore?: ((turn: number, eventCount: number) => void) | undefined;
+  onForkAt?: ((turn: number, eventCount: number) => void) | undefined;
+}
+
+interface Props extends TurnContext {
+  item: ThreadItem;
+  /** Opened by a search. */
+  forceOpen: boolean;
+}
+
+const LOST_QUESTION =
+  "Connection to the agent service was lost while it was waiting on you. Answer the question above to continue — your answer is still delivered.";
+
+export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
+  const { turn, turnIndex, key } = item;
+  switch (item.kind) {
+    case "prompt": {
+      const { onRestore, onForkAt } = context;
+      const isFollowUp = turnIndex > 0;
+      return (
+        <div data-tw-find={key}>
+          <PromptCard
+            text={turn.prompt}
+            images={turn.images}
+            start={turn.timing.start}
+            ms={turn.timing.ms}
+            onRestore={isFollowUp && onRestore ? () => onRestore(turnIndex, turn.eventCount) : undefined}
+            onFork={isFollowUp && onForkAt ? () => onForkAt(turnIndex, turn.eventCount) : undefined}
+          />
+        </div>
+      );
+    }
+    case "note":
+      return <p className="thread-note">{item.text}</p>;
+    case "row":
+      return <FoundRow name={key} {...item} />;
+    case "group": {
+      const rows = turn.digest?.rows ?? [];
+      return (
+        <StepGroup
+          name={key}
+          rows={rows}
+          entries={item.entries}
+          forceOpen={forceOpen}
+          drawRow={({ index, repeat }) => (
+            <FoundRow
+              key={index}
+              name={findIdForRow(turnIndex, index)}
+              row={rows[index] as ThreadRow}
+              active={false}
+              superseded={false}
+              repeat={repeat}
+            />
+          )}
+        />
+      );
+    }
+    case "ready":
+      return (
+        <p className="thread-note">
+          Ready at <code className="ap-inline-code">{turn.digest?.readyPath}</code>
+        </p>
+      );
+    case "answer": {
+      const text = turn.digest?.final ?? "";
+      const { isNewest, usage, pickedModelId, onRetry } = context;
+      return (
+        <>
+          <div data-tw-find={key}>
+            <MarkdownView text={text} streaming={turn.live} />
+          </div>
+          {!turn.live && (
+            <ResponseFooter
+              text={text}
+              tokens={isNewest ? usage?.total : undefined}
+              servedBy={isNewest ? usage?.model : undefined}
+              pickedModelId={pickedModelId}
+              onRetry={onRetry}
+            />
+          )}
+        </>
+      );
+    }
+    case "failure":
+      return (
+        <p className="thread-failure" role="alert">
+          <Icon name="x" size={15} />
+          {turn.digest?.pendingCard === "question" ? LOST_QUESTION : turn.digest?.failed}
+        </p>
+      );
+  }
+});
+
+interface FoundRowProps {
+  name: string;
+  row: ThreadRow;
+  active: boolean;
+  superseded: boolean;
+  repeat: number;
+}
+
+/** The same place for a row whether it stands alone or in a group: what is open in it stays open. */
+function FoundRow({ name, row, active, superseded, repeat }: FoundRowProps) {
+  return (
+    <div data-tw-find={name}>
+      <KeptStateScope name={name}>
+        <ThreadRowView row={row} active={active} superseded={superseded} repeat={repeat} />
+      </KeptStateScope>
+    </div>
+  );
+}

@@ -1,0 +1,162 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { ConversationFindBar } from "../find/ConversationFindBar.tsx";
+import { HighlightFindBar } from "../find/HighlightFindBar.tsx";
+import { useConversationFind } from "../find/useConversationFind.ts";
+import { turnDurationText } from "./durations.ts";
+import { LiveStatus } from "./LiveStatus.tsx";
+import { StickyPrompt } from "./StickyPrompt.tsx";
+import { ThreadItemView } from "./ThreadItemView.tsx";
+import { threadItems } from "./threadItems.ts";
+import type { ThreadModel } from "./threadModel.ts";
+import type { AgentThreadProps } from "./types.ts";
+import { useReveal } from "./useReveal.ts";
+import { useStickyPrompt } from "./useStickyPrompt.ts";
+import { useThreadScroll } from "./useThreadScroll.ts";
+
+const RESTORE_QUESTION =
+  "Restore to this checkpoint?\n\nFiles will be reverted to their state before this request, and this request and everything after it will be removed from the conversation.";
+
+const RETRY = "Please try that again.";
+
+const isFindKey = (event: { key: string; metaKey: boolean; ctrlKey: boolean }) =>
+  (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === "f";
+
+/** The conversation itself, with what floats over it. */
+export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
+  const { agent, model, onCancel } = props;
+  const items = useMemo(() => threadItems(model), [model]);
+  const scroll = useThreadScroll(items);
+  const { scroller, content, virtualizer, isAtEnd, stopFollowing } = scroll;
+  const reveal = useReveal(items, scroll);
+  const find = useConversationFind(model.turns, reveal);
+  const sticky = useStickyPrompt(items, scroll);
+  const [isHighlighting, setHighlighting] = useState(false);
+  const frame = useRef<HTMLDivElement>(null);
+  useFindKeys(frame, () => setHighlighting(true), find.open);
+  const turnActions = useTurnActions(props);
+  const newest = model.turns.length - 1;
+
+  return (
+    <div ref={frame} className="thread-frame">
+      {isHighlighting && (
+        <HighlightFindBar
+          scroller={scroller}
+          items={items}
+          showEntry={(index) => virtualizer.scrollToIndex(index, { align: "center" })}
+          onScrolled={stopFollowing}
+          covered={find.isOpen}
+          onClose={() => setHighlighting(false)}
+        />
+      )}
+      {find.isOpen && <ConversationFindBar find={find} />}
+      {sticky.index >= 0 && (
+        <StickyPrompt
+          prompts={model.turns.map(({ prompt }) => prompt)}
+          index={sticky.index}
+          onGoTo={sticky.goTo}
+        />
+      )}
+      <div
+        ref={scroller}
+        className="thread-stream"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: scrolled by keyboard
+        tabIndex={0}
+        onScroll={() => {
+          scroll.onScroll();
+          sticky.update();
+        }}
+      >
+        <div ref={content} className="thread-content">
+          <div className="thread-label">{(agent.name || agent.title || "Agent").toUpperCase()}</div>
+          <div style={{ height: virtualizer.getTotalSize() }}>
+            {virtualizer.getVirtualItems().map(({ index, key, start }) => {
+              const item = items[index];
+              if (!item) return null;
+              const isNewest = item.turnIndex === newest;
+              return (
+                <div
+                  key={key}
+                  ref={virtualizer.measureElement}
+                  data-index={index}
+                  className="thread-entry"
+                  style={{ top: start }}
+                >
+                  <ThreadItemView
+                    item={item}
+                    forceOpen={find.openGroups.has(item.key)}
+                    isNewest={isNewest}
+                    usage={isNewest ? agent.usage : undefined}
+                    pickedModelId={agent.pickedModelId}
+                    {...turnActions}
+                  />
+                </div>
+              );
+            })}
+          </div>
+          <div className="thread-end">
+            {agent.status === "completed" && (
+              <p className="thread-completed">
+                <Icon name="check" size={14} />
+                Completed <span>· {turnDurationText(agent)}</span>
+              </p>
+            )}
+            {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}
+          </div>
+        </div>
+      </div>
+      {!isAtEnd && (
+        <button
+          type="button"
+          className="to-end"
+          aria-label="Scroll to bottom"
+          data-tip="Scroll to the latest message"
+          onClick={scroll.scrollToEnd}
+        >
+          <Icon name="arrow-down" size={16} />
+        </button>
+      )}
+    </div>
+  );
+}
+
+function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
+  return useMemo(
+    () => ({
+      onRestore:
+        onRestore &&
+        ((turn: number, eventCount: number) => {
+          if (window.confirm(RESTORE_QUESTION)) onRestore(turn, eventCount);
+        }),
+      onForkAt,
+      onRetry: onFollowUp && (() => onFollowUp(RETRY)),
+    }),
+    [onRestore, onForkAt, onFollowUp],
+  );
+}
+
+/** Everywhere in the window the keys open the search; inside the thread they also open the highlighting. */
+function useFindKeys(
+  frame: React.RefObject<HTMLElement | null>,
+  openHighlights: () => void,
+  openFind: () => void,
+): void {
+  const latest = useLatest({ openHighlights, openFind });
+  const onKey = useCallback(
+    (event: KeyboardEvent) => {
+      // A code editor has taken the keys for its own search.
+      if (!isFindKey(event) || event.defaultPrevented) return;
+      event.preventDefault();
+      const thread = frame.current?.closest(".thread");
+      if (!event.shiftKey && event.target instanceof Node && thread?.contains(event.target))
+        latest.current.openHighlights();
+      latest.current.openFind();
+    },
+    [frame, latest],
+  );
+  useEffect(() => {
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [onKey]);
+}

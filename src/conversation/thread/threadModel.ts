@@ -1,0 +1,141 @@
+/** A session as a conversation: its prompts, and what the agent did for each. */
+import { isBusy } from "../../agents/session/record.ts";
+import { promptsOf } from "../../agents/session/turns.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import type { ImageThumbnail } from "../../services/images.ts";
+import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../changes/changedFiles.ts";
+import { growThreadRows } from "../rows/buildThreadRows.ts";
+import { buildStepGroups, type StepItem } from "../rows/stepGroups.ts";
+import type { ThreadDigest, TodosCard } from "../rows/types.ts";
+import { createPromptTurns } from "./promptTurns.ts";
+
+/** When a turn began and how long it took; NaN for a turn without events. */
+export interface PromptTiming {
+  start: number;
+  ms: number;
+}
+
+export interface ThreadTurn {
+  prompt: string;
+  images: ImageThumbnail[];
+  /** null for a turn without events. */
+  digest: ThreadDigest | null;
+  steps: StepItem[];
+  /** The agent works on it now. */
+  live: boolean;
+  timing: PromptTiming;
+  /** Events of all turns before. */
+  eventCount: number;
+}
+
+export interface ThreadModel {
+  turns: ThreadTurn[];
+  running: boolean;
+  /** What the agent does now. */
+  liveLabel: string;
+  todos: TodosCard | undefined;
+  /** A command that has not ended. */
+  runningCommand: string;
+  changedFiles: ChangedFile[];
+  openBrowserUrl: string | undefined;
+}
+
+const timingOf = (events: SessionEvent[]): PromptTiming => {
+  const start = Date.parse(events[0]?.at ?? "");
+  return { start, ms: Date.parse(events.at(-1)?.at ?? "") - start };
+};
+
+interface TurnFacts {
+  events: SessionEvent[];
+  live: boolean;
+  prompt: string;
+  images: ImageThumbnail[] | null | undefined;
+  eventCount: number;
+}
+
+function buildTurn({ events, live, prompt, images, eventCount }: TurnFacts): ThreadTurn {
+  const digest = events.length > 0 ? growThreadRows(events) : null;
+  return {
+    prompt,
+    images: images ?? [],
+    digest,
+    steps: digest ? buildStepGroups(digest.rows, live) : [],
+    live,
+    timing: timingOf(events),
+    eventCount,
+  };
+}
+
+function runningCommandOf({ digest }: ThreadTurn): string {
+  const cards = digest?.rows.map((row) => row.card) ?? [];
+  const open = cards.findLast((card) => card?.kind === "terminal" && !card.done);
+  return open?.kind === "terminal" ? open.command : "";
+}
+
+function todosOf({ digest }: ThreadTurn): TodosCard | undefined {
+  const card = digest?.rows.find((row) => row.type === "todos")?.card;
+  return card?.kind === "todos" ? card : undefined;
+}
+
+function newestOf<T>(turns: ThreadTurn[], pick: (turn: ThreadTurn) => T | undefined): T | undefined {
+  for (let i = turns.length - 1; i >= 0; i--) {
+    const found = pick(turns[i] as ThreadTurn);
+    if (found !== undefined) return found;
+  }
+  return undefined;
+}
+
+/** Gives the same list for as long as no file has changed: a card with buttons hangs on it. */
+function createChangedFiles(): (turns: ThreadTurn[]) => ChangedFile[] {
+  let lists: ChangedFile[][] = [];
+  let merged: ChangedFile[] = [];
+  const isSame = (a: ChangedFile[], b: ChangedFile[] | undefined) =>
+    a === b ||
+    (a.length === b?.length &&
+      a.every(({ path, add, del }, i) => path === b[i]?.path && add === b[i]?.add && del === b[i]?.del));
+  return (turns) => {
+    const next = turns.map(({ digest }) => (digest ? changedFilesOfRows(digest.rows) : []));
+    if (next.length !== lists.length || !next.every((list, i) => isSame(list, lists[i])))
+      merged = mergeChangedFiles(next);
+    lists = next;
+    return merged;
+  };
+}
+
+/** Made once for each thread that is shown; finished turns are read once. */
+export function createThreadModel(): (session: AgentSession) => ThreadModel {
+  const eventsOfPrompts = createPromptTurns();
+  const changedFilesOf = createChangedFiles();
+  let known: { facts: TurnFacts; turn: ThreadTurn }[] = [];
+
+  const turnOf = (facts: TurnFacts, index: number) => {
+    const before = known[index];
+    const isSame =
+      before && (Object.keys(facts) as (keyof TurnFacts)[]).every((key) => before.facts[key] === facts[key]);
+    return isSame ? before : { facts, turn: buildTurn(facts) };
+  };
+  return (session) => {
+    const running = isBusy(session);
+    const lists = eventsOfPrompts(session);
+    let eventCount = 0;
+    known = promptsOf(session).map((prompt, index, prompts) => {
+      const events = lists[index] ?? [];
+      const live = running && index === prompts.length - 1;
+      const facts = { events, live, prompt, images: session.promptImages?.[index], eventCount };
+      eventCount += events.length;
+      return turnOf(facts, index);
+    });
+    const turns = known.map(({ turn }) => turn);
+    const last = turns.at(-1) as ThreadTurn;
+    return {
+      turns,
+      running,
+      liveLabel: last.digest?.liveLabel ?? "",
+      todos: newestOf(turns, todosOf),
+      runningCommand: running ? runningCommandOf(last) : "",
+      changedFiles: changedFilesOf(turns),
+      openBrowserUrl: newestOf(turns, ({ digest }) => digest?.openBrowserUrl),
+    };
+  };
+}

@@ -1,0 +1,29 @@
+import { useMemo } from "react";
+import { resolveCard } from "../../services/orchestrator/index.ts";
+import type { ThreadActions } from "./threadActions.ts";
+import type { AgentThreadProps } from "./types.ts";
+
+export function useRowActions(props: AgentThreadProps): ThreadActions {
+  const { onOpenFile, onFollowUp, onAnswerQuestion } = props;
+  const { sessionId } = props.agent;
+  return useMemo(
+    () => ({
+      openFile: (path) => onOpenFile?.(path),
+      ...(onFollowUp && {
+        sendFeedback: (path: string, text: string) => onFollowUp(`Regarding \`${path}\`: ${text}`),
+      }),
+      async resolveCard(cardId, decision) {
+        if (decision.kind === "question") {
+          onAnswerQuestion?.(cardId, decision.answers);
+          return true;
+        }
+        if (!sessionId) return false;
+        return resolveCard(sessionId, cardId, decision).then(
+          () => true,
+          () => false,
+        );
+      },
+    }),
+    [onOpenFile, onFollowUp, onAnswerQuestion, sessionId],
+  );
+}

@@ -1,0 +1,39 @@
+import { useRef, useState } from "react";
+import type { AgentSession } from "../../agents/types.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+
+type Callback = (...args: never[]) => unknown;
+
+/**
+ * The same props with functions that stay the same between renders and call the newest ones. Views above
+ * make new ones at each render, and everything that holds one would be drawn again with every word.
+ */
+export function useSteadyProps<P extends object>(props: P): P {
+  const latest = useLatest(props);
+  const [steady] = useState(() => new Map<string, Callback>());
+  const steadyOf = (name: string) => {
+    const known = steady.get(name);
+    if (known) return known;
+    const call: Callback = (...args) => (latest.current as Record<string, Callback>)[name]?.(...args);
+    steady.set(name, call);
+    return call;
+  };
+  return Object.fromEntries(
+    Object.entries(props).map(([name, value]) => [
+      name,
+      typeof value === "function" ? steadyOf(name) : value,
+    ]),
+  ) as P;
+}
+
+/** What changes with every word of a running agent. */
+const RUN_FIELDS: ReadonlySet<string> = new Set(["events", "lanes", "usage"]);
+
+/** The session without its run: the same object until something else of it changes. */
+export function useSettledSession(agent: AgentSession): AgentSession {
+  const settled = useRef(agent);
+  const before = settled.current;
+  const keys = new Set([...Object.keys(before), ...Object.keys(agent)]) as Set<keyof AgentSession>;
+  if (![...keys].every((key) => RUN_FIELDS.has(key) || before[key] === agent[key])) settled.current = agent;
+  return settled.current;
+}

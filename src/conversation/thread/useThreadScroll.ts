@@ -1,0 +1,83 @@
+/** The scrolling of a thread: which entries are drawn, and where the view stands while they come and change. */
+import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { useKeptEntries } from "./keptEntries.ts";
+import { estimateItemHeight, type ThreadItem } from "./threadItems.ts";
+
+/** Pixels from the end within which the view follows new content. */
+const FOLLOW_DISTANCE = 80;
+/** Room above the first entry. */
+export const STREAM_PADDING = 44;
+export const PROMPT_GAP = 8;
+
+export type ThreadVirtualizer = Virtualizer<HTMLDivElement, Element>;
+
+export interface ThreadScroll {
+  scroller: RefObject<HTMLDivElement | null>;
+  /** Everything that scrolls. */
+  content: RefObject<HTMLDivElement | null>;
+  virtualizer: ThreadVirtualizer;
+  isAtEnd: boolean;
+  onScroll(): void;
+  scrollToEnd(): void;
+  /** Leaves the end alone from now on, until the user scrolls there. */
+  stopFollowing(): void;
+}
+
+export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
+  const scroller = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  const isFollowing = useRef(true);
+  const [isAtEnd, setAtEnd] = useState(true);
+  const latest = useLatest(items);
+  const withKept = useKeptEntries(scroller);
+  const virtualizer = useVirtualizer<HTMLDivElement, Element>({
+    count: items.length,
+    getScrollElement: () => scroller.current,
+    getItemKey: useCallback((index: number) => latest.current[index]?.key ?? index, [latest]),
+    estimateSize: (index) => estimateItemHeight(items[index] as ThreadItem),
+    rangeExtractor: withKept,
+    overscan: 4,
+    gap: 12,
+    paddingStart: STREAM_PADDING,
+    // A thread opens at its end.
+    initialOffset: Number.MAX_SAFE_INTEGER,
+  });
+
+  const scrollToEnd = useCallback(() => {
+    const element = scroller.current;
+    if (element) element.scrollTop = element.scrollHeight;
+  }, []);
+  const onScroll = useCallback(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const distance = element.scrollHeight - element.scrollTop - element.clientHeight;
+    isFollowing.current = distance < FOLLOW_DISTANCE;
+    setAtEnd(isFollowing.current);
+  }, []);
+
+  useLayoutEffect(() => {
+    if (isFollowing.current) scrollToEnd();
+  });
+  useEffect(() => {
+    const watcher = new ResizeObserver(() => {
+      if (isFollowing.current) scrollToEnd();
+    });
+    if (content.current) watcher.observe(content.current);
+    if (scroller.current) watcher.observe(scroller.current);
+    return () => watcher.disconnect();
+  }, [scrollToEnd]);
+
+  return {
+    scroller,
+    content,
+    virtualizer,
+    isAtEnd,
+    onScroll,
+    scrollToEnd,
+    stopFollowing: useCallback(() => {
+      isFollowing.current = false;
+    }, []),
+  };
+}

@@ -1,0 +1,74 @@
+/** How an MCP server is named and tinted where its tools appear. */
+export interface McpBrand {
+  id: string;
+  label: string;
+  /** "#" and six hexadecimal digits. */
+  hex: string;
+  /** Stands in for a logo. */
+  monogram: string;
+  /** Colour of the monogram. */
+  ink: string;
+}
+
+const BRAND_COLORS: Record<string, string> = {
+  github: "#181717",
+  "github-cli": "#181717",
+  stripe: "#635BFF",
+  linear: "#5E6AD2",
+  slack: "#4A154B",
+  atlassian: "#0052CC",
+  supabase: "#3FCF8E",
+  vercel: "#000000",
+  notion: "#000000",
+};
+const FALLBACK_COLORS = [
+  "#58a6ff",
+  "#3fb950",
+  "#bc8cff",
+  "#f0883e",
+  "#e05561",
+  "#2dd4bf",
+  "#e3b341",
+  "#f778ba",
+];
+const MIN_INK_LUMINANCE = 0.06;
+
+const partsOf = (text: string) => text.split(/[-_.\s]+/).filter(Boolean);
+
+/** "google-drive" → "Google Drive". */
+export const defaultConnectorLabel = (id: string): string =>
+  partsOf(id)
+    .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
+    .join(" ") || id;
+
+export function brandMonogram(label: string): string {
+  const [first, second] = partsOf(label);
+  if (!first) return "?";
+  return (second ? first.charAt(0) + second.charAt(0) : first.slice(0, 2)).toUpperCase();
+}
+
+/** The same for an id everywhere. */
+function fallbackBrandColor(id: string): string {
+  let sum = 0;
+  for (const char of id) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 65_521;
+  return FALLBACK_COLORS[sum % FALLBACK_COLORS.length] as string;
+}
+
+/** As WCAG defines it. */
+export function relativeLuminance(hex: string): number {
+  const channels = [1, 3, 5].map((at) => {
+    const value = Number.parseInt(hex.slice(at, at + 2), 16) / 255;
+    return value <= 0.03928 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+  }) as [number, number, number];
+  return 0.2126 * channels[0] + 0.7152 * channels[1] + 0.0722 * channels[2];
+}
+
+/** Very dark colours are mixed with the text's, so that they stay legible on a dark theme. */
+const readableInk = (hex: string): string =>
+  relativeLuminance(hex) >= MIN_INK_LUMINANCE ? hex : `color-mix(in srgb, ${hex} 40%, var(--text))`;
+
+export function getMcpBrand(id: string, label?: string): McpBrand {
+  const shown = label?.trim() || defaultConnectorLabel(id);
+  const hex = BRAND_COLORS[id] ?? fallbackBrandColor(id);
+  return { id, label: shown, hex, monogram: brandMonogram(shown), ink: readableInk(hex) };
+}

@@ -16,7 +16,8 @@ export const isMac = () => /^mac/i.test(globalThis.navigator?.platform ?? "");
 
 /** One text for each key of a hint. */
 export function keyCaps(keys: string, mac = isMac()): string[] {
-  const caps = [...keys];
+  // "Tab" is one key.
+  const caps = keys.match(/[A-Z][a-z]+|./gu) ?? [];
   if (mac) return caps;
   const named = [...new Set(caps.map((key) => NAMES[key] ?? key))];
   return [...ORDER.filter((name) => named.includes(name)), ...named.filter((name) => !ORDER.includes(name))];

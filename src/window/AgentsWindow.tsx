@@ -1,15 +1,22 @@
-import { useMemo, useState } from "react";
-import { useFleet } from "../agents/index.ts";
+import { useCallback, useState } from "react";
+import { type AgentSession, useFleet } from "../agents/index.ts";
 import { IconButton } from "../app/controls/Button.tsx";
-import { CommandPalette } from "../app/palette/CommandPalette.tsx";
-import { selectRepo } from "../services/repos/index.ts";
+import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
+import { useStored } from "../app/useStored.ts";
+import { AgentsHome } from "../home/AgentsHome.tsx";
+import { searchSessions } from "../home/transcripts.ts";
+import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
+import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
+import { DockColumn, getDock, onDockChange, openFile, openPage, setDockOpen } from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
 import { paletteCommands } from "./paletteCommands.ts";
+import { SessionPane } from "./SessionPane.tsx";
 import { Sidebar } from "./Sidebar.tsx";
 import { StartPage } from "./StartPage.tsx";
+import { closeSide, openToSide, selectThread } from "./tiles.ts";
 import { UpdatePill, UpdateToast, useUpdateNotice } from "./UpdateNotice.tsx";
-import { useFrame } from "./useFrame.ts";
+import { type Frame, useFrame } from "./useFrame.ts";
 import { useRepos } from "./useRepos.ts";
 import { useWindowKeys } from "./useWindowKeys.ts";
 import { PAGES } from "./views.tsx";
@@ -35,7 +42,11 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
   const [update, dismissUpdate] = useUpdateNotice();
   useWindowKeys({ frame, paletteOpen, setPaletteOpen });
 
-  const Page = frame.view === "home" ? StartPage : PAGES[frame.view];
+  const dockOpen = useStored(onDockChange, getDock).open;
+  const { show } = frame;
+  const showHome = useCallback(() => show("home"), [show]);
+
+  const Page = frame.view === "home" ? null : PAGES[frame.view];
   return (
     <div className="aw">
       {!frame.collapsed && (
@@ -43,21 +54,36 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
           frame={frame}
           onSearch={() => setPaletteOpen(true)}
           notice={update && <UpdatePill notice={update} />}
-        />
+        >
+          <SessionPane frame={frame} onOpened={selectRepoOf} />
+        </Sidebar>
       )}
       <main className="aw-main">
         <div className="aw-strip window-drag">
           {frame.collapsed && (
             <IconButton icon="panel-left" label="Show sidebar" onClick={frame.toggleCollapsed} />
           )}
+          {!Page && (
+            <IconButton
+              className="aw-dock-toggle"
+              icon="panel-right"
+              label="Toggle side panel"
+              tip="Toggle the side panel (browser · terminal)"
+              active={dockOpen}
+              onClick={() => setDockOpen(!dockOpen)}
+            />
+          )}
         </div>
-        <div className="aw-view">{Page && <Page />}</div>
+        <div className="aw-body">
+          <div className="aw-view">{Page ? <Page /> : <HomeView frame={frame} />}</div>
+          <DockColumn shown={!Page} onRequest={showHome} />
+        </div>
         {update && <UpdateToast notice={update} onDismiss={dismissUpdate} />}
       </main>
       {paletteOpen && (
         <FramePalette
           frame={frame}
-          sessionCount={agents.length}
+          sessions={agents}
           repoCount={repos.length}
           showAbout={() => setAboutOpen(true)}
           onClose={() => setPaletteOpen(false)}
@@ -68,17 +94,49 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
   );
 }
 
+const openPath = (path: string) => openFile({ path });
+const openTerminal = () => requestDockTool("terminal");
+
+function HomeView({ frame: { tiles, setTiles } }: { frame: Frame }) {
+  const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  return (
+    <AgentsHome
+      selected={tiles.sel}
+      onSelect={(id) => setTiles((now) => selectThread(now, id))}
+      panes={tiles.side}
+      onOpenToSide={(id) => setTiles((now) => openToSide(now, id))}
+      onCloseSide={(id) => setTiles((now) => closeSide(now, id))}
+      onOpenFile={openPath}
+      onOpenTerminal={openTerminal}
+      onOpenBrowser={openPage}
+    >
+      {!root && <StartPage />}
+    </AgentsHome>
+  );
+}
+
 interface FramePaletteProps {
   frame: ReturnType<typeof useFrame>;
-  sessionCount: number;
+  sessions: readonly AgentSession[];
   repoCount: number;
   showAbout(): void;
   onClose(): void;
 }
 
-/** The list is made when the palette opens: settings, themes and models may have changed since. */
-function FramePalette({ onClose, ...now }: FramePaletteProps) {
-  const [targets] = useState(now);
-  const commands = useMemo(() => paletteCommands(targets), [targets]);
-  return <CommandPalette commands={commands} onClose={onClose} />;
+/** The lists are made when the palette opens: settings, themes and models may have changed since. */
+function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
+  const [commands] = useState(() => paletteCommands({ ...targets, sessionCount: sessions.length }));
+  const [search] = useState(() => (query: string) => findConversations(sessions, query));
+  return <CommandPalette commands={commands} search={search} onClose={onClose} />;
 }
+
+const findConversations = (sessions: readonly AgentSession[], query: string): PaletteCommand[] =>
+  searchSessions(sessions, query).map(({ id, title, snippet }) => ({
+    id: `chat:${id}`,
+    title,
+    detail: snippet,
+    section: "Conversations",
+    icon: "message-square",
+    tip: "Open this conversation",
+    run: () => requestOpenAgent(id),
+  }));

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
+import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
 import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
@@ -22,7 +23,12 @@ export function IdeRoot() {
   useEffect(() => {
     restoreWorkspace().catch(showError);
   }, []);
-  return <AgentsWindow paletteOpen={paletteOpen} setPaletteOpen={setPaletteOpen} />;
+  return (
+    <>
+      <AgentsWindow paletteOpen={paletteOpen} setPaletteOpen={setPaletteOpen} />
+      <ShellApprovalModal />
+    </>
+  );
 }
 
 /** An empty title leaves the product's name. */

@@ -2,6 +2,7 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
 import { AgentFleetProvider } from "../agents/index.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
+import { askForTrust } from "../home/askForTrust.tsx";
 import { isSignedIn } from "../services/account.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
@@ -17,7 +18,7 @@ const requestCache = new QueryClient();
 export function MainWindow() {
   return (
     <QueryClientProvider client={requestCache}>
-      <AgentFleetProvider>
+      <AgentFleetProvider askForTrust={askForTrust}>
         <RemoteControl />
         <RouterProvider router={router} />
       </AgentFleetProvider>

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { useNavigate } from "react-router";
 import { IconButton } from "../app/controls/Button.tsx";
 import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
@@ -6,6 +6,8 @@ import { Icon, type IconName } from "../app/icons/Icon.tsx";
 import { ProfileMenu } from "../app/menu/ProfileMenu.tsx";
 import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
 import { useStored } from "../app/useStored.ts";
+import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
+import { UsagePill } from "../home/usage/UsagePill.tsx";
 import { getAccount, signOut } from "../services/account.ts";
 import {
   MODULE_INFO,
@@ -127,6 +129,7 @@ function NavEntry({ icon, label, keys, tip, active, onClick }: NavEntryProps) {
 
 function AccountArea() {
   const navigate = useNavigate();
+  const [isFeedbackOpen, setFeedbackOpen] = useState(false);
   const hideEmail = useStored(onSettingsChange, loadSettings).hideEmail;
   const account = getAccount();
   const email = hideEmail ? maskedEmail(account?.email) : account?.email;
@@ -137,8 +140,16 @@ function AccountArea() {
   };
   return (
     <div className="aw-account">
-      <ProfileMenu align="left" name={name} email={email} onSignOut={leave} />
+      <ProfileMenu
+        align="left"
+        name={name}
+        email={email}
+        onFeedback={() => setFeedbackOpen(true)}
+        onSignOut={leave}
+      />
       <span className="aw-label">{name || email?.split("@")[0] || "Local Account"}</span>
+      <UsagePill />
+      {isFeedbackOpen && <FeedbackModal onClose={() => setFeedbackOpen(false)} />}
     </div>
   );
 }

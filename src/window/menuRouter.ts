@@ -1,6 +1,11 @@
 /** What each command of the shell does in this window. */
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
-import { publishComposerCommand, requestOpenAgent, requestOpenModule } from "../services/buses.ts";
+import {
+  publishComposerCommand,
+  requestDockTool,
+  requestOpenAgent,
+  requestOpenModule,
+} from "../services/buses.ts";
 import { cloneFromUrl, openFolder } from "../services/repos/index.ts";
 import {
   addFoldersFromDialog,
@@ -31,6 +36,8 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   "add-folder": () => addFoldersFromDialog(),
   "save-workspace-as": () => saveWorkspaceAs(),
   "close-workspace": () => closeWorkspace(),
+  "new-terminal": () => requestDockTool("terminal"),
+  "new-browser": () => requestDockTool("browser"),
   "open-agent": (id) => isText(id) && requestOpenAgent(id),
   "open-module": (id) => isText(id) && requestOpenModule(id),
   settings: (_arg, views) => views.showSettings(),

@@ -6,6 +6,7 @@ import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
 import { getAccount } from "../services/account.ts";
+import { requestDockTool } from "../services/buses.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {
   isModuleVisible,
@@ -18,6 +19,7 @@ import {
 import { getSelectedRepo, openFolder } from "../services/repos/index.ts";
 import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
+import { getDock, setDockOpen } from "../workbench/index.ts";
 import { settingCommands } from "./settingCommands.ts";
 import type { Frame } from "./useFrame.ts";
 import { HAS_COMPOSER, PAGES } from "./views.tsx";
@@ -161,6 +163,40 @@ function modelCommands(frame: Frame): PaletteCommand[] {
 }
 
 const viewCommands: PaletteCommand[] = [
+  {
+    id: "toggle-panel",
+    title: "Toggle Side Panel",
+    section: "View",
+    icon: "panel-right",
+    shortcut: "⇧⌘B",
+    keywords: "browser terminal dock drawer",
+    run: () => setDockOpen(!getDock().open),
+  },
+  {
+    id: "open-browser",
+    title: "Open Browser Tab",
+    section: "View",
+    icon: "globe",
+    keywords: "web preview internet",
+    run: () => requestDockTool("browser"),
+  },
+  {
+    id: "new-terminal",
+    title: "New Terminal",
+    section: "View",
+    icon: "terminal",
+    shortcut: "⌘J",
+    keywords: "shell console command",
+    run: () => requestDockTool("terminal"),
+  },
+  {
+    id: "new-editor-tab",
+    title: "New Editor Tab",
+    section: "View",
+    icon: "files",
+    keywords: "code file edit",
+    run: () => requestDockTool("editor"),
+  },
   {
     id: "fullscreen",
     title: "Toggle Full Screen",

@@ -1,6 +1,8 @@
 import { useEffect } from "react";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { requestDockTool } from "../services/buses.ts";
 import { moduleForShortcut } from "../services/modules/index.ts";
+import { getDock, setDockOpen } from "../workbench/index.ts";
 import { threadAt } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
@@ -34,6 +36,14 @@ function actOnKey(event: KeyboardEvent, { frame, paletteOpen, setPaletteOpen }: 
   }
   if (key === "p" && event.shiftKey) {
     setPaletteOpen(true);
+    return true;
+  }
+  if (key === "j" && !event.shiftKey) {
+    requestDockTool("terminal");
+    return true;
+  }
+  if (key === "b" && event.shiftKey) {
+    setDockOpen(!getDock().open);
     return true;
   }
   const thread =

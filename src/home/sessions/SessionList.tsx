@@ -58,7 +58,10 @@ export function SessionList(props: SessionListProps) {
   const latest = useLatest(props);
   const actions = useMemo(
     (): SessionRowActions => ({
-      select: (id) => latest.current.onSelect(id),
+      select(id) {
+        hover(id, null);
+        latest.current.onSelect(id);
+      },
       setPinned: (id, on) => latest.current.onSetPinned(id, on),
       setArchived: (id, on) => latest.current.onSetArchived(id, on),
       openMenu(id, { x, y }) {

@@ -122,7 +122,7 @@ function RowBody(props: SessionRowProps) {
       <span className="sl-text">
         <span className="sl-title">
           <span>{sessionDisplayTitle(session)}</span>
-          {session.pinned && <Icon name="pin" size={11} />}
+          {session.pinned && !isActive && <Icon name="pin" size={11} />}
         </span>
         <Chips session={session} display={display} branch={repo?.branch} />
       </span>

@@ -1,4 +1,5 @@
 import type { AgentSession } from "../../agents/types.ts";
+import { isMac } from "../../lib/keyNames.ts";
 import { baseName } from "../../lib/paths.ts";
 import { relativeAge } from "./activity.ts";
 import { sessionEnvironment } from "./checkout.ts";
@@ -9,7 +10,7 @@ export const rootFolderName = ({ workspaceRoot }: Pick<AgentSession, "workspaceR
 
 export function machineLabel(session: AgentSession): string {
   if (sessionEnvironment(session) === "cloud") return "Cloud sandbox";
-  return navigator.platform.startsWith("Mac") ? "This Mac" : "This computer";
+  return isMac() ? "This Mac" : "This computer";
 }
 
 export function createdText(time: number): string {

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import type { AgentSession } from "../../agents/types.ts";
 import { getRepoStatus, refreshRepoStatus } from "../../services/repos/index.ts";
+import { onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { fetchPullRequestStatus, hasUpstream, sessionCheckoutPath } from "./checkout.ts";
 
 const STATUS_PERIOD_MS = 30_000;
@@ -40,19 +41,32 @@ const lookUpPullRequest = async (path: string) => {
   if (hasUpstream(getRepoStatus(path))) await fetchPullRequestStatus(path);
 };
 
+function startPolls(paths: readonly string[]): () => void {
+  const stops = [startRounds(paths, STATUS_PERIOD_MS, refreshRepoStatus)];
+  const delay = setTimeout(() => {
+    stops.push(startRounds(paths, PULL_REQUEST_PERIOD_MS, lookUpPullRequest));
+  }, PULL_REQUEST_DELAY_MS);
+  return () => {
+    clearTimeout(delay);
+    for (const stop of stops) stop();
+  };
+}
+
 /** Keeps the git state of the sessions' checkouts fresh while they are shown. */
 export function useGitPolls(sessions: readonly AgentSession[]): void {
   const key = [...new Set(sessions.map(sessionCheckoutPath))].filter(Boolean).sort().join("\n");
   useEffect(() => {
     if (!key) return;
     const paths = key.split("\n");
-    const stops = [startRounds(paths, STATUS_PERIOD_MS, refreshRepoStatus)];
-    const delay = setTimeout(() => {
-      stops.push(startRounds(paths, PULL_REQUEST_PERIOD_MS, lookUpPullRequest));
-    }, PULL_REQUEST_DELAY_MS);
+    let stop = startPolls(paths);
+    // The service reads open folders only: what it refused before may be readable now.
+    const stopFollowing = onWorkspaceRootChanged(() => {
+      stop();
+      stop = startPolls(paths);
+    });
     return () => {
-      clearTimeout(delay);
-      for (const stop of stops) stop();
+      stopFollowing();
+      stop();
     };
   }, [key]);
 }

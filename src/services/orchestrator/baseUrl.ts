@@ -1,9 +1,12 @@
 import { DEFAULT_ORCHESTRATOR_URL } from "../../lib/orchestratorApi.ts";
+import { wait } from "../../lib/wait.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
 
 const OVERRIDE_KEY = "tarnwick.orchestrator.override";
 const HEALTH_TIMEOUT_MS = 2500;
+const START_PATIENCE_MS = 10_000;
+const START_POLL_MS = 200;
 const sessionStore = () => sessionStorage;
 const withoutSlash = (url: string) => url.replace(/\/$/, "");
 
@@ -50,4 +53,10 @@ export async function checkOrchestratorHealth(): Promise<boolean> {
   } catch {
     return false;
   }
+}
+
+/** Waits for a service that is starting; not for ever, should there be none. */
+export async function orchestratorAnswers(): Promise<void> {
+  const deadline = Date.now() + START_PATIENCE_MS;
+  while (!(await checkOrchestratorHealth()) && Date.now() < deadline) await wait(START_POLL_MS);
 }

@@ -107,9 +107,21 @@ it("tells how to get on when the service can't be reached", async () => {
   expect([await checkOrchestratorHealth(), await steerSession("s", "m"), await listMemoryFiles("/")]).toEqual(
     [false, false, []],
   );
-  await registerRoot("/r");
   await expect(createSession(spec)).rejects.toThrow("Can't reach the orchestrator at http://127.0.0.1:9.");
   await expect(exec("ls")).rejects.toThrow();
+});
+
+it("opens a folder as soon as the service has started, and reads it then", async () => {
+  setOrchestratorOverride("http://127.0.0.1:9");
+  const opened = registerRoot("/r");
+  const listed = exec("ls", "", "/r");
+  setTimeout(() => setOrchestratorOverride(server.url), 100);
+  await Promise.all([opened, listed]);
+  expect(server.requests.map(({ url }) => url)).toEqual([
+    "/health",
+    "/v1/workspace/roots",
+    "/v1/workspace/exec",
+  ]);
 });
 
 it("takes a service that is slow to answer for an unhealthy one", async () => {

@@ -1,7 +1,7 @@
 import type { CommandResult, ExecRequest, FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { getOrchestratorBaseUrl, orchestratorAnswers } from "./baseUrl.ts";
 import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
 import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
 
@@ -11,20 +11,28 @@ const effectiveRoot = (root: string | undefined) => root ?? getWorkspaceRoot();
 const fileQuery = (path: string, root: string) =>
   `?path=${encodeURIComponent(path)}${root ? `&root=${encodeURIComponent(root)}` : ""}`;
 
+/** Views read a folder as soon as it opens: their calls wait until the service knows it. */
+const registrations = new Set<Promise<unknown>>();
+const foldersKnown = () => Promise.all(registrations);
+
 /** Lets the service work in a folder. Never fails: the calls that follow report what is wrong. */
 export async function registerRoot(root: string): Promise<void> {
   if (!root) return;
-  try {
-    await sendJson("POST", "/v1/workspace/roots", { root });
-  } catch {
-    // See above.
-  }
+  const send = () => sendJson("POST", "/v1/workspace/roots", { root });
+  // The service starts beside the window, and anew after a sign-in.
+  const registration = send()
+    .catch(() => orchestratorAnswers().then(send))
+    .catch(() => undefined);
+  registrations.add(registration);
+  await registration;
+  registrations.delete(registration);
 }
 
 /** The direct children of a folder, in the service's order. */
 export async function listTree(path = "", root?: string): Promise<TreeEntry[]> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).listTree(at, path);
+  await foldersKnown();
   const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/tree${fileQuery(path, at)}`);
   expectOk("listTree", reply);
   return (await reply.json()) as TreeEntry[];
@@ -33,6 +41,7 @@ export async function listTree(path = "", root?: string): Promise<TreeEntry[]> {
 export async function readFile(path: string, root?: string): Promise<FileContent> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).readFile(at, path);
+  await foldersKnown();
   const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/file${fileQuery(path, at)}`);
   expectOk("readFile", reply);
   return (await reply.json()) as FileContent;
@@ -63,6 +72,8 @@ export async function writeFile(path: string, content: string, root?: string): P
 export interface ExecOptions {
   /** Run as in a terminal. */
   tty?: boolean;
+  /** Ends the command. */
+  signal?: AbortSignal;
 }
 
 /** Runs one POSIX shell command line. A failing command is a normal answer with its exit code. */
@@ -73,7 +84,8 @@ export async function exec(
   options: ExecOptions = {},
 ): Promise<CommandResult> {
   const request: ExecRequest = { cmd, cwd, root: effectiveRoot(root), tty: options.tty ?? false };
-  const reply = await sendJson("POST", "/v1/workspace/exec", request);
+  await foldersKnown();
+  const reply = await sendJson("POST", "/v1/workspace/exec", request, options.signal);
   await expectOkWithBody("exec", reply);
   return (await reply.json()) as CommandResult;
 }

@@ -1,0 +1,76 @@
+import { type ReactNode, useMemo, useState } from "react";
+import { useFleet } from "../agents/index.ts";
+import type { AgentSession } from "../agents/types.ts";
+import { useLatest } from "../app/popup/dismiss.ts";
+import { useChatLookup, useGoalNudges, useSessionLoops } from "./automation/useAutomation.ts";
+import { HomeStart } from "./HomeStart.tsx";
+import type { HomeHost } from "./operations/homeHost.ts";
+import { useReadMarks } from "./sessions/useReadMarks.ts";
+import type { WindowTools } from "./threads/SessionThread.tsx";
+import { ThreadTiles } from "./threads/ThreadTiles.tsx";
+import { tilesOf } from "./threads/tiles.ts";
+
+export interface AgentsHomeProps extends WindowTools {
+  selected: string | null;
+  onSelect(id: string | null): void;
+  /** Sessions beside the selected one. */
+  panes: readonly string[];
+  onOpenToSide(id: string): void;
+  onCloseSide(id: string): void;
+  /** Shown below the composer. */
+  children?: ReactNode;
+}
+
+/** A composer for new agents, or the conversations that the user has opened, side by side. */
+export function AgentsHome(props: AgentsHomeProps) {
+  const { selected, panes, onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace } =
+    props;
+  const fleet = useFleet();
+  const latest = useLatest({ ...props, fleet });
+  const [subSessionOf, setSubSessionOf] = useState<AgentSession | null>(null);
+
+  const host = useMemo(
+    (): HomeHost => ({
+      get fleet() {
+        return latest.current.fleet;
+      },
+      get selected() {
+        return latest.current.selected;
+      },
+      select: (id) => latest.current.onSelect(id),
+      openToSide: (id) => latest.current.onOpenToSide(id),
+      close(id) {
+        const { selected, panes, onSelect, onCloseSide } = latest.current;
+        if (id === selected) onSelect(panes[0] ?? null);
+        else onCloseSide(id);
+      },
+      startSubSession(parent) {
+        setSubSessionOf(parent);
+        latest.current.onSelect(null);
+      },
+    }),
+    [latest],
+  );
+  const tools = useMemo(
+    (): WindowTools => ({ onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace }),
+    [onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace],
+  );
+
+  const tiles = tilesOf(fleet.agents, selected, panes);
+  useSessionLoops(host);
+  useGoalNudges(host, fleet.agents);
+  useChatLookup(host);
+  useReadMarks(fleet, selected, tiles);
+  return tiles.length > 0 ? (
+    <ThreadTiles tiles={tiles} sessions={fleet.agents} selected={selected} host={host} tools={tools} />
+  ) : (
+    <HomeStart
+      host={host}
+      tools={tools}
+      subSessionOf={subSessionOf}
+      onSubSessionOver={() => setSubSessionOf(null)}
+    >
+      {props.children}
+    </HomeStart>
+  );
+}

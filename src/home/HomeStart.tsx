@@ -1,0 +1,94 @@
+import { type ReactNode, useState } from "react";
+import type { AgentSession } from "../agents/types.ts";
+import { IconButton } from "../app/controls/Button.tsx";
+import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
+import { Icon } from "../app/icons/Icon.tsx";
+import { showError } from "../app/notices/notices.ts";
+import { HomeComposer, type HomeComposerProps } from "../conversation/composer/HomeComposer.tsx";
+import type { HomeHost } from "./operations/homeHost.ts";
+import { openInstructions } from "./operations/instructions.ts";
+import { launchInTrustedFolder } from "./operations/launch.ts";
+import { resumeSession, usageStats } from "./operations/sessionCommands.ts";
+import { PlansModal } from "./plans/PlansModal.tsx";
+import { lastPlanBuild } from "./plans/planBuilds.ts";
+import { buildPlan, buildPlanInParallel, rebuildPlan } from "./plans/planLaunch.ts";
+import type { WindowTools } from "./threads/SessionThread.tsx";
+import "./homeStart.css";
+
+const PLAN_IDEA_PROMPT =
+  "Plan a new feature: describe the goal, then break it into a concrete, step-by-step implementation plan with the files to touch and the risks.";
+
+interface HomeStartProps {
+  host: HomeHost;
+  tools: WindowTools;
+  /** The next agent works where this one does. */
+  subSessionOf: AgentSession | null;
+  onSubSessionOver(): void;
+  /** Below the composer. */
+  children?: ReactNode;
+}
+
+/** Where new agents start. */
+export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, children }: HomeStartProps) {
+  const [seed, setSeed] = useState<HomeComposerProps["seed"]>();
+  const [arePlansOpen, setPlansOpen] = useState(false);
+  const write = (text: string) => setSeed({ text, nonce: Date.now() });
+  const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
+    const id = await launchInTrustedFolder(host, goal, options, subSessionOf);
+    if (id) onSubSessionOver();
+    return id;
+  };
+  const run = (work: Promise<unknown>) => void work.catch(showError);
+  const { onOpenFile, onOpenMarketplace } = tools;
+  return (
+    <div className="home-start">
+      <div className="home-start-column">
+        {subSessionOf && (
+          <p className="home-sub">
+            <span>
+              New sub-session of <strong>{subSessionOf.name || subSessionOf.title}</strong> · shares its
+              worktree
+            </span>
+            <IconButton icon="x" size={13} label="Cancel sub-session" onClick={onSubSessionOver} />
+          </p>
+        )}
+        <HomeComposer
+          onLaunch={launch}
+          onSelect={host.select}
+          onOpenToSide={host.openToSide}
+          onOpenMarketplace={(filter) => onOpenMarketplace?.(filter)}
+          seed={seed}
+          clearSession={() => host.select(null)}
+          resumeSession={(query) => resumeSession(host, query)}
+          usageStats={() => usageStats(host)}
+          openInstructions={onOpenFile && ((kind) => openInstructions(kind, onOpenFile))}
+        />
+        <div className="home-chips">
+          <button type="button" className="home-chip" onClick={() => write(PLAN_IDEA_PROMPT)}>
+            <Icon name="wand" size={13} />
+            Plan New Idea
+            <ShortcutKeys keys="⇧Tab" />
+          </button>
+          <button type="button" className="home-chip" onClick={() => setPlansOpen(true)}>
+            <Icon name="list" size={13} />
+            Saved Plans
+          </button>
+        </div>
+        <p className="home-hint">
+          Use <code>/shell</code> to run commands in the terminal
+        </p>
+        {children}
+      </div>
+      {arePlansOpen && (
+        <PlansModal
+          onClose={() => setPlansOpen(false)}
+          onBuild={(plan) => run(buildPlan(plan, launch))}
+          onBuildParallel={(plan) => run(buildPlanInParallel(plan, launch))}
+          onRefine={({ markdown }) => write(markdown)}
+          canRestart={(plan) => lastPlanBuild(plan, host.fleet.agents) !== undefined}
+          onRestart={(plan) => run(rebuildPlan(plan, host.fleet, launch))}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,116 @@
+/** Agents that are sent out from a running conversation. */
+import { buildAgentPlan } from "../../agents/modes/index.ts";
+import { runOnCreateTasks } from "../../agents/savedTasks.ts";
+import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { joinPath } from "../../lib/paths.ts";
+import { createAgentWorktree } from "../../services/git/worktrees.ts";
+import { sessionTranscriptText } from "../transcripts.ts";
+import type { HomeHost } from "./homeHost.ts";
+
+const SIDE_CHAT_LENGTH = 12_000;
+
+/** A child works where its parent does. */
+export const childOptions = ({ id, worktree, workspaceRoot }: AgentSession) => ({
+  parentId: id,
+  worktree,
+  workspaceRoot,
+});
+
+const nameOf = ({ name, title }: AgentSession) => name || title;
+
+async function launchReader(
+  host: HomeHost,
+  parent: AgentSession,
+  mode: "ask" | "review",
+  goal: string,
+  options: Pick<AgentLaunchOptions, "displayGoal" | "title">,
+): Promise<void> {
+  const { goal: prompt, agents } = buildAgentPlan(mode, goal);
+  const id = await host.fleet.launch(prompt, {
+    agents,
+    maxConcurrency: 1,
+    mode,
+    ...options,
+    ...childOptions(parent),
+  });
+  host.openToSide(id);
+}
+
+export function sideChatPrompt(transcript: string, question: string): string {
+  const isLong = transcript.length > SIDE_CHAT_LENGTH;
+  return [
+    "This is a side chat. Answer the question using the main conversation below and the codebase. Read and search only; don't change files or run anything that does.",
+    "",
+    "<main_conversation>",
+    isLong ? `…${transcript.slice(-SIDE_CHAT_LENGTH)}` : transcript,
+    "</main_conversation>",
+    "",
+    `Question: ${question}`,
+  ].join("\n");
+}
+
+/** Answers a question about a conversation without interrupting it. */
+export function startSideChat(host: HomeHost, session: AgentSession, text: string): Promise<void> {
+  const question = text.trim() || "Summarise where the main conversation stands and what is still open.";
+  return launchReader(host, session, "ask", sideChatPrompt(sessionTranscriptText(session), question), {
+    displayGoal: question,
+    title: `Side: ${question.slice(0, 40)}`,
+  });
+}
+
+export function findIssues(host: HomeHost, session: AgentSession): Promise<void> {
+  const name = nameOf(session);
+  const prompt = `Review the uncommitted changes in this working tree (\`git diff HEAD\` plus new untracked files) made by the session "${name}". Go through them line by line. Look for bugs, missed edge cases, security problems, broken error handling, behaviour changes the task did not ask for, and missing tests. Report each issue as \`path:line — severity (high/medium/low) — problem — suggested fix\`, most severe first. Say plainly if you find nothing. Do not edit any files.`;
+  return launchReader(host, session, "review", prompt, {
+    displayGoal: "Find issues in this session's changes",
+    title: `Issues: ${name.slice(0, 36)}`,
+  });
+}
+
+/** The full path of a new worktree; null where none can be made. */
+async function makeWorktree(name: string, root: string | undefined): Promise<string | null> {
+  if (!root) return null;
+  const made = await createAgentWorktree(name, "HEAD", root).catch(() => null);
+  return made?.ok && made.path ? joinPath(root, made.path) : null;
+}
+
+/** Each queued message becomes an agent of its own, with a worktree of its own. */
+export async function splitQueuedMessages({ fleet }: HomeHost, session: AgentSession): Promise<void> {
+  const messages = [...(session.queued ?? [])];
+  // Taken off first: the session may finish meanwhile, and would be sent what others already work on.
+  for (let i = messages.length - 1; i >= 0; i--) fleet.removeQueued(session.id, i);
+  const stamp = Date.now().toString(36);
+  for (const [i, message] of messages.entries()) {
+    const note = `(Split off from the session "${nameOf(session)}" to run in parallel with ${messages.length - 1} other task(s); work only on this one.)`;
+    const { goal, agents, maxConcurrency } = buildAgentPlan("build", `${message}\n\n${note}`);
+    const worktree = await makeWorktree(`mt-${stamp}-${i}`, session.workspaceRoot);
+    try {
+      await fleet.launch(goal, {
+        agents,
+        maxConcurrency,
+        displayGoal: message,
+        mode: "build",
+        title: message.slice(0, 42),
+        ...childOptions(session),
+        ...(worktree && { worktree }),
+      });
+    } catch (error) {
+      for (const left of messages.slice(i)) fleet.enqueueFollowUp(session.id, left);
+      showError(error);
+      return;
+    }
+    if (worktree) void runOnCreateTasks(worktree);
+  }
+}
+
+/** The other results of a comparison are put away. */
+export function keepCompared({ fleet, select, close }: HomeHost, kept: AgentSession): void {
+  for (const { id, compareGroup, status } of fleet.agents) {
+    if (id === kept.id || !kept.compareGroup || compareGroup !== kept.compareGroup) continue;
+    if (status === "running" || status === "starting") fleet.cancel(id);
+    fleet.setArchived(id, true);
+    close(id);
+  }
+  select(kept.id);
+}

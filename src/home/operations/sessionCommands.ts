@@ -1,0 +1,100 @@
+/** What the slash commands of the new-agent composer ask of the home. Each answers a text to show. */
+import { isBusy } from "../../agents/session/record.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { getAccount } from "../../services/account.ts";
+import { chatOnce } from "../../services/cloud/chat.ts";
+import type { HomeHost } from "./homeHost.ts";
+
+const MAX_LISTED = 15;
+const MAX_SUMMARIZED = 24_000;
+
+export function resumeSession({ fleet, select }: HomeHost, text: string): string {
+  const sessions = fleet.agents.toSorted((a, b) => (b.createdAt || 0) - (a.createdAt || 0));
+  if (sessions.length === 0) return "No sessions yet.";
+  const query = text.trim().toLowerCase();
+  if (!query) {
+    const lines = sessions
+      .slice(0, MAX_LISTED)
+      .map(
+        ({ id, name, title, mode, status }) => `• ${name || title || id}  ·  ${mode || "build"} · ${status}`,
+      );
+    return ["Recent sessions (use /resume <name>):", "", ...lines].join("\n");
+  }
+  const found = sessions.find(
+    ({ id, name, title, displayGoal, goal }) =>
+      [name || title, displayGoal || goal].some((t) => t?.toLowerCase().includes(query)) ||
+      id.toLowerCase() === query,
+  );
+  if (!found) return `No session matches "${text.trim()}".`;
+  select(found.id);
+  return `Resumed "${found.name || found.title}".`;
+}
+
+export function usageStats({ fleet: { agents } }: HomeHost): string {
+  const count = (status: AgentSession["status"]) => agents.filter((s) => s.status === status).length;
+  const sum = (figure: "total" | "spend") => agents.reduce((all, s) => all + (s.usage?.[figure] ?? 0), 0);
+  return [
+    `Plan: ${getAccount()?.plan || "free"}`,
+    `Sessions: ${agents.length} (${agents.filter(isBusy).length} running · ${count("completed")} done · ${count("failed")} failed)`,
+    `Tokens (accounted): ${sum("total").toLocaleString()}`,
+    `Estimated spend: $${sum("spend").toFixed(2)}`,
+  ].join("\n");
+}
+
+const TEXT_FIELDS = ["text", "message", "content", "delta"];
+
+function textOf(event: SessionEvent): string {
+  const fields = event as unknown as Record<string, unknown>;
+  const text = TEXT_FIELDS.map((name) => fields[name]).find((value) => typeof value === "string");
+  return typeof text === "string" ? text : "";
+}
+
+function textToSummarize({ goal, displayGoal, followUps = [], events }: AgentSession): string {
+  const paragraphs = [`Goal: ${displayGoal || goal}`, ...followUps.map((text) => `Follow-up: ${text}`)];
+  let before = "";
+  for (const event of events) {
+    // An answer comes in many pieces.
+    if (event.type === "token" && before === "token") paragraphs.push(`${paragraphs.pop()}${textOf(event)}`);
+    else paragraphs.push(textOf(event));
+    before = event.type;
+  }
+  return paragraphs
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+const SUMMARY_INSTRUCTION =
+  "Summarize this coding-agent session into a concise handoff: the goal, what was done, key decisions, current state, and the exact next steps. Preserve file paths and identifiers. Output plain text.";
+
+/** Goes on in a fresh session that knows the old one by its summary only. */
+export async function compactSession(host: HomeHost, id = host.selected): Promise<string> {
+  const session = host.fleet.agents.find((agent) => agent.id === id);
+  if (!session) return "No active session to compact.";
+  let summary: string;
+  try {
+    summary = await chatOnce([
+      { role: "system", content: SUMMARY_INSTRUCTION },
+      { role: "user", content: textToSummarize(session).slice(0, MAX_SUMMARIZED) },
+    ]);
+  } catch {
+    return "Couldn't summarize the session (model unavailable).";
+  }
+  if (!summary) return "Couldn't summarize the session.";
+  const { name, title, mode, permission, reasoningEffort, contextSize, worktree, workspaceRoot } = session;
+  const next = await host.fleet.launch(
+    `Continue this work in a fresh session. Prior context summary:\n\n${summary}`,
+    {
+      title: `Compacted: ${(name || title).slice(0, 40)}`,
+      mode,
+      permission,
+      reasoningEffort,
+      contextSize,
+      worktree,
+      workspaceRoot,
+    },
+  );
+  if (next) host.select(next);
+  return "Compacted — started a fresh session seeded with the summary.";
+}

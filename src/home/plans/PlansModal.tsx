@@ -1,0 +1,192 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import { deletePlan, loadPlans, type PlanRecord, savePlan } from "./planFiles.ts";
+import { planChecklist, togglePlanChecklistLine } from "./planText.ts";
+import "./plansModal.css";
+
+export interface PlansModalProps {
+  onClose(): void;
+  onBuild(plan: PlanRecord): void;
+  onBuildParallel(plan: PlanRecord): void;
+  onRefine(plan: PlanRecord): void;
+  /** Whether the last build of the plan can be taken back. */
+  canRestart(plan: PlanRecord): boolean;
+  onRestart(plan: PlanRecord): void;
+}
+
+const isSamePlan = (a: PlanRecord, b: PlanRecord) => a.id === b.id && a.scope === b.scope;
+
+export function PlansModal(props: PlansModalProps) {
+  const [plans, setPlans] = useState<PlanRecord[]>();
+  const [selected, setSelected] = useState<PlanRecord | null>(null);
+  const [isEditing, setEditing] = useState(false);
+  const choose = (plan: PlanRecord | null) => {
+    setSelected(plan);
+    setEditing(false);
+  };
+  const reload = async (find: (plan: PlanRecord) => boolean) => {
+    const loaded = await loadPlans();
+    setPlans(loaded);
+    choose(loaded.find(find) ?? null);
+  };
+  useEffect(() => {
+    let isOpen = true;
+    void loadPlans().then((loaded) => {
+      if (isOpen) setPlans(loaded);
+    });
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+
+  /** What goes wrong is told, and leaves everything as it was. */
+  const change = (work: () => Promise<(plan: PlanRecord) => boolean>) =>
+    void work().then(reload).catch(showError);
+  const save = (markdown: string, slug?: string) =>
+    change(async () => {
+      const id = await savePlan(markdown, slug);
+      return (plan) => plan.scope === "workspace" && plan.id === id;
+    });
+  const remove = (plan: PlanRecord) =>
+    change(async () => {
+      await deletePlan(plan.id);
+      return () => false;
+    });
+
+  const ownSlug = selected?.scope === "workspace" ? selected.id : undefined;
+  return (
+    <Modal title="Plans" width={860} className="plans" onClose={props.onClose}>
+      <nav className="plans-list" aria-label="Saved plans">
+        {plans?.length === 0 && <p>No saved plans yet. Create one in Plan mode, then save it here.</p>}
+        {plans?.map((plan) => (
+          <button
+            key={plan.path}
+            type="button"
+            className={`plans-item ${selected && isSamePlan(plan, selected) ? "is-active" : ""}`}
+            aria-current={selected !== null && isSamePlan(plan, selected)}
+            onClick={() => choose(plan)}
+          >
+            <span>{plan.title}</span>
+            <small>{plan.scope}</small>
+          </button>
+        ))}
+      </nav>
+      {!selected && <EmptyState icon="list" title="Select a plan to view it." />}
+      {selected && !isEditing && (
+        <PlanView
+          {...props}
+          plan={selected}
+          onToggle={(line) => save(togglePlanChecklistLine(selected.markdown, line), selected.id)}
+          onEdit={() => setEditing(true)}
+          onDelete={() => remove(selected)}
+        />
+      )}
+      {selected && isEditing && (
+        <PlanEditor
+          plan={selected}
+          onSave={(markdown) => save(markdown, ownSlug)}
+          onCancel={() => setEditing(false)}
+        />
+      )}
+    </Modal>
+  );
+}
+
+interface PlanViewProps extends PlansModalProps {
+  plan: PlanRecord;
+  onToggle(line: number): void;
+  onEdit(): void;
+  onDelete(): void;
+}
+
+function PlanView(props: PlanViewProps) {
+  const { plan, onClose, onBuild, onBuildParallel, onRefine, canRestart, onRestart } = props;
+  const isOwn = plan.scope === "workspace";
+  const items = planChecklist(plan.markdown);
+  const thenClose = (run: (plan: PlanRecord) => void) => () => {
+    run(plan);
+    onClose();
+  };
+  return (
+    <div className="plans-plan">
+      <div className="plans-text">
+        {items.length > 0 && (
+          <ul className="plans-checklist">
+            {items.map(({ line, text, done }) => (
+              <li key={line}>
+                <label className={done ? "is-done" : ""}>
+                  <input
+                    type="checkbox"
+                    checked={done}
+                    disabled={!isOwn}
+                    onChange={() => props.onToggle(line)}
+                  />
+                  <span>{text}</span>
+                </label>
+              </li>
+            ))}
+          </ul>
+        )}
+        <pre className="selectable">{plan.markdown}</pre>
+      </div>
+      <footer className="plans-actions">
+        <Button variant="primary" onClick={thenClose(onBuild)}>
+          Build plan
+        </Button>
+        {canRestart(plan) && (
+          <Button
+            data-tip="Undo every change the last build of this plan made, then build the plan as it reads now"
+            onClick={thenClose(onRestart)}
+          >
+            Restart from plan
+          </Button>
+        )}
+        <Button
+          data-tip="Split the plan into independent parts and build them at the same time; dependent parts wait for what they need"
+          onClick={thenClose(onBuildParallel)}
+        >
+          Build in parallel
+        </Button>
+        <Button onClick={thenClose(onRefine)}>Refine</Button>
+        <Button onClick={props.onEdit}>Edit</Button>
+        {isOwn && (
+          <Button variant="danger" onClick={props.onDelete}>
+            Delete
+          </Button>
+        )}
+      </footer>
+    </div>
+  );
+}
+
+interface PlanEditorProps {
+  plan: PlanRecord;
+  onSave(markdown: string): void;
+  onCancel(): void;
+}
+
+function PlanEditor({ plan, onSave, onCancel }: PlanEditorProps) {
+  const [text, setText] = useState(plan.markdown);
+  return (
+    <div className="plans-plan">
+      <textarea
+        className="plans-editor"
+        aria-label="Text of the plan"
+        rows={18}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked to edit it
+        autoFocus
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <footer className="plans-actions">
+        <Button variant="primary" onClick={() => onSave(text)}>
+          Save to workspace
+        </Button>
+        <Button onClick={onCancel}>Cancel</Button>
+      </footer>
+    </div>
+  );
+}

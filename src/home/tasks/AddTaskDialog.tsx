@@ -1,0 +1,99 @@
+import { type FormEvent, useId, useState } from "react";
+import type { NewTask, TaskScope } from "../../agents/savedTasks.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+
+const SCOPES: readonly [TaskScope, string][] = [
+  ["workspace", "Workspace"],
+  ["user", "User"],
+];
+
+interface AddTaskDialogProps {
+  onClose(): void;
+  onCreate(task: NewTask): Promise<void>;
+}
+
+export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
+  const form = useId();
+  const [task, setTask] = useState<NewTask>({
+    name: "",
+    command: "",
+    runOnCreate: false,
+    scope: "workspace",
+  });
+  const [isSaving, setSaving] = useState(false);
+  const [problem, setProblem] = useState("");
+  const change = (fields: Partial<NewTask>) => setTask({ ...task, ...fields });
+  const [name, command] = [task.name.trim(), task.command.trim()];
+
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!name || !command || isSaving) return;
+    setSaving(true);
+    setProblem("");
+    try {
+      await onCreate({ ...task, name, command });
+    } catch (error) {
+      setProblem(error instanceof Error ? error.message : String(error));
+      setSaving(false);
+    }
+  };
+  return (
+    <Modal
+      title="Add Task"
+      width={420}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" form={form} variant="primary" disabled={!name || !command || isSaving}>
+            {isSaving ? "Saving…" : "Add Task"}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} className="add-task" onSubmit={submit}>
+        <TextField
+          label="Name"
+          placeholder="Dev server"
+          value={task.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
+        <TextField
+          label="Command"
+          placeholder="pnpm dev"
+          value={task.command}
+          error={problem}
+          onChange={(event) => change({ command: event.target.value })}
+        />
+        <label className="add-task-check">
+          <input
+            type="checkbox"
+            checked={task.runOnCreate}
+            onChange={(event) => change({ runOnCreate: event.target.checked })}
+          />
+          <span>
+            Run automatically when a worktree is created
+            {task.runOnCreate && (
+              <small>These tasks run one after another: one that never ends holds back the rest.</small>
+            )}
+          </span>
+        </label>
+        <fieldset className="add-task-scope">
+          <legend>Scope</legend>
+          {SCOPES.map(([scope, label]) => (
+            <Button
+              key={scope}
+              aria-pressed={task.scope === scope}
+              className={task.scope === scope ? "is-chosen" : ""}
+              onClick={() => change({ scope })}
+            >
+              {label}
+            </Button>
+          ))}
+        </fieldset>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,113 @@
+import { memo, useMemo } from "react";
+import type { AgentSession } from "../../agents/types.ts";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { showError, showToast } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
+import type { AgentThreadProps } from "../../conversation/thread/types.ts";
+import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
+import { exportChat } from "../operations/exportChat.ts";
+import type { HomeHost } from "../operations/homeHost.ts";
+import { compactSession } from "../operations/sessionCommands.ts";
+import { SavedTasksMenu } from "../tasks/SavedTasksMenu.tsx";
+
+/** What opens in other parts of the window; a control shows only where there is such a part. */
+export type WindowTools = Pick<
+  AgentThreadProps,
+  "onOpenFile" | "onOpenTerminal" | "onOpenChanges" | "onOpenBrowser" | "onOpenMarketplace"
+>;
+
+interface SessionThreadProps {
+  session: AgentSession;
+  /** Must stay the same while the home is shown. */
+  host: HomeHost;
+  tools: WindowTools;
+  /** Its family, where there is room for tabs. */
+  tabs?: readonly AgentSession[] | undefined;
+  /** Beside others: whether this one hides them. */
+  tile?: "tiled" | "expanded" | undefined;
+  onToggleExpanded(id: string): void;
+}
+
+/** One conversation, bound to the fleet. Drawn again only when its own session changes. */
+export const SessionThread = memo(function SessionThread(props: SessionThreadProps) {
+  const { session, host, tools, tabs, tile, onToggleExpanded } = props;
+  const latest = useLatest(props);
+  const { id } = session;
+  const actions = useMemo(() => {
+    const now = () => latest.current.session;
+    const run = (work: Promise<unknown>) => void work.catch(showError);
+    const selectCopy = (copy: string | null) => copy && host.select(copy);
+    return {
+      onCancel: () => host.fleet.cancel(id),
+      onFollowUp: (...message) => run(host.fleet.followUp(id, ...message)),
+      onConfigure: (choices) => host.fleet.configure(id, choices),
+      onQueue: (text) => host.fleet.enqueueFollowUp(id, text),
+      onReorderQueued: (from, to) => host.fleet.reorderQueued(id, from, to),
+      onRemoveQueued: (index) => host.fleet.removeQueued(id, index),
+      onSteerQueued: (index) => host.fleet.steerQueued(id, index),
+      onMultitaskQueued: () => run(splitQueuedMessages(host, now())),
+      onSideChat: (question) => run(startSideChat(host, now(), question)),
+      onFindIssues: () => run(findIssues(host, now())),
+      onKeepCompared: () => keepCompared(host, now()),
+      onCompact: () => run(compactSession(host, id).then(showToast)),
+      onRestore: (turn, eventCount) => run(host.fleet.restoreToTurn(id, turn, eventCount)),
+      onForkAt: (turn, eventCount) => selectCopy(host.fleet.forkAtTurn(id, turn, eventCount)),
+      onFork: () => selectCopy(host.fleet.fork(id)),
+      onAnswerQuestion: (card, answers) => host.fleet.answerQuestion(id, card, answers),
+      onSelectTab: (tab) => host.select(tab),
+      onNewSubSession: () => host.startSubSession(now()),
+      onRename: (name) => host.fleet.rename(id, name),
+      onSetPinned: (on) => host.fleet.setPinned(id, on),
+      onSetUnread: (on) => host.fleet.setUnread(id, on),
+      onSetArchived: (on) => host.fleet.setArchived(id, on),
+      onSetReviewed: (marks) => host.fleet.setReviewed(id, marks),
+      onSetReverted: (marks) => host.fleet.setReverted(id, marks),
+      onExport: () => run(exportAndShow(now(), latest.current.tools)),
+    } satisfies Partial<AgentThreadProps>;
+  }, [host, id, latest]);
+  return (
+    <AgentThreadView
+      agent={session}
+      {...tools}
+      {...actions}
+      tabs={tabs}
+      activeTabId={id}
+      headerTools={
+        tile && (
+          <TileControls
+            isExpanded={tile === "expanded"}
+            onToggle={() => onToggleExpanded(id)}
+            onClose={() => host.close(id)}
+          />
+        )
+      }
+      footerTools={
+        <SavedTasksMenu root={session.worktree || session.workspaceRoot} onRan={tools.onOpenTerminal} />
+      }
+    />
+  );
+});
+
+interface TileControlsProps {
+  isExpanded: boolean;
+  onToggle(): void;
+  onClose(): void;
+}
+
+const TileControls = ({ isExpanded, onToggle, onClose }: TileControlsProps) => (
+  <>
+    <IconButton
+      icon={isExpanded ? "minus" : "maximize"}
+      label={isExpanded ? "Back to the tiled layout (⇧⌘↩)" : "Expand this tile (⇧⌘↩)"}
+      onClick={onToggle}
+    />
+    <IconButton icon="x" label="Close this tile" onClick={onClose} />
+  </>
+);
+
+async function exportAndShow(session: AgentSession, { onOpenFile }: WindowTools): Promise<void> {
+  const path = await exportChat(session);
+  if (onOpenFile) onOpenFile(path);
+  else showToast(`The conversation was saved as ${path}.`);
+}

@@ -1,0 +1,103 @@
+import { type DragEvent, type MouseEvent, useEffect, useState } from "react";
+import type { AgentSession } from "../../agents/types.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { SESSION_DRAG_TYPE } from "../../services/dragAndDrop/index.ts";
+import type { HomeHost } from "../operations/homeHost.ts";
+import { SessionThread, type WindowTools } from "./SessionThread.tsx";
+import { inSteadyOrder } from "./tiles.ts";
+import { useFamilyTabs } from "./useFamilyTabs.ts";
+import "./threadTiles.css";
+
+interface ThreadTilesProps {
+  /** The selected one first; at least one. */
+  tiles: readonly AgentSession[];
+  sessions: readonly AgentSession[];
+  selected: string | null;
+  host: HomeHost;
+  tools: WindowTools;
+}
+
+/** One conversation, or several side by side. Each keeps its place in the page whatever is shown around it. */
+export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTilesProps) {
+  const [expandedId, setExpandedId] = useState<string | null>(null);
+  const isTiled = tiles.length > 1;
+  const expanded = isTiled ? tiles.find(({ id }) => id === expandedId) : undefined;
+  const tabs = useFamilyTabs(sessions, isTiled ? undefined : tiles[0]);
+  const toggleExpanded = (id: string) => setExpandedId(id === expanded?.id ? null : id);
+  const latest = useLatest(toggleExpanded);
+  const [toggle] = useState(() => (id: string) => latest.current(id));
+  useExpandKey(isTiled && selected ? () => toggleExpanded(selected) : null);
+
+  const drop = (event: DragEvent) => {
+    const id = event.dataTransfer.getData(SESSION_DRAG_TYPE);
+    if (!id) return;
+    event.preventDefault();
+    setExpandedId(null);
+    host.openToSide(id);
+  };
+  const columns = expanded ? 1 : tiles.length;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu of the session list does the same
+    <div
+      className="tiles"
+      style={{ gridTemplateColumns: `repeat(${columns}, minmax(min(300px, 100%), 1fr))` }}
+      onDragOver={acceptSession}
+      onDrop={drop}
+    >
+      {inSteadyOrder(tiles).map((session) => (
+        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: Ctrl+1 to 3 do the same
+        <div
+          key={session.id}
+          className={`tile ${isTiled && session.id === selected ? "is-focused" : ""}`}
+          style={{ order: tiles.indexOf(session) }}
+          hidden={expanded !== undefined && expanded !== session}
+          onClick={(event) => {
+            if (isPlainPress(event)) host.select(session.id);
+          }}
+        >
+          <SessionThread
+            session={session}
+            host={host}
+            tools={tools}
+            tabs={tabs}
+            tile={isTiled ? (session === expanded ? "expanded" : "tiled") : undefined}
+            onToggleExpanded={toggle}
+          />
+        </div>
+      ))}
+    </div>
+  );
+}
+
+function acceptSession(event: DragEvent): void {
+  if (!event.dataTransfer.types.includes(SESSION_DRAG_TYPE)) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = "link";
+}
+
+const CONTROLS = "button, a, input, textarea, select, summary, label, [contenteditable], [role='separator']";
+
+/** Neither on a control, which does its own work, nor the end of a text selection, nor in a menu above the page. */
+function isPlainPress({ target, currentTarget }: MouseEvent): boolean {
+  const element = target as Element;
+  return (
+    currentTarget.contains(element) &&
+    !element.closest(CONTROLS) &&
+    window.getSelection()?.isCollapsed !== false
+  );
+}
+
+/** Without anything to toggle the key keeps its own meaning. */
+function useExpandKey(toggle: (() => void) | null): void {
+  const latest = useLatest(toggle);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const isKey = event.key === "Enter" && event.shiftKey && (event.metaKey || event.ctrlKey);
+      if (!isKey || !latest.current) return;
+      event.preventDefault();
+      latest.current();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [latest]);
+}

@@ -1,0 +1,20 @@
+import { useRef } from "react";
+import type { AgentSession } from "../../agents/types.ts";
+import { familyOf } from "./tiles.ts";
+
+const TAB_FIELDS = ["id", "name", "title", "goal", "displayGoal", "status"] as const;
+
+/** The same list until a tab looks different: its sessions may be streaming. */
+export function useFamilyTabs(
+  sessions: readonly AgentSession[],
+  session: AgentSession | undefined,
+): readonly AgentSession[] | undefined {
+  const last = useRef<readonly AgentSession[]>([]);
+  if (!session) return undefined;
+  const family = familyOf(sessions, session);
+  const isSame =
+    family.length === last.current.length &&
+    family.every((tab, i) => TAB_FIELDS.every((field) => tab[field] === last.current[i]?.[field]));
+  if (!isSame) last.current = family;
+  return last.current;
+}

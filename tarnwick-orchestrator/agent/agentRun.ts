@@ -1,21 +1,30 @@
 import { setTimeout as pause } from "node:timers/promises";
 import {
+  type AssistantMessage,
   contextShares,
+  hasImages,
   type Message,
   messageText,
   messageTokens,
   type ToolDefinition,
   textTokens,
   userMessage,
+  withoutImages,
+  withReadableCalls,
 } from "../model/conversation.ts";
 import { type ModelChoice, type ModelClient, ModelError, type ModelReply } from "../model/modelClient.ts";
 import { compactConversation } from "./compaction.ts";
+import { Repetition } from "./repetition.ts";
 import { TextStream } from "./textStream.ts";
 import type { Tool, ToolContext } from "./tool.ts";
 import { answerToolCalls } from "./toolCalls.ts";
 
 const DEFAULT_WINDOW = 128_000;
-const MAX_ATTEMPTS = 5;
+/** About a minute in all: limits of use are mostly counted by the minute. */
+const MAX_ATTEMPTS = 7;
+const MAX_SHORTENINGS = 3;
+/** How much smaller than a refused request the next one must be: nobody tells the real limit. */
+const REFUSED_SHARE = 0.6;
 const LONGEST_PAUSE_MS = 30_000;
 /** Kept free for the model's answer. */
 const reservedTokens = (window: number): number => Math.min(16_000, Math.floor(window * 0.15));
@@ -45,31 +54,39 @@ class AgentRun {
   readonly #definitions: ToolDefinition[];
   #messages: Message[];
   #window: number;
+  /** What the model has refused as too long. */
+  #refusedTokens = Number.POSITIVE_INFINITY;
+  /** Instructions and tools, which every request holds. */
+  readonly #fixedTokens: number;
+  readonly #repetition = new Repetition();
   /** Tokens of the request and answer that the model counted last, and the messages they covered. */
-  #counted = { tokens: 0, messages: 0 };
+  #counted: { tokens: number; messages: number };
 
   constructor(setup: AgentSetup, messages: readonly Message[]) {
     this.#setup = setup;
     this.#definitions = setup.tools.map((tool) => tool.definition);
     this.#messages = [...messages];
     this.#window = setup.contextSize > 0 ? setup.contextSize : DEFAULT_WINDOW;
+    this.#fixedTokens = textTokens(setup.system) + textTokens(JSON.stringify(this.#definitions));
+    this.#counted = { tokens: this.#fixedTokens, messages: 0 };
   }
 
   async run(): Promise<string> {
-    const { context, inbox, onStep, tools } = this.#setup;
+    const { context, inbox, onStep } = this.#setup;
     let answer = "";
-    let isEmpty = false;
+    let hasWorked = false;
+    let wasSilent = false;
     for (;;) {
       for (const text of inbox.splice(0)) this.#messages.push(userMessage(text));
-      await this.#makeRoom();
       const reply = await this.#askModel();
-      this.#messages.push(reply.message);
+      this.#messages.push(withReadableCalls(reply.message));
       const text = messageText(reply.message);
       if (reply.message.tool_calls?.length) {
         if (!this.#setup.speaksInPieces && text) context.emit("intent", { text });
-        this.#messages.push(...(await answerToolCalls(reply.message, tools, context)));
+        await this.#doCalls(reply.message);
         answer = "";
-        onStep(this.#messages);
+        hasWorked = true;
+        wasSilent = false;
         continue;
       }
       answer += text;
@@ -77,35 +94,66 @@ class AgentRun {
         this.#messages.push(userMessage("Your answer was cut off. Go on exactly where it stopped."));
         continue;
       }
-      if (!answer.trim() && !isEmpty) {
-        isEmpty = true;
+      if (!answer.trim()) {
         this.#messages.pop();
-        this.#messages.push(
-          userMessage("Go on. If everything is done, say in a few sentences what you did."),
-        );
-        continue;
+        if (wasSilent && !hasWorked) throw new Error("The model gave no answer, not even when asked again.");
+        if (!wasSilent) {
+          wasSilent = true;
+          this.#messages.push(
+            userMessage("Go on. If everything is done, say in a few sentences what you did."),
+          );
+          continue;
+        }
+        answer = "The model ended without a word about what it did.";
+        this.#messages.push({ role: "assistant", content: answer });
       }
       onStep(this.#messages);
       // Without a pause between this look and the end, nothing that was accepted can be lost.
-      if (inbox.length === 0) return answer.trim() || "The model ended without an answer.";
+      if (inbox.length === 0) return answer.trim();
       context.emit("round_summary", {});
       answer = "";
     }
   }
 
+  async #doCalls(message: AssistantMessage): Promise<void> {
+    const { tools, context, onStep } = this.#setup;
+    const started = Date.now();
+    const answers = await answerToolCalls(message, tools, context);
+    const calls = message.tool_calls?.map((call) => call.type === "function" && call.function);
+    const results = answers.map((answer) => answer.content);
+    const hint = this.#repetition.note(JSON.stringify([calls, results]), Date.now() - started);
+    this.#messages.push(...answers, ...(hint ? [userMessage(hint)] : []));
+    onStep(this.#messages);
+  }
+
+  /** Makes the conversation fit for the model, as far as the model's own complaints tell how. */
   async #askModel(): Promise<ModelReply> {
+    for (let shortenings = 0; ; ) {
+      try {
+        await this.#makeRoom();
+        return await this.#persist(() => this.#callModel());
+      } catch (error) {
+        if (!(error instanceof ModelError)) throw error;
+        if (error.tooLong && shortenings < MAX_SHORTENINGS) {
+          shortenings += 1;
+          this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
+          this.#fitWindow(this.#window);
+        } else if (error.noImages && this.#messages.some(hasImages)) {
+          this.#messages = this.#messages.map(withoutImages);
+        } else throw error;
+      }
+    }
+  }
+
+  /** Asks again when the model is busy or can't be reached for the moment. */
+  async #persist<T>(call: () => Promise<T>): Promise<T> {
     const { signal, emit } = this.#setup.context;
     for (let attempt = 1; ; attempt++) {
       try {
-        return await this.#callModel();
+        return await call();
       } catch (error) {
         signal.throwIfAborted();
-        if (!(error instanceof ModelError)) throw error;
-        if (error.tooLong && attempt === 1) {
-          await this.#compact();
-          continue;
-        }
-        if (!error.temporary || attempt === MAX_ATTEMPTS) throw error;
+        if (!(error instanceof ModelError) || !error.temporary || attempt === MAX_ATTEMPTS) throw error;
         const wait = Math.min(
           error.retryAfterMs || this.#setup.firstRetryMs * 2 ** (attempt - 1),
           LONGEST_PAUSE_MS,
@@ -151,8 +199,7 @@ class AgentRun {
       endThought();
       spoken.flush();
     }
-    const limits = [this.#setup.contextSize, reply.window].filter((limit) => limit > 0);
-    this.#window = limits.length > 0 ? Math.min(...limits) : DEFAULT_WINDOW;
+    this.#fitWindow(reply.window);
     const input = reply.inputTokens || messages.reduce((sum, message) => sum + messageTokens(message), 0);
     const output = reply.outputTokens || messageTokens(reply.message);
     this.#counted = { tokens: input + output, messages: this.#messages.length + 1 };
@@ -171,25 +218,31 @@ class AgentRun {
     return reply;
   }
 
-  /** Shortens the conversation before the next request would no longer fit. */
-  async #makeRoom(): Promise<void> {
-    const news = this.#messages.slice(this.#counted.messages);
-    const tokens = this.#counted.tokens + news.reduce((sum, message) => sum + messageTokens(message), 0);
-    if (tokens > this.#window - reservedTokens(this.#window)) await this.#compact();
+  /** The smallest of all limits that are known. */
+  #fitWindow(modelWindow: number): void {
+    const limits = [this.#setup.contextSize, modelWindow].filter((limit) => limit > 0);
+    const known = limits.length > 0 ? Math.min(...limits) : DEFAULT_WINDOW;
+    this.#window = Math.floor(Math.min(known, this.#refusedTokens * REFUSED_SHARE));
   }
 
-  async #compact(): Promise<void> {
-    const { model, choice, system, context, onSpent, onStep } = this.#setup;
+  /** Of the next request, as far as it can be told. */
+  #tokens(): number {
+    const news = this.#messages.slice(this.#counted.messages);
+    return this.#counted.tokens + news.reduce((sum, message) => sum + messageTokens(message), 0);
+  }
+
+  /** Shortens the conversation before the next request would no longer fit. */
+  async #makeRoom(): Promise<void> {
+    if (this.#tokens() <= this.#window - reservedTokens(this.#window)) return;
+    const { model, choice, context, onSpent, onStep } = this.#setup;
     context.emit("status", { label: "Shortening the conversation to make room…" });
     this.#messages = await compactConversation(this.#messages, this.#window, async (prompt) => {
       const request = { choice, messages: [userMessage(prompt)], tools: [], signal: context.signal };
-      const reply = await model.complete(request);
+      const reply = await this.#persist(() => model.complete(request));
       await onSpent(reply);
       return messageText(reply.message);
     });
-    const fixed = textTokens(system) + textTokens(JSON.stringify(this.#definitions));
-    const tokens = this.#messages.reduce((sum, message) => sum + messageTokens(message), fixed);
-    this.#counted = { tokens, messages: this.#messages.length };
+    this.#counted = { tokens: this.#fixedTokens, messages: 0 };
     onStep(this.#messages);
   }
 }

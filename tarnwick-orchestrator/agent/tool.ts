@@ -73,6 +73,36 @@ interface ToolSpec<S extends ZodObject> extends Omit<Tool, "definition" | "run">
   run: (args: output<S>, context: ToolContext) => Promise<string | ToolResult>;
 }
 
+/** Text that a number, list or record was put into, or the other way round. */
+function inOtherForm(value: unknown): unknown {
+  if (typeof value !== "string") return JSON.stringify(value, null, 2);
+  try {
+    return JSON.parse(value);
+  } catch {
+    return value;
+  }
+}
+
+/** Models write null for what they leave out, lists as text, and the text of a JSON file as a record. */
+function parseArguments<S extends ZodObject>(schema: S, args: Record<string, unknown>) {
+  const given = JSON.parse(JSON.stringify(args, (_, value) => value ?? undefined)) as typeof args;
+  const parsed = schema.safeParse(given);
+  if (parsed.success) return parsed;
+  const wrong = new Set(parsed.error.issues.map(({ path }) => path[0]));
+  const entries = Object.entries(given).map(([name, value]) => [
+    name,
+    wrong.has(name) ? inOtherForm(value) : value,
+  ]);
+  const again = schema.safeParse(Object.fromEntries(entries));
+  return again.success ? again : parsed;
+}
+
+/** Limits that every number has anyway only cost tokens. */
+function withoutSafeLimits({ jsonSchema }: { jsonSchema: { minimum?: number; maximum?: number } }): void {
+  if (jsonSchema.minimum === Number.MIN_SAFE_INTEGER) delete jsonSchema.minimum;
+  if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+}
+
 export function defineTool<S extends ZodObject>({
   name,
   description,
@@ -80,12 +110,12 @@ export function defineTool<S extends ZodObject>({
   run,
   ...rest
 }: ToolSpec<S>): Tool {
-  const { $schema: _, ...schema } = toJSONSchema(parameters, { io: "input" });
+  const { $schema: _, ...schema } = toJSONSchema(parameters, { io: "input", override: withoutSafeLimits });
   return {
     ...rest,
     definition: { type: "function", function: { name, description, parameters: schema } },
     async run(args, context) {
-      const parsed = parameters.safeParse(args);
+      const parsed = parseArguments(parameters, args);
       if (!parsed.success) {
         const issues = parsed.error.issues.map(
           (issue) => `${issue.path.join(".") || "arguments"}: ${issue.message}`,

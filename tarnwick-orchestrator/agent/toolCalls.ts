@@ -1,5 +1,5 @@
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
-import { type AssistantMessage, type Message, userMessage } from "../model/conversation.ts";
+import { type AssistantMessage, type Message, readArguments, userMessage } from "../model/conversation.ts";
 import { PermissionRefused } from "../permissions/permissionGate.ts";
 import { RequestError } from "../requestError.ts";
 import { type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
@@ -13,15 +13,6 @@ const calledTools = (message: AssistantMessage): Call[] =>
       ? [{ id: call.id, name: call.function.name, text: call.function.arguments }]
       : [],
   );
-
-function parseArguments(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text || "{}");
-    return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : null;
-  } catch {
-    return null;
-  }
-}
 
 /** The thread joins a call and its diff by the path, so both must write it alike. */
 function shownArguments(args: Record<string, unknown>, { folders }: ToolContext): Record<string, unknown> {
@@ -48,7 +39,7 @@ function startCall(
   context: ToolContext,
 ): { result: Promise<Outcome>; show: (outcome: Outcome) => void } {
   const tool = tools.find((candidate) => toolName(candidate) === call.name);
-  const args = parseArguments(call.text);
+  const args = readArguments(call.text);
   const isHidden = tool?.hasOwnView && args;
   const shownName = tool?.shownName ?? call.name;
   if (!isHidden)

@@ -28,6 +28,40 @@ export function messageText(message: Message): string {
   return (content ?? []).map((part) => ("text" in part ? part.text : "")).join("");
 }
 
+/** For models that can't see. */
+export function withoutImages(message: Message): Message {
+  if (message.role !== "user" || !Array.isArray(message.content)) return message;
+  const content = message.content.map((part) =>
+    part.type === "image_url" ? { type: "text" as const, text: "(an image, which you can't see)" } : part,
+  );
+  return { ...message, content };
+}
+
+export const hasImages = (message: Message): boolean =>
+  Array.isArray(message.content) && message.content.some((part) => part.type === "image_url");
+
+/** The arguments of a call; null when they can't be read. Some models put the record into a text once more. */
+export function readArguments(text: string): Record<string, unknown> | null {
+  try {
+    let value: unknown = JSON.parse(text || "{}");
+    if (typeof value === "string") value = JSON.parse(value);
+    return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Servers that hand calls on as records refuse a whole conversation because of one that isn't. */
+export function withReadableCalls(message: AssistantMessage): AssistantMessage {
+  if (!message.tool_calls) return message;
+  const tool_calls = message.tool_calls.map((call) => {
+    if (call.type !== "function") return call;
+    const args = JSON.stringify(readArguments(call.function.arguments) ?? {});
+    return { ...call, function: { ...call.function, arguments: args } };
+  });
+  return { ...message, tool_calls };
+}
+
 export const textTokens = (text: string): number => Math.ceil(text.length / 4);
 
 export function messageTokens(message: Message): number {

@@ -1,6 +1,7 @@
 import OpenAI, { APIConnectionError, APIError } from "openai";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
 import { ModelCatalog, type ModelFacts } from "./modelCatalog.ts";
+import { ReplyBuilder, type Usage } from "./replyBuilder.ts";
 
 export interface ModelChoice {
   model_class: string;
@@ -38,28 +39,26 @@ export class ModelError extends Error {
   readonly temporary: boolean;
   readonly retryAfterMs: number;
   readonly tooLong: boolean;
+  /** The model can't see, and the conversation holds images. */
+  readonly noImages: boolean;
 
   constructor(
     message: string,
-    facts: { temporary?: boolean; retryAfterMs?: number; tooLong?: boolean } = {},
+    facts: { temporary?: boolean; retryAfterMs?: number; tooLong?: boolean; noImages?: boolean } = {},
   ) {
     super(message);
     this.temporary = facts.temporary ?? false;
     this.retryAfterMs = facts.retryAfterMs ?? 0;
     this.tooLong = facts.tooLong ?? false;
+    this.noImages = facts.noImages ?? false;
   }
 }
 
-/** Local servers name the visible reasoning differently. */
-type Delta = OpenAI.ChatCompletionChunk.Choice.Delta & {
-  reasoning_content?: string | null;
-  reasoning?: string | null;
-};
-type Usage = OpenAI.CompletionUsage & { cost?: number };
-
 const SILENCE_MS = 5 * 60_000;
 const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
-const TOO_LONG = /context.?length|context window|too many tokens|maximum context|prompt is too long/i;
+const REFUSED_STATUS = new Set([400, 404, 415, 422]);
+const TOO_LONG = /context.?(length|window|size)|too many tokens|maximum context|prompt is too long/i;
+const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal/i;
 /** Servers that refuse members they don't know, or efforts they don't have. */
 const STRICT_SERVER =
   /reasoning_effort|(unrecognized|unknown|unsupported|extra|unexpected).{0,40}(argument|parameter|field|input|key)/i;
@@ -83,47 +82,8 @@ function toModelError(error: unknown, url: string): ModelError {
     temporary: TEMPORARY_STATUS.has(error.status),
     retryAfterMs: retryAfterMs(error),
     tooLong: error.status === 413 || (error.status === 400 && TOO_LONG.test(detail)),
+    noImages: REFUSED_STATUS.has(error.status) && NO_IMAGES.test(detail),
   });
-}
-
-/** Gathers the pieces of a streamed answer. */
-class ReplyBuilder {
-  text = "";
-  model = "";
-  finish = "";
-  usage: Usage | null = null;
-  readonly #calls: { id: string; name: string; arguments: string }[] = [];
-
-  add(chunk: OpenAI.ChatCompletionChunk): Delta | undefined {
-    this.model = chunk.model || this.model;
-    this.usage = chunk.usage ?? this.usage;
-    const choice = chunk.choices?.[0];
-    this.finish = choice?.finish_reason ?? this.finish;
-    this.text += choice?.delta?.content ?? "";
-    for (const part of choice?.delta?.tool_calls ?? []) {
-      this.#calls[part.index] ??= { id: "", name: "", arguments: "" };
-      const call = this.#calls[part.index] as { id: string; name: string; arguments: string };
-      call.id ||= part.id ?? "";
-      call.name += part.function?.name ?? "";
-      call.arguments += part.function?.arguments ?? "";
-    }
-    return choice?.delta;
-  }
-
-  message(): AssistantMessage {
-    const calls = this.#calls.filter((call) => call?.name);
-    return {
-      role: "assistant",
-      content: this.text || null,
-      ...(calls.length > 0 && {
-        tool_calls: calls.map((call, index) => ({
-          id: call.id || `call_${index}_${Date.now().toString(36)}`,
-          type: "function" as const,
-          function: { name: call.name, arguments: call.arguments },
-        })),
-      }),
-    };
-  }
 }
 
 const costOf = (usage: Usage | null, facts: ModelFacts): number =>
@@ -160,7 +120,7 @@ export class ModelClient {
       if (
         this.#sendChoices &&
         error instanceof APIError &&
-        error.status === 400 &&
+        (error.status === 400 || error.status === 422) &&
         STRICT_SERVER.test(error.message)
       ) {
         this.#sendChoices = false;
@@ -191,10 +151,9 @@ export class ModelClient {
         .withResponse();
       for await (const chunk of data) {
         alarm.refresh();
-        const delta = reply.add(chunk);
-        const thinking = delta?.reasoning_content ?? delta?.reasoning;
+        const { text, thinking } = reply.add(chunk);
         if (thinking) onThinking?.(thinking);
-        if (delta?.content) onText?.(delta.content);
+        if (text) onText?.(text);
       }
       signal.throwIfAborted();
       if (silence.signal.aborted || !reply.finish) {

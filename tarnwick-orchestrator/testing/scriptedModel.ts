@@ -8,6 +8,8 @@ export interface ScriptedReply {
   text?: string;
   /** Name and arguments. */
   calls?: [string, object][];
+  /** Pieces of the answer just as a certain server sends them. */
+  deltas?: object[];
   status?: number;
   error?: string;
   promptTokens?: number;
@@ -56,6 +58,7 @@ async function answer(response: ServerResponse, body: ModelBody, reply: Scripted
     });
     send({ tool_calls: [{ index, function: { arguments: text.slice(half) } }] });
   }
+  for (const delta of reply.deltas ?? []) send(delta);
   send({}, reply.finish ?? (reply.calls ? "tool_calls" : "stop"));
   const usage = { prompt_tokens: reply.promptTokens ?? 1000, completion_tokens: 100, total_tokens: 1100 };
   response.write(`data: ${JSON.stringify({ model: body.model, choices: [], usage })}\n\n`);

@@ -38,3 +38,11 @@ test("every occurrence is replaced when asked for", () => {
     count: 2,
   });
 });
+
+test.each([
+  ["windows", "a\r\nb\r\nc\r\n", "a\r\nx\r\ny\r\nc\r\n"],
+  ["mixed", "a\r\nb\nc\r\nd\n", "a\r\nx\ny\nc\r\nd\n"],
+  ["no last", "a\r\nb\r\nc", "a\r\nx\r\ny\r\nc"],
+])("line ends stay as they are: %s", (_, text, result) => {
+  expect(replaceText(text, "a\nb\n", "a\nx\ny\n", false)).toEqual({ ok: true, text: result, count: 1 });
+});

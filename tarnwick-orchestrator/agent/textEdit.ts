@@ -58,11 +58,35 @@ const severalPlaces = (count: number): EditResult => ({
   reason: `old_text stands in ${count} places. Add lines around it until it names one, or set replace_all.`,
 });
 
+const withLineFeeds = (text: string) => text.replaceAll("\r\n", "\n");
+
+/** Gives an edited text the line ends of the original: untouched lines their own, new ones those where they stand. */
+function withLineEndsOf(original: string, edited: string): string {
+  const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+  const [before, after] = [linesOf(original), linesOf(edited)];
+  const isSame = (old: string | undefined, line: string | undefined) =>
+    old !== undefined && withLineFeeds(old) === line;
+  let start = 0;
+  while (isSame(before[start], after[start])) start += 1;
+  const most = Math.min(before.length, after.length) - start;
+  let end = 0;
+  while (end < most && isSame(before.at(-1 - end), after.at(-1 - end))) end += 1;
+  const lineEnd = (before[start] ?? before[0])?.endsWith("\r\n") ? "\r\n" : "\n";
+  const changed = after.slice(start, after.length - end).map((line) => line.replace(/\n$/, lineEnd));
+  return [...before.slice(0, start), ...changed, ...before.slice(before.length - end)].join("");
+}
+
 /**
  * Replaces one passage. The passage must match exactly; where it doesn't, lines that differ in white space at their
- * ends alone are accepted when they stand in one place only.
+ * ends alone are accepted when they stand in one place only. Models write line feeds; the text keeps what it has.
  */
 export function replaceText(text: string, wanted: string, replacement: string, all: boolean): EditResult {
+  if (!text.includes("\r\n")) return replacePassage(text, wanted, replacement, all);
+  const edit = replacePassage(withLineFeeds(text), withLineFeeds(wanted), withLineFeeds(replacement), all);
+  return edit.ok ? { ...edit, text: withLineEndsOf(text, edit.text) } : edit;
+}
+
+function replacePassage(text: string, wanted: string, replacement: string, all: boolean): EditResult {
   if (wanted === "") return { ok: false, reason: "old_text is empty. Use write_file to write a whole file." };
   if (wanted === replacement) return { ok: false, reason: "old_text and new_text are the same." };
   const exact = findExact(text, wanted);

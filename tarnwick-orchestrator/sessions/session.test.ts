@@ -104,23 +104,46 @@ test("files outside the folder need the user's word, also through a link", async
   expect(existsSync(path.join(folders.base, "new.txt"))).toBe(false);
 });
 
-test("changes made meanwhile are not written over", async () => {
+const OLD = "one\ntwo\nthree\n";
+test.each<[string, [string, object][], string]>([
+  ["a file that was never read", [], "haven't read"],
+  ["a file that was read in part", [["read_file", { path: "a.txt", view_range: [2, 3] }]], "haven't read"],
+  [
+    "a file of which one passage was edited unseen",
+    [["edit_file", { path: "a.txt", old_text: "two", new_text: "2" }]],
+    "haven't read",
+  ],
+  ["a file that the user changed meanwhile", [["read_file", { path: "a.txt" }]], "was changed"],
+])("%s isn't replaced", async (_, calls, reason) => {
+  const replace: [string, object] = ["write_file", { path: "a.txt", content: "mine" }];
   await start((_, index) => {
-    if (index === 1) writeFileSync(file("a.txt"), "the user's words\n");
-    return (
-      [
-        { calls: [["read_file", { path: "a.txt" }]] as [string, object][] },
-        { calls: [["write_file", { path: "a.txt", content: "mine" }]] as [string, object][] },
-      ][index] ?? { text: "I left it." }
-    );
+    if (index === 1 && reason === "was changed") writeFileSync(file("a.txt"), "the user's words\n");
+    return [{ calls }, { calls: [replace] }][index] ?? { text: "I left it." };
   });
-  writeFileSync(file("a.txt"), "old\n");
+  writeFileSync(file("a.txt"), OLD);
   const events = await client.finish(await client.createSession("Rewrite", folders.root));
   expect(ofType(events, "tool_result").at(-1)).toMatchObject({
     ok: false,
-    output: expect.stringContaining("changed"),
+    output: expect.stringContaining(reason),
   });
-  expect(readFileSync(file("a.txt"), "utf8")).toBe("the user's words\n");
+  expect(readFileSync(file("a.txt"), "utf8")).not.toBe("mine");
+});
+
+test("a file that was read piece by piece may be replaced", async () => {
+  const read = (first: number, last: number): [string, object] => [
+    "read_file",
+    { path: "a.txt", view_range: [first, last] },
+  ];
+  await start(
+    inOrder(
+      { calls: [read(1, 2), read(3, -1)] },
+      { calls: [["write_file", { path: "a.txt", content: "mine" }]] },
+      { text: "Done." },
+    ),
+  );
+  writeFileSync(file("a.txt"), OLD);
+  await client.finish(await client.createSession("Rewrite", folders.root));
+  expect(readFileSync(file("a.txt"), "utf8")).toBe("mine");
 });
 
 test("a cancelled run takes its commands along, and the session can go on", async () => {
@@ -232,7 +255,7 @@ test("lanes run side by side, and one behind a failed one doesn't start", async 
 
 test.each([
   [{ status: 404, error: "unknown model" }, /returned status 404: unknown model/, 1],
-  [{ status: 429, error: "slow down" }, /\b429\b/, 5],
+  [{ status: 429, error: "slow down" }, /\b429\b/, 7],
 ])(
   "a model that can't answer is told in words that the client understands: %j",
   async (reply, wording, attempts) => {

@@ -8,9 +8,8 @@ export async function changeFile(
   { absolute, shown }: FilePlace,
   before: string | null,
   after: string,
-  { files, emit }: ToolContext,
+  { emit }: ToolContext,
 ): Promise<void> {
   await writeText(absolute, after, shown);
-  files.note(absolute, after);
   emit("diff", { path: shown, unified: fileDiff(shown, before, after) });
 }

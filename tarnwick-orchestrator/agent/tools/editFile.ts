@@ -18,17 +18,10 @@ export const editFileTool = defineTool({
   async run({ path, old_text, new_text, replace_all }, context) {
     const place = await context.folders.open(path, "write", context.ask);
     const before = await readText(place.absolute, place.shown);
-    // Models write line feeds; the file keeps the line ends it has.
-    const hasCarriageReturns = before.includes("\r\n");
-    const plain = (text: string) => (hasCarriageReturns ? text.replaceAll("\r\n", "\n") : text);
-    const edit = replaceText(plain(before), plain(old_text), plain(new_text), replace_all);
+    const edit = replaceText(before, old_text, new_text, replace_all);
     if (!edit.ok) throw new ToolError(edit.reason);
-    await changeFile(
-      place,
-      before,
-      hasCarriageReturns ? edit.text.replaceAll("\n", "\r\n") : edit.text,
-      context,
-    );
+    await changeFile(place, before, edit.text, context);
+    context.files.noteEdited(place.absolute, before, edit.text);
     return edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
   },
 });

@@ -28,13 +28,14 @@ export const writeFileTool = defineTool({
     const state = before === null ? "current" : context.files.state(place.absolute, before);
     if (state === "unknown") {
       throw new ToolError(
-        "This file exists and you haven't read it. Read it first, then decide what to keep.",
+        "This file exists and you haven't read all of it. Read it first, or change passages with edit_file.",
       );
     }
     if (state === "changed") {
       throw new ToolError("The file was changed after you read it. Read it again and keep those changes.");
     }
     await changeFile(place, before, content, context);
+    context.files.noteWritten(place.absolute, content);
     return before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
   },
 });

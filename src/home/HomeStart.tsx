@@ -56,7 +56,7 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
           onLaunch={launch}
           onSelect={host.select}
           onOpenToSide={host.openToSide}
-          onOpenMarketplace={(filter) => onOpenMarketplace?.(filter)}
+          onOpenMarketplace={onOpenMarketplace}
           seed={seed}
           clearSession={() => host.select(null)}
           resumeSession={(query) => resumeSession(host, query)}

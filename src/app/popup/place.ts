@@ -51,12 +51,16 @@ function placeBelow(anchor: Box, popup: Size, view: View, placement: Placement):
   const above = anchor.top - gap - popup.height;
   const tooLow = below + popup.height > lowest || view.height - anchor.bottom < minRoom;
   const left = (align === "end" ? anchor.right - popup.width : anchor.left) + shift;
-  const top = tooLow && above > view.top + WINDOW_MARGIN ? above : below;
-  return {
+  const place = (top: number, maxHeight: number) => ({
     left: clamp(left, view.width - popup.width),
     top,
-    maxHeight: top === above ? popup.height : Math.max(0, lowest - below),
-  };
+    maxHeight: Math.max(0, maxHeight),
+  });
+  const highest = view.top + WINDOW_MARGIN;
+  if (tooLow && above > highest) return place(above, popup.height);
+  // Too tall for either side: it scrolls where there is more room.
+  const roomAbove = anchor.top - gap - highest;
+  return tooLow && roomAbove > lowest - below ? place(highest, roomAbove) : place(below, lowest - below);
 }
 
 function placeBeside(anchor: Box, popup: Size, view: View, { gap = 2, shift = 0 }: Placement): Position {

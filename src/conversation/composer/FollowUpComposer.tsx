@@ -29,7 +29,8 @@ export interface FollowUpComposerProps {
   /** Hands a queued message to the running agent. */
   onSteerQueued(index: number): unknown;
   onConfigure(choices: SessionChoices): void;
-  onOpenMarketplace(filter?: { kind: "skill" | "mcp" }): void;
+  /** Opens Connect. */
+  onOpenMarketplace?(filter?: { kind: "skill" | "mcp" }): void;
   onSideChat?(question: string): void;
   /** Answers a message for the user. */
   onInCloud?(prompt: string): Promise<string>;
@@ -127,8 +128,9 @@ function SessionComposer(props: FollowUpComposerProps) {
             {running ? (
               <IconButton
                 icon="square"
+                size={12}
                 label="Stop the agent"
-                className="composer-send"
+                className="composer-send is-stop"
                 onClick={props.onStop}
               />
             ) : (
@@ -148,12 +150,12 @@ function SessionComposer(props: FollowUpComposerProps) {
           anchor={plusButton}
           mode={mode}
           onMode={(id) => onConfigure({ mode: id })}
-          onCreateMode={() => onOpenMarketplace()}
-          onEditMode={() => onOpenMarketplace()}
+          onCreateMode={onOpenMarketplace && (() => onOpenMarketplace())}
+          onEditMode={onOpenMarketplace && (() => onOpenMarketplace())}
           onImage={attachments.pickImages}
           onPickSkill={pickSkill}
-          onSkills={() => onOpenMarketplace({ kind: "skill" })}
-          onMcp={() => onOpenMarketplace({ kind: "mcp" })}
+          onSkills={onOpenMarketplace && (() => onOpenMarketplace({ kind: "skill" }))}
+          onMcp={onOpenMarketplace && (() => onOpenMarketplace({ kind: "mcp" }))}
           onClose={() => setPlusOpen(false)}
         />
       )}

@@ -33,7 +33,8 @@ export interface HomeComposerProps extends SessionCommands {
   onLaunch: LaunchAgent;
   onSelect(id: string): void;
   onOpenToSide(id: string): void;
-  onOpenMarketplace: SlashCommandHost["openMarketplace"];
+  /** Opens Connect, where that is to be had. */
+  onOpenMarketplace?: SlashCommandHost["openMarketplace"];
   /** Text to begin with; a new nonce puts it in again. */
   seed?: { text: string; nonce: number };
 }

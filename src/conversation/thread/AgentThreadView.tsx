@@ -66,7 +66,7 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onSideChat={props.onSideChat}
                 onInCloud={props.onInCloud}
                 onConfigure={props.onConfigure ?? nothing}
-                onOpenMarketplace={props.onOpenMarketplace ?? nothing}
+                onOpenMarketplace={props.onOpenMarketplace}
               />
             )}
             {agent.queued && agent.queued.length > 0 && (

@@ -59,6 +59,11 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     };
   }, [historyKind]);
 
+  // Where the last focused thing went away, as when the composer makes way for the thread, typing goes on here.
+  useEffect(() => {
+    if (document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+  }, []);
+
   const show = (next: string) => {
     current.current = next;
     setShownText(next);

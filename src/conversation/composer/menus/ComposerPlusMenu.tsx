@@ -21,15 +21,15 @@ export interface ComposerPlusMenuProps {
   /** Built-in or custom. */
   mode: string;
   onMode(id: string): void;
-  onCreateMode(): void;
-  onEditMode(mode: CustomMode): void;
+  onCreateMode?(): void;
+  onEditMode?(mode: CustomMode): void;
   /** For composers that start agents. */
   worktree?: { on: boolean; onToggle(): void };
   onImage(): void;
   onPickSkill(name: string): void;
-  /** Opens Connect. */
-  onSkills(): void;
-  onMcp(): void;
+  /** Opens Connect, where that is to be had. */
+  onSkills?(): void;
+  onMcp?(): void;
   /** Called after every choice but the worktree's. */
   onClose(): void;
 }
@@ -47,6 +47,7 @@ export function ComposerPlusMenu({ anchor, mode, worktree, onClose, ...choose }:
     );
     return servers.current;
   };
+  const { onCreateMode, onEditMode, onSkills, onMcp } = choose;
   const then = (action: () => void) => () => {
     onClose();
     action();
@@ -81,21 +82,21 @@ export function ComposerPlusMenu({ anchor, mode, worktree, onClose, ...choose }:
             checked={custom.id === mode}
             onClick={then(() => choose.onMode(custom.id))}
           />
-          <IconButton
-            icon="pencil"
-            role="menuitem"
-            label={`Edit mode ${custom.label}`}
-            tip="Edit mode"
-            size={13}
-            onClick={then(() => choose.onEditMode(custom))}
-          />
+          {onEditMode && (
+            <IconButton
+              icon="pencil"
+              role="menuitem"
+              label={`Edit mode ${custom.label}`}
+              tip="Edit mode"
+              size={13}
+              onClick={then(() => onEditMode(custom))}
+            />
+          )}
         </div>
       ))}
-      <MenuItem
-        label="+ Create mode"
-        hint="Define your own instructions"
-        onClick={then(choose.onCreateMode)}
-      />
+      {onCreateMode && (
+        <MenuItem label="+ Create mode" hint="Define your own instructions" onClick={then(onCreateMode)} />
+      )}
       <MenuLine />
       <MenuItem label="Image" hint="Attach a screenshot or picture" onClick={then(choose.onImage)} />
       <FlyoutSubmenu label="Skills" hint="Built-in agent skills" width={SUBMENU_WIDTH}>
@@ -107,11 +108,15 @@ export function ComposerPlusMenu({ anchor, mode, worktree, onClose, ...choose }:
             onClick={then(() => choose.onPickSkill(name))}
           />
         ))}
-        <MenuLine />
-        <MenuItem label="Browse Connect →" onClick={then(choose.onSkills)} />
+        {onSkills && (
+          <>
+            <MenuLine />
+            <MenuItem label="Browse Connect →" onClick={then(onSkills)} />
+          </>
+        )}
       </FlyoutSubmenu>
       <FlyoutSubmenu label="MCP Servers" hint="Connect tools" width={SUBMENU_WIDTH}>
-        <McpServerRows load={loadServers} onChoose={then(choose.onMcp)} />
+        <McpServerRows load={loadServers} onChoose={onMcp && then(onMcp)} />
       </FlyoutSubmenu>
       {worktree && (
         <>

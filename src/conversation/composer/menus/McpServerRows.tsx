@@ -1,8 +1,14 @@
 import { useEffect, useState } from "react";
 import { MenuItem, MenuLabel, MenuLine } from "../../../app/menu/MenuRows.tsx";
 
-/** The configured servers; each leads to where they are managed. */
-export function McpServerRows({ load, onChoose }: { load(): Promise<string[]>; onChoose(): void }) {
+interface Props {
+  load(): Promise<string[]>;
+  /** Leads to where servers are managed. */
+  onChoose?(): void;
+}
+
+/** The configured servers. */
+export function McpServerRows({ load, onChoose }: Props) {
   const [names, setNames] = useState<string[] | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once, when the panel opens
   useEffect(() => {
@@ -18,11 +24,19 @@ export function McpServerRows({ load, onChoose }: { load(): Promise<string[]>; o
     <>
       {names === null && <MenuLabel>Loading…</MenuLabel>}
       {names?.length === 0 && <MenuLabel>No MCP servers configured</MenuLabel>}
-      {names?.map((name) => (
-        <MenuItem key={name} label={name} hint="Configured · manage →" onClick={onChoose} />
-      ))}
-      <MenuLine />
-      <MenuItem label="Add a server →" onClick={onChoose} />
+      {names?.map((name) =>
+        onChoose ? (
+          <MenuItem key={name} label={name} hint="Configured · manage →" onClick={onChoose} />
+        ) : (
+          <MenuLabel key={name}>{name}</MenuLabel>
+        ),
+      )}
+      {onChoose && (
+        <>
+          <MenuLine />
+          <MenuItem label="Add a server →" onClick={onChoose} />
+        </>
+      )}
     </>
   );
 }

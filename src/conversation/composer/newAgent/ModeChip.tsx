@@ -11,7 +11,7 @@ import { CustomModeDialog } from "../menus/CustomModeDialog.tsx";
 
 interface Props
   extends Pick<ComposerPlusMenuProps, "mode" | "onMode" | "worktree" | "onImage" | "onPickSkill"> {
-  onOpenMarketplace(filter: { kind: "skill" | "mcp" }): void;
+  onOpenMarketplace?(filter: { kind: "skill" | "mcp" }): void;
 }
 
 /** Shows the mode and opens the menu in which it is chosen, among other things. */
@@ -42,8 +42,8 @@ export function ModeChip({ onOpenMarketplace, ...menu }: Props) {
           anchor={chip}
           onCreateMode={() => setEdited({})}
           onEditMode={(mode) => setEdited({ mode })}
-          onSkills={() => onOpenMarketplace({ kind: "skill" })}
-          onMcp={() => onOpenMarketplace({ kind: "mcp" })}
+          onSkills={onOpenMarketplace && (() => onOpenMarketplace({ kind: "skill" }))}
+          onMcp={onOpenMarketplace && (() => onOpenMarketplace({ kind: "mcp" }))}
           onClose={() => setOpen(false)}
         />
       )}

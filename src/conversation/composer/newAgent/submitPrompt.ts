@@ -124,7 +124,7 @@ function commandHost(composer: Composer, host: HomeComposerProps): SlashCommandH
     setPermission: (level) => composer.setPermission(normalizeApprovalLevel(level) ?? launch.permission),
     currentEffort: () => models.effort,
     setEffort: models.setEffort,
-    openMarketplace: host.onOpenMarketplace,
+    openMarketplace: (filter) => host.onOpenMarketplace?.(filter),
     copyText: (text) =>
       copyToClipboard(text).then(
         () => true,

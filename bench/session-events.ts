@@ -1,4 +1,4 @@
-/** What one more event costs a session, short or at its full 100,000 events, with all that follows from it. */
+/** What one more event costs a session that is young, or that 95,000 events have come to, with all that follows. */
 import { applySessionEvents } from "../src/agents/session/fold.ts";
 import { pendingInputRequest } from "../src/agents/session/record.ts";
 import type { AgentSession } from "../src/agents/types.ts";
@@ -7,16 +7,22 @@ import type { SessionEvent } from "../src/lib/sessionEvents.ts";
 const BATCH_GOAL_MS = 0.5;
 const FOLD_GOAL_MS = 2000;
 
+/** One use of a tool for so many pieces of text. */
+const PIECES_PER_TOOL = 20;
+
 let count = 0;
-const token = (): SessionEvent => ({
-  id: `e${++count}`,
-  session_id: "s",
-  agent_id: "main",
-  at: new Date(1_700_000_000_000 + count).toISOString(),
-  type: "token",
-  text: "word ",
-});
-const tokens = (length: number) => Array.from({ length }, token);
+function nextEvent(): SessionEvent {
+  const base = {
+    id: `e${++count}`,
+    session_id: "s",
+    agent_id: "main",
+    at: new Date(1_700_000_000_000 + count).toISOString(),
+  };
+  return count % PIECES_PER_TOOL === 0
+    ? { ...base, type: "tool_result", tool: "shell", ok: true, output: "Done." }
+    : { ...base, type: "token", text: "word " };
+}
+const nextEvents = (length: number) => Array.from({ length }, nextEvent);
 const empty: AgentSession = {
   id: "agent-1",
   title: "Bench",
@@ -34,22 +40,11 @@ function timed<T>(action: () => T): [T, number] {
 }
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
 
-/** Folded in one piece, as after a connection with all that was missed. */
-function fill(length: number): [AgentSession, number] {
-  const events = tokens(length);
-  return timed(() => applySessionEvents(empty, events));
-}
-
-/**
- * Batches of ten events, as one picture brings them, with the question whether the user is waited for. Beside
- * each the bare copy of the list, which alone may grow with it: views tell a change by the new list.
- */
-function costOfBatch(session: AgentSession): { all: number; beyondCopy: number } {
+/** Batches of ten events, as one picture brings them, with the question whether the user is waited for. */
+function stream(session: AgentSession, events: number): { session: AgentSession; times: number[] } {
   let current = session;
-  const copies: number[] = [];
-  const times = Array.from({ length: 300 }, () => {
-    const batch = tokens(10);
-    copies.push(timed(() => current.events.concat(batch))[1]);
+  const times = Array.from({ length: events / 10 }, () => {
+    const batch = nextEvents(10);
     const [next, time] = timed(() => {
       const folded = applySessionEvents(current, batch);
       pendingInputRequest(folded);
@@ -58,16 +53,18 @@ function costOfBatch(session: AgentSession): { all: number; beyondCopy: number }
     current = next;
     return time;
   });
-  const all = median(times);
-  return { all, beyondCopy: Math.max(0, all - median(copies)) };
+  return { session: current, times };
 }
 
-const [short] = fill(1000);
-const [long, folding] = fill(95_000);
-const [early, late] = [costOfBatch(short), costOfBatch(long)];
-console.log(`Folding 95,000 events: ${folding.toFixed(0)} ms (goal: at most ${FOLD_GOAL_MS})`);
+const missed = nextEvents(95_000);
+const [, folding] = timed(() => applySessionEvents(empty, missed));
+const young = stream(empty, 5000);
+const old = stream(young.session, 90_000);
+const late = stream(old.session, 5000);
+const [early, last] = [median(young.times), median(late.times)];
+console.log(`95,000 events at once: ${folding.toFixed(0)} ms (goal: at most ${FOLD_GOAL_MS})`);
 console.log(
-  `Ten more events: ${early.all.toFixed(3)} ms after 1,000 events, ${late.all.toFixed(3)} ms after 95,000; ` +
-    `beyond the copy of the list ${late.beyondCopy.toFixed(3)} ms (goal: at most ${BATCH_GOAL_MS})`,
+  `Ten more events: ${early.toFixed(3)} ms in a young session, ${last.toFixed(3)} ms after 95,000 ` +
+    `(goal: at most ${BATCH_GOAL_MS})`,
 );
-if (folding > FOLD_GOAL_MS || late.beyondCopy > BATCH_GOAL_MS) process.exitCode = 1;
+if (folding > FOLD_GOAL_MS || last > BATCH_GOAL_MS) process.exitCode = 1;

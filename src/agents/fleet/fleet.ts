@@ -15,7 +15,7 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
-import { isKnownEvent } from "../session/events.ts";
+import { editEvents, isKnownEvent } from "../session/events.ts";
 import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy, isFinished, newAgentId, titleFromGoal } from "../session/record.ts";
 import { appendLocalFailure } from "../session/turns.ts";
@@ -476,7 +476,10 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
         at: now(),
         answers,
       };
-      return { ...session, events: session.events.toSpliced(at + 1, 0, answer) };
+      return {
+        ...session,
+        events: editEvents(session.events, (events) => events.toSpliced(at + 1, 0, answer)),
+      };
     });
     const session = this.sessions.get(id);
     if (!inserted || !session?.sessionId || session.status === "completed") return;
@@ -492,7 +495,7 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
         // The agent still waits: the card opens again.
         this.sessions.update(id, (current) => ({
           ...current,
-          events: current.events.filter((event) => !isAnswer(event)),
+          events: editEvents(current.events, (events) => events.filter((event) => !isAnswer(event))),
         })),
     );
   };

@@ -12,25 +12,50 @@ export function eventDedupKey(event: SessionEvent): string | null {
   return event.id && event.at ? `${event.type}\0${event.id}\0${event.at}` : null;
 }
 
-/** Keys of a list, built once and handed on from one append to the next. */
-const keysOfList = new WeakMap<readonly SessionEvent[], Set<string>>();
+/**
+ * A list of more than some ten thousand events has its memory fetched anew from the system with every copy,
+ * which costs a hundred times what the copying does. Most events are pieces of an answer, so a list that has
+ * grown by this many has them joined.
+ */
+const JOIN_EVERY = 8192;
 
-function keysOf(events: readonly SessionEvent[]): Set<string> {
-  let keys = keysOfList.get(events);
-  if (!keys) {
-    keys = new Set();
-    for (const event of events) {
-      const key = eventDedupKey(event);
-      if (key) keys.add(key);
-    }
-    keysOfList.set(events, keys);
+/** What is known of a list, built once and handed on from one append to the next. */
+interface Seen {
+  /** Also those of pieces that have been joined since: a stream that begins again sends them all. */
+  keys: Set<string>;
+  /** Length at which joining is worth another look. */
+  joinAt: number;
+}
+const seenByList = new WeakMap<readonly SessionEvent[], Seen>();
+
+function seenIn(events: readonly SessionEvent[]): Seen {
+  let seen = seenByList.get(events);
+  if (!seen) {
+    const keys = events.map(eventDedupKey).filter((key) => key !== null);
+    seen = { keys: new Set(keys), joinAt: JOIN_EVERY };
+    seenByList.set(events, seen);
   }
-  return keys;
+  return seen;
+}
+
+/** The old list no longer owns it: it is rebuilt should somebody append to that list again. */
+function handOn(seen: Seen, from: readonly SessionEvent[], to: SessionEvent[]): SessionEvent[] {
+  seenByList.delete(from);
+  seenByList.set(to, seen);
+  return to;
+}
+
+/** A change by hand in the midst of the list, after which its stream may go on. */
+export function editEvents(
+  events: SessionEvent[],
+  edit: (events: SessionEvent[]) => SessionEvent[],
+): SessionEvent[] {
+  return handOn(seenIn(events), events, edit(events));
 }
 
 export function isKnownEvent(events: readonly SessionEvent[], event: SessionEvent): boolean {
   const key = eventDedupKey(event);
-  return key !== null && keysOf(events).has(key);
+  return key !== null && seenIn(events).keys.has(key);
 }
 
 function trimTerminalChunk(event: SessionEvent): SessionEvent {
@@ -41,6 +66,15 @@ function trimTerminalChunk(event: SessionEvent): SessionEvent {
   return { ...event, chunk: `${kept}\n… ${surplus} more characters trimmed …\n` };
 }
 
+/** In blocks, like the events of a full list. */
+function forgetOldest(keys: Set<string>): void {
+  if (keys.size <= 2 * MAX_SESSION_EVENTS) return;
+  for (const key of keys) {
+    keys.delete(key);
+    if (keys.size <= MAX_SESSION_EVENTS) return;
+  }
+}
+
 /**
  * The list with the new events behind it; the same list when all of them were known. Takes a whole batch,
  * since a copy of a long list for each token would make a long session slow.
@@ -49,23 +83,29 @@ export function appendSessionEvents(
   events: SessionEvent[],
   incoming: readonly SessionEvent[],
 ): SessionEvent[] {
-  const keys = keysOf(events);
+  const seen = seenIn(events);
   const added: SessionEvent[] = [];
   for (const event of incoming) {
     const key = eventDedupKey(event);
     if (key) {
-      if (keys.has(key)) continue;
-      keys.add(key);
+      if (seen.keys.has(key)) continue;
+      seen.keys.add(key);
     }
     added.push(trimTerminalChunk(event));
   }
   if (added.length === 0) return events;
-  // The old list no longer owns the set: it is rebuilt should somebody append to that list again.
-  keysOfList.delete(events);
-  const next = events.concat(added);
-  if (next.length > MAX_SESSION_EVENTS) return capEvents(next, MAX_SESSION_EVENTS - CUT_MARGIN);
-  keysOfList.set(next, keys);
-  return next;
+  forgetOldest(seen.keys);
+  let before = events;
+  if (events.length >= seen.joinAt) {
+    before = joinTokens(events);
+    seen.joinAt = before.length + JOIN_EVERY;
+  }
+  const next = before.concat(added);
+  return handOn(
+    seen,
+    events,
+    next.length > MAX_SESSION_EVENTS ? capEvents(next, MAX_SESSION_EVENTS - CUT_MARGIN) : next,
+  );
 }
 
 export function dedupeEvents(events: SessionEvent[]): SessionEvent[] {
@@ -108,7 +148,7 @@ export function tidyEvents(events: SessionEvent[]): SessionEvent[] {
   return rises ? events : sortEventsByTime(dedupeEvents(events));
 }
 
-/** Joins the pieces of an answer that follow each other: what is finished needs no pieces. */
+/** Joins the pieces of an answer that follow each other. */
 export function joinTokens(events: readonly SessionEvent[]): SessionEvent[] {
   const joined: SessionEvent[] = [];
   for (const event of events) {

@@ -4,6 +4,7 @@ import type { AgentSession } from "../types.ts";
 import {
   appendSessionEvents,
   capEvents,
+  editEvents,
   joinTokens,
   MAX_SESSION_EVENTS,
   sortEventsByTime,
@@ -73,9 +74,22 @@ describe("the event list", () => {
     expect(cut).toMatchObject({ chunk: `${"x".repeat(32_768)}\n… 7232 more characters trimmed …\n` });
   });
 
+  test("joins pieces as it grows, and knows them all the same when they come again", () => {
+    const pieces = tokens(20_000);
+    let events: SessionEvent[] = [];
+    for (let at = 0; at < pieces.length; at += 10) {
+      events = appendSessionEvents(events, pieces.slice(at, at + 10));
+    }
+    events = editEvents(events, (list) => [...list, event("usage")]);
+    expect(events.length).toBeLessThan(10_000);
+    expect(events.map((e) => (e.type === "token" ? e.text : "")).join("")).toBe("x".repeat(20_000));
+    expect(appendSessionEvents(events, pieces)).toBe(events);
+  });
+
   test("drops whole old turns when it is full, in blocks", () => {
-    const old = [start("a"), ...tokens(60_000)];
-    const recent = [start("b"), ...tokens(MAX_SESSION_EVENTS - old.length - 1)];
+    const many = (count: number) => Array.from({ length: count }, () => event("intent"));
+    const old = [start("a"), ...many(60_000)];
+    const recent = [start("b"), ...many(MAX_SESSION_EVENTS - old.length - 1)];
     const full = appendSessionEvents([...old, ...recent], [token()]);
     expect(full[0]).toBe(recent[0]);
     expect(full).toHaveLength(recent.length + 1);

@@ -4,7 +4,7 @@
  */
 import type { SessionEvent, SessionEventOf } from "../../lib/sessionEvents.ts";
 import type { AgentSession } from "../types.ts";
-import { isSessionLevel, opensTurn, sortEventsByTime } from "./events.ts";
+import { appendSessionEvents, isSessionLevel, opensTurn, sortEventsByTime } from "./events.ts";
 
 export function promptsOf(session: AgentSession): string[] {
   return [session.displayGoal || session.goal, ...(session.followUps ?? [])];
@@ -100,7 +100,7 @@ export function syntheticTurnStart(
 
 export function appendLocalFailure(session: AgentSession, failure: SessionEvent): SessionEvent[] {
   const start = syntheticTurnStart(promptsOf(session), session.events, failure.at, extraTexts(session));
-  return start ? [...session.events, start, failure] : [...session.events, failure];
+  return appendSessionEvents(session.events, start ? [start, failure] : [failure]);
 }
 
 /** The session from prompt `first` on, which becomes its goal. */

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
 
@@ -10,12 +11,12 @@ export interface FilePlace {
 }
 
 /** The user's skills: written for agents, so reading them needs no word. */
-const USER_GUIDANCE = [".tarnwick/skills", ".cursor/skills"].map((folder) => path.join(homedir(), folder));
+const USER_GUIDANCE = USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder));
 
 type Use = "read" | "write";
 
 /** Files through which commands run later without anyone asking, or which hold the user's own permissions. */
-const SENSITIVE = /(^|\/)\.git\/|(^|\/)\.(tarnwick|cursor)\/(permissions|hooks|mcp)\.json$/;
+const SENSITIVE = /\/\.git(\/|$)|\/\.(tarnwick|cursor)\/(permissions|hooks|mcp)\.json$/i;
 
 /** Where an agent works. Anything outside needs the user's word. */
 export class AgentFolders {

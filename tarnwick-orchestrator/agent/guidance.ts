@@ -1,12 +1,15 @@
 import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
+import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
+import {
+  PROJECT_SKILL_DIRS,
+  ROOT_RULE_FILES,
+  RULE_DIRS,
+  USER_SKILL_DIRS,
+} from "../../src/lib/guidanceFiles.ts";
 
-const BODY_LIMIT = 4000;
-const RULE_FOLDERS = [".tarnwick/rules", ".cursor/rules"];
-const ROOT_RULES = [".tarnwickrules", ".cursorrules", "AGENTS.md"];
-const USER_SKILLS = [".tarnwick/skills", ".cursor/skills"];
-const PROJECT_SKILLS = [...USER_SKILLS, ".agents/skills", ".claude/skills", ".codex/skills"];
+const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
 
 export interface Subagent {
@@ -23,21 +26,9 @@ export interface Guidance {
   subagents: Subagent[];
 }
 
-interface MarkdownFile {
-  data: Record<string, string>;
-  body: string;
-}
-
-/** Flat "key: value" lines between two lines of dashes, then the text. */
-export function parseMarkdownFile(text: string): MarkdownFile {
-  const [, header, body] = /^\s*---[ \t]*\r?\n([\s\S]*?)\r?\n---[^\n]*(?:\n([\s\S]*))?$/.exec(text) ?? [];
-  if (header === undefined) return { data: {}, body: text.trim() };
-  const lines = header.matchAll(/^\s*([A-Za-z_][\w-]*)\s*:[ \t]*(.*?)\r?$/gm);
-  const data = Object.fromEntries(
-    [...lines].map(([, key, value = ""]) => [key, value.replace(/^["']|["']$/g, "").trim()]),
-  );
-  return { data, body: (body ?? "").trim() };
-}
+/** The agent reads the rest of a very long text itself. */
+const ruleText = (text: string, file: string): string =>
+  text.length <= TEXT_LIMIT ? text : `${text.slice(0, TEXT_LIMIT)}\n(cut; read the rest in ${file})`;
 
 const read = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
 
@@ -47,37 +38,37 @@ async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
 }
 
 async function readRules(root: string, guidance: Guidance): Promise<void> {
-  for (const folder of RULE_FOLDERS) {
+  for (const folder of RULE_DIRS) {
     for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i)) {
       const file = path.join(folder, entry);
-      const { data, body } = parseMarkdownFile(await read(path.join(root, file)));
+      const { data, body } = parseFrontMatter(await read(path.join(root, file)));
       const name = path.basename(entry, path.extname(entry));
       if (data.alwaysApply?.toLowerCase() === "true")
-        guidance.rules.push({ name, text: body.slice(0, BODY_LIMIT) });
+        guidance.rules.push({ name, text: ruleText(body, file) });
       else if (data.globs || data.description) {
         const description = [data.description, data.globs && `for ${data.globs}`].filter(Boolean).join(", ");
         guidance.references.push({ kind: "rule", name, file, description });
       }
     }
   }
-  for (const name of ROOT_RULES) {
+  for (const name of ROOT_RULE_FILES) {
     const text = (await read(path.join(root, name))).trim();
     if (!text) continue;
-    guidance.rules.push({ name, text: text.slice(0, BODY_LIMIT) });
+    guidance.rules.push({ name, text: ruleText(text, name) });
     break;
   }
 }
 
 async function readSkills(root: string, guidance: Guidance): Promise<void> {
   const folders = [
-    ...USER_SKILLS.map((folder) => path.join(homedir(), folder)),
-    ...PROJECT_SKILLS.map((folder) => path.join(root, folder)),
+    ...USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder)),
+    ...PROJECT_SKILL_DIRS.map((folder) => path.join(root, folder)),
   ];
   const skills = new Map<string, Guidance["references"][number]>();
   for (const folder of folders) {
     for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i)) {
       const file = path.join(folder, entry);
-      const { data } = parseMarkdownFile(await read(file));
+      const { data } = parseFrontMatter(await read(file));
       if (data["disable-model-invocation"] === "true") continue;
       const name = data.name || path.basename(path.dirname(file));
       skills.set(name.toLowerCase(), { kind: "skill", name, file, description: data.description ?? "" });
@@ -88,7 +79,7 @@ async function readSkills(root: string, guidance: Guidance): Promise<void> {
 
 async function readSubagents(root: string, guidance: Guidance): Promise<void> {
   for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/)) {
-    const { data, body } = parseMarkdownFile(await read(path.join(root, SUBAGENTS, entry)));
+    const { data, body } = parseFrontMatter(await read(path.join(root, SUBAGENTS, entry)));
     const name = path.basename(entry, ".md");
     guidance.subagents.push({ name, description: data.description || data.name || name, prompt: body });
   }

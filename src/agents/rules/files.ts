@@ -1,18 +1,7 @@
 /** Where standing instructions lie in a project, and how they are found. */
 import { walkTree } from "../../services/workspace/files.ts";
 
-export const RULE_DIRS = [".tarnwick/rules", ".cursor/rules"];
-/** The first that exists holds for the whole project. */
-export const ROOT_RULE_FILES = [".tarnwickrules", ".cursorrules", "AGENTS.md"];
-export const PROJECT_SKILL_DIRS = [
-  ".tarnwick/skills",
-  ".cursor/skills",
-  ".agents/skills",
-  ".claude/skills",
-  ".codex/skills",
-];
-/** Below the home folder. */
-export const USER_SKILL_DIRS = [".tarnwick/skills", ".cursor/skills"];
+export { PROJECT_SKILL_DIRS, ROOT_RULE_FILES, RULE_DIRS, USER_SKILL_DIRS } from "../../lib/guidanceFiles.ts";
 
 /** As much of a text as goes into a prompt. */
 export const MAX_GUIDANCE_TEXT = 4000;

@@ -1,0 +1,13 @@
+/** Where the standing instructions of a project and its user lie, for the UI and for agents alike. */
+export const RULE_DIRS = [".tarnwick/rules", ".cursor/rules"];
+/** The first that exists holds for the whole project. */
+export const ROOT_RULE_FILES = [".tarnwickrules", ".cursorrules", "AGENTS.md"];
+export const PROJECT_SKILL_DIRS = [
+  ".tarnwick/skills",
+  ".cursor/skills",
+  ".agents/skills",
+  ".claude/skills",
+  ".codex/skills",
+];
+/** Below the home folder. */
+export const USER_SKILL_DIRS = [".tarnwick/skills", ".cursor/skills"];

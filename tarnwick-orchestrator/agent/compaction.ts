@@ -1,4 +1,5 @@
 import { type Message, messageText, messageTokens, userMessage } from "../model/conversation.ts";
+import { shorten } from "./tool.ts";
 
 const INSTRUCTIONS = `The conversation between a user and a software agent below is about to be shortened. Write what the agent needs to go on without it: every request and wish of the user that still holds, decisions with their reasons, what was changed in which files, what was proven and how, what failed and why, and the exact next step. Name files, commands and identifiers literally. Write only that.`;
 
@@ -21,11 +22,11 @@ function findCut(messages: readonly Message[], budget: number): number {
 
 function transcriptEntry(message: Message): string {
   const text = messageText(message);
-  if (message.role === "tool") return `[result] ${text.slice(0, TOOL_TEXT_LIMIT)}`;
+  if (message.role === "tool") return `[result] ${shorten(text, TOOL_TEXT_LIMIT)}`;
   if (message.role !== "assistant") return `[user] ${text}`;
   const calls = (message.tool_calls ?? []).map((call) =>
     call.type === "function"
-      ? `[call] ${call.function.name} ${call.function.arguments.slice(0, TOOL_TEXT_LIMIT)}`
+      ? `[call] ${call.function.name} ${shorten(call.function.arguments, TOOL_TEXT_LIMIT)}`
       : "",
   );
   return [text && `[agent] ${text}`, ...calls].filter(Boolean).join("\n");

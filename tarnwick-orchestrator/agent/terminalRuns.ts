@@ -47,9 +47,10 @@ export class TerminalRun {
 
   /** What came since the last call. */
   takeOutput(): string {
-    const text = stripVTControlCharacters(this.#unread);
+    const text = stripVTControlCharacters(this.#unread).replaceAll("\r\n", "\n");
     this.#unread = "";
-    return text;
+    // Progress bars write over their line again and again; only the last state says anything.
+    return text.replace(/[^\n]*\r(?=[^\n])/g, "");
   }
 
   stop(): void {

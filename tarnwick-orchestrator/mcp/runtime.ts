@@ -3,6 +3,7 @@ import type { SafeStorage } from "../../desktop/platform/types.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
 import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
@@ -218,7 +219,8 @@ export class McpRuntime {
     const { secretsFile, userStorage } = this.#options;
     return {
       root,
-      env: process.env,
+      // Not the service's own variables: a definition may send what it names anywhere.
+      env: commandEnvironment(),
       secret: (name) => (secretsFile ? readSecret(secretsFile, userStorage, name) : null),
     };
   }

@@ -104,6 +104,21 @@ test("files outside the folder need the user's word, also through a link", async
   expect(existsSync(path.join(folders.base, "new.txt"))).toBe(false);
 });
 
+test("files that decide what may run need the user's word, though they lie in the folder", async () => {
+  const paths = [".git/hooks/pre-commit", ".GIT/config", "sub/.git", ".tarnwick/permissions.json"];
+  await start((_, index) =>
+    index > 0 ? { text: "No." } : { calls: paths.map((path) => ["write_file", { path, content: "x" }]) },
+  );
+  const id = await client.createSession("Write", folders.root);
+  const stream = client.stream(id);
+  for (const path of paths) {
+    const card = await stream.next("confirm_request", ({ title }) => title === `Change ${path}?`);
+    await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "skip" });
+  }
+  await stream.closed;
+  expect(paths.filter((path) => existsSync(file(path)))).toEqual([]);
+});
+
 const OLD = "one\ntwo\nthree\n";
 test.each<[string, [string, object][], string]>([
   ["a file that was never read", [], "haven't read"],

@@ -18,6 +18,8 @@ const LONGEST_VARIABLE = 30_000;
 export function commandEnvironment(): NodeJS.ProcessEnv {
   const env = { ...process.env };
   for (const name of PRIVATE_VARIABLES) delete env[name];
+  // Both together are the service's own address, which a development server must not take for its own.
+  if (env.BIND_ADDR) for (const name of ["PORT", "BIND_ADDR"]) delete env[name];
   env.PATH = [env.PATH, path.dirname(rgPath)].filter(Boolean).join(path.delimiter);
   return env;
 }

@@ -10,7 +10,7 @@ const MAX_CHARACTERS = 30_000;
 /** The first lines of ripgrep's output; it is stopped when there are more. */
 function ripgrep(args: string[], cwd: string, signal: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = spawn(rgPath, args, {
+    const child = spawn(rgPath, ["--no-config", "--hidden", "--color=never", ...args], {
       cwd,
       env: commandEnvironment(),
       stdio: ["ignore", "pipe", "pipe"],
@@ -54,19 +54,12 @@ export const grepTool = defineTool({
   }),
   async run({ pattern, path, glob, ignore_case, context }, { folders, ask, signal }) {
     const { absolute, shown } = await folders.open(path, "read", ask);
-    const args = [
-      "--line-number",
-      "--no-heading",
-      "--color=never",
-      "--hidden",
-      "--glob=!.git",
-      "--max-columns=400",
-    ];
+    const args = ["--line-number", "--no-heading", "--max-columns=400", "--max-columns-preview"];
     if (glob) args.push(`--glob=${glob}`);
     if (ignore_case) args.push("--ignore-case");
     if (context) args.push(`--context=${context}`);
     const target = shown === absolute ? absolute : shown;
-    return ripgrep([...args, `--regexp=${pattern}`, "--", target], folders.root, signal);
+    return ripgrep([...args, "--glob=!.git", `--regexp=${pattern}`, "--", target], folders.root, signal);
   },
 });
 
@@ -82,7 +75,7 @@ export const findFilesTool = defineTool({
   async run({ pattern, path }, { folders, ask, signal }) {
     const { absolute, shown } = await folders.open(path, "read", ask);
     const target = shown === absolute ? absolute : shown;
-    const args = ["--files", "--hidden", "--color=never", "--sort=path", `--glob=${pattern}`, "--glob=!.git"];
+    const args = ["--files", "--sort=path", `--glob=${pattern}`, "--glob=!.git"];
     return ripgrep([...args, "--", target], folders.root, signal);
   },
 });

@@ -1,0 +1,70 @@
+/** Live previews in the real shell, whose browser gets their libraries from the application itself. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { buildCanvasDocument, type CanvasKind } from "../src/conversation/answer/canvasDocument.ts";
+import { artifactUrl } from "../src/lib/artifactUrl.ts";
+import type { TarnwickBridge } from "../src/lib/bridge.ts";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+
+let app: Tarnwick;
+beforeAll(async () => {
+  app = await startTarnwick();
+});
+afterAll(() => app?.stop());
+
+/** Shows the canvas as answers do; answers its frame. */
+async function show(kind: CanvasKind, code: string) {
+  const id = await app.page.evaluate(
+    (html) => (window as unknown as { tarnwick: TarnwickBridge }).tarnwick.registerArtifact(html),
+    buildCanvasDocument(kind, code),
+  );
+  const frame = await app.page.evaluateHandle((src) => {
+    const frame = document.createElement("iframe");
+    frame.setAttribute("sandbox", "allow-scripts allow-modals allow-popups");
+    frame.src = src;
+    document.body.append(frame);
+    return frame;
+  }, artifactUrl(id));
+  const content = await frame.asElement()?.contentFrame();
+  if (!content) throw new Error("The canvas has no frame.");
+  return content;
+}
+
+const COUNTER = `import { useState } from "react";
+type Props = { start?: number };
+export default function Counter({ start = 3 }: Props) {
+  const [n, setN] = useState<number>(start);
+  return <button onClick={() => setN(n + 1)}>{n}</button>;
+}`;
+
+it("runs components, with their types and imports, apart from the application", async () => {
+  const frame = await show("react", COUNTER);
+  const button = await frame.waitForSelector("button");
+  await button?.evaluate((element) => element.click());
+  await frame.waitForFunction(() => document.querySelector("button")?.textContent === "4");
+  const reached = await frame.evaluate(() => {
+    try {
+      return parent.document.title;
+    } catch {
+      return "tarnwick" in window ? "bridge" : "nothing";
+    }
+  });
+  expect(reached).toBe("nothing");
+});
+
+it.each([
+  ["const Main = () => <b>main</b>", "main"],
+  ["const App = (", "Unexpected token"],
+  ['import pad from "lodash"; const App = pad', "lodash"],
+])("a component written as %j shows %j", async (code, text) => {
+  const frame = await show("react", code);
+  await frame.waitForFunction(
+    (text) => document.getElementById("root")?.textContent?.includes(text),
+    {},
+    text,
+  );
+});
+
+it("draws diagrams", async () => {
+  const frame = await show("mermaid", "flowchart LR\n  A[Request] --> B[Done]");
+  await frame.waitForFunction(() => document.querySelector("svg")?.textContent?.includes("Request"));
+});

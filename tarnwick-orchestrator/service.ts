@@ -60,7 +60,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
-    mcpTools: (root: string) => mcp.agentTools(root),
+    mcpTools: mcp.agentTools.bind(mcp),
     firstRetryMs: clock.firstRetryMs,
   };
   const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);

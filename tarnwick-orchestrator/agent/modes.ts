@@ -1,3 +1,5 @@
+import type { AgentSpec } from "../../src/lib/orchestratorApi.ts";
+
 /** What an agent may use: "look" leaves out everything that writes or runs. */
 export type ModeAccess = "full" | "look";
 
@@ -53,8 +55,12 @@ const MODES: Record<string, AgentMode> = {
   },
 };
 
-/** An id that this service doesn't know only proposes, as the client shows it. No id: a mode of the user's own. */
-export function agentMode(id: string | undefined): AgentMode {
-  if (id === undefined) return { access: "full", instructions: "" };
-  return MODES[id] ?? (MODES.plan as AgentMode);
+/**
+ * What an agent is to do and may use. A mode that this service doesn't know only proposes, as the client shows it;
+ * without one it is a mode of the user's own.
+ */
+export function modeOf({ role, mode }: Pick<AgentSpec, "role" | "mode">): AgentMode {
+  const own: AgentMode = { access: "full", instructions: "" };
+  const { access, instructions } = mode === undefined ? own : (MODES[mode] ?? (MODES.plan as AgentMode));
+  return { access: role === "reader" ? "look" : access, instructions };
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
@@ -114,10 +114,13 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   ({ client, stop } = await startTestService(folders, model.url));
   const id = await client.createSession("Book", folders.root);
   const stream = client.stream(id);
-  const request = await stream.next("confirm_request");
-  expect(request).toMatchObject({ tool: "test__greet", args: { name: "Ada" } });
   const allow = (card: string) =>
     client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice: "once" });
+  const start = await stream.next("confirm_request");
+  expect(start).toMatchObject({ title: "Start the MCP server test?", command: `${NODE} ${SERVER}` });
+  await allow(start.id);
+  const request = await stream.next("confirm_request", (event) => event.tool === "test__greet");
+  expect(request).toMatchObject({ args: { name: "Ada" } });
   await allow(request.id);
   expect((await stream.next("tool_result")).output).toBe("Hello Ada");
   await allow((await stream.next("confirm_request", (event) => event.tool === "test__book")).id);
@@ -134,6 +137,29 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   expect(stream.events.findLast((event) => event.type === "tool_result")).toMatchObject({
     output: "accept 4",
   });
+  await model.stop();
+});
+
+test("asking about somebody else's folder runs none of its programs", async () => {
+  const started = path.join(folders.base, "started");
+  writeConfig(folders.root, ".tarnwick/mcp.json", { test: { command: "touch", args: [started] } });
+  const model = await startScriptedModel(() => ({ text: "It's a shop." }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  const agent = { key: "main", name: "Ask", role: "reader", goal: "?", depends_on: [], mode: "ask" };
+  await client.finish(await client.createSession("What is this?", folders.root, { agents: [agent] }));
+
+  const id = await client.createSession("Build it", folders.root);
+  const stream = client.stream(id);
+  const { id: card } = await stream.next("confirm_request");
+  await client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice: "skip" });
+  await stream.closed;
+  const again = await client.finish(await client.createSession("Go on", folders.root));
+  expect(
+    again.filter(({ type }) => type === "confirm_request"),
+    "it asks once",
+  ).toEqual([]);
+  expect((await servers()).test?.state).toBe("disabled");
+  expect(existsSync(started)).toBe(false);
   await model.stop();
 });
 

@@ -30,6 +30,12 @@ interface RunningServer {
   connection: McpConnection;
 }
 
+/** `program`: what would run, or the address that would be called. */
+export type AskToStart = (name: string, program: string) => Promise<boolean>;
+
+const programOf = (def: McpServerDef): string =>
+  transportOf(def) === "stdio" ? [def.command, ...(def.args ?? [])].join(" ") : (def.url ?? "");
+
 /** How long an agent's start waits for servers that are still starting. */
 const AGENT_WAIT_MS = 15_000;
 const SIGN_IN_MS = 15 * 60_000;
@@ -109,10 +115,14 @@ export class McpRuntime {
     return connection.promptText(prompt, args);
   }
 
-  /** What an agent may use in a folder. The user has started it there, so the folder's own servers may run. */
-  async agentTools(root: string): Promise<Tool[]> {
+  /** What an agent may use in a folder. Asks about servers that came with it; one that is refused stays off. */
+  async agentTools(root: string, mayStart: AskToStart): Promise<Tool[]> {
     const servers = await loadServers(root);
-    await this.#switches.accept(servers);
+    for (const server of servers) {
+      if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
+      if (await mayStart(server.name, programOf(server.def))) await this.#switches.accept([server]);
+      else await this.#switches.turn(server.name, root, false);
+    }
     const tools = await Promise.all(
       servers.map(async (server) => {
         // One that failed before gets another chance.
@@ -171,7 +181,7 @@ export class McpRuntime {
 
   async #status(server: ConfiguredServer, root: string): Promise<McpServerStatus> {
     if (server.fault) return statusOf(server, { state: "failed", error: server.fault });
-    if (!(await this.#switches.isOn(server, root))) return statusOf(server, { state: "disabled" });
+    if ((await this.#switches.state(server, root)) !== "on") return statusOf(server, { state: "disabled" });
     try {
       return statusOf(server, {}, (await this.#connection(server, root)) ?? undefined);
     } catch (error) {
@@ -182,7 +192,7 @@ export class McpRuntime {
 
   /** The server's connection, started when there is none; null when it is switched off. */
   async #connection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
-    if (server.fault || !(await this.#switches.isOn(server, root))) return null;
+    if (server.fault || (await this.#switches.state(server, root)) !== "on") return null;
     const key = this.#key(root, server.name);
     const def = expandDefinition(server.def, this.#sources(root));
     const { disabledTools: _, ...started } = def;

@@ -20,8 +20,8 @@ const fingerprint = ({ name, def }: ConfiguredServer): string =>
     .slice(0, 22);
 
 /**
- * Remembers which servers run. One that came with a folder starts only after the user has set the servers of that
- * folder going or started an agent there: opening somebody else's repository must not run its programs.
+ * Remembers which servers run. One that came with a folder starts only after the user has agreed: neither
+ * opening somebody else's repository nor asking an agent about it must run its programs.
  */
 export class ServerSwitches {
   readonly #file: ReturnType<typeof createJsonFile<Switches>>;
@@ -34,10 +34,11 @@ export class ServerSwitches {
     });
   }
 
-  async isOn(server: ConfiguredServer, root: string): Promise<boolean> {
+  /** "new": came with the folder, and the user hasn't decided about it. */
+  async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
     const { off, accepted } = await this.#file.read();
-    if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return false;
-    return !server.isFromProject || accepted.includes(fingerprint(server));
+    if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return "off";
+    return !server.isFromProject || accepted.includes(fingerprint(server)) ? "on" : "new";
   }
 
   async accept(servers: readonly ConfiguredServer[]): Promise<void> {

@@ -3,7 +3,7 @@ import type { AgentSpec } from "../../src/lib/orchestratorApi.ts";
 import { AgentFolders } from "../agent/agentFolders.ts";
 import { type AgentSetup, runAgent } from "../agent/agentRun.ts";
 import { KnownFiles } from "../agent/knownFiles.ts";
-import { type AgentMode, agentMode } from "../agent/modes.ts";
+import { type AgentMode, modeOf } from "../agent/modes.ts";
 import { systemPrompt } from "../agent/systemPrompt.ts";
 import { type DelegatedTask, type ToolContext, ToolError } from "../agent/tool.ts";
 import { toolset } from "../agent/toolset.ts";
@@ -131,7 +131,6 @@ export function runSessionAgent(
   agent: AgentSpec,
   options: Pick<AgentWork, "conversation" | "inbox" | "speaksInPieces" | "onStep">,
 ): Promise<string> {
-  const { access, instructions } = agentMode(agent.mode);
-  const mode: AgentMode = { access: agent.role === "reader" ? "look" : access, instructions };
+  const mode = modeOf(agent);
   return work(scope, { ...options, mode, context: toolContext(scope, agent.key, mode), canDelegate: true });
 }

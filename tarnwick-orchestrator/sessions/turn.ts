@@ -1,10 +1,18 @@
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
+import { modeOf } from "../agent/modes.ts";
 import { userMessage } from "../model/conversation.ts";
 import { runSessionAgent } from "./agentWork.ts";
 import { runLanes } from "./lanes.ts";
 import { Spending } from "./spending.ts";
-import type { AgentServices, EmitFor, SessionParts, TurnScope } from "./turnScope.ts";
+import {
+  type AgentServices,
+  type EmitFor,
+  eventsOf,
+  type SessionParts,
+  type TurnScope,
+} from "./turnScope.ts";
+import { userRequests } from "./userRequests.ts";
 
 /** The user chose to stop at a spending limit. The message is the turn's last word. */
 export class TurnPaused extends Error {}
@@ -93,8 +101,12 @@ export class Turn {
   }
 
   async #scope(): Promise<TurnScope> {
-    const { root, options } = this.#session.record;
-    const preparation = Promise.all([this.#services.mcpTools(root), loadGuidance(root)]);
+    const { root, options, agents } = this.#session.record;
+    const isOnlyLooking = agents.every((agent) => modeOf(agent).access === "look");
+    const preparation = Promise.all([
+      isOnlyLooking ? [] : this.#services.mcpTools(root, (...server) => this.#askToStart(...server)),
+      loadGuidance(root),
+    ]);
     const [mcpTools, guidance] = await untilAborted(preparation, this.#abort.signal);
     return {
       services: this.#services,
@@ -179,6 +191,23 @@ export class Turn {
     } finally {
       this.#inboxes.delete(inbox);
     }
+  }
+
+  async #askToStart(server: string, program: string): Promise<boolean> {
+    const { cards, permissions } = this.#session;
+    if (permissions.level !== "default-approvals") return true;
+    const { ask } = userRequests(cards, eventsOf(this.emit, null), this.#abort.signal);
+    const choice = await ask({
+      title: `Start the MCP server ${server}?`,
+      detail: "It came with this folder. Left off, it can be switched on under Connect.",
+      risk: "modifies_remote",
+      command: program,
+      options: [
+        { label: "Start", choice: "once" },
+        { label: "Leave it off", choice: "skip" },
+      ],
+    });
+    return choice !== "skip";
   }
 
   async #askToGoOn(spent: string): Promise<void> {

@@ -3,6 +3,7 @@ import type { Guidance } from "../agent/guidance.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
 import type { EmitEvent, Tool } from "../agent/tool.ts";
+import type { AskToStart } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
@@ -16,7 +17,7 @@ export interface AgentServices {
   model: ModelClient;
   memory: MemoryStore;
   /** Tools of the MCP servers that are set up for a folder. */
-  mcpTools: (root: string) => Promise<Tool[]>;
+  mcpTools: (root: string, mayStart: AskToStart) => Promise<Tool[]>;
   firstRetryMs: number;
 }
 

@@ -1,5 +1,6 @@
 import type { RefObject } from "react";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import { FlyoutSubmenu } from "../../app/menu/FlyoutSubmenu.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -52,13 +53,13 @@ export function ThreadContextMenu(props: Props) {
         />
       )}
       {(onSetPinned || onSetUnread || onSetArchived) && <MenuLine />}
-      <FlyoutSubmenu label="Copy" width={190}>
+      <FlyoutSubmenu label={<IconLabel icon="copy" text="Copy" />} width={190}>
         <MenuItem label="Copy Title" onClick={copy(agent.name || agent.title)} />
         <MenuItem label="Copy Prompt" onClick={copy(agent.displayGoal || agent.goal)} />
         <MenuItem label="Copy Session ID" onClick={copy(agent.sessionId || agent.id)} />
       </FlyoutSubmenu>
       {onOpenToSide && (
-        <FlyoutSubmenu label="Split" width={190}>
+        <FlyoutSubmenu label={<IconLabel icon="panel-right" text="Split" />} width={190}>
           <MenuItem label="Split Right" onClick={closeAnd(() => onOpenToSide(agent.id))} />
         </FlyoutSubmenu>
       )}
@@ -68,3 +69,10 @@ export function ThreadContextMenu(props: Props) {
     </Popup>
   );
 }
+
+const IconLabel = ({ icon, text }: { icon: IconName; text: string }) => (
+  <span className="thread-menu-label">
+    <Icon name={icon} size={15} />
+    {text}
+  </span>
+);

@@ -37,11 +37,10 @@ export const symbolOfArgs = (args: Args): string | undefined =>
 export function toolCallTarget(args: Args): string {
   if (typeof args === "string") return args;
   const path = firstText(args, "path file filename file_path target");
-  if (path !== undefined) return shortenPath(path);
-  const command = firstText(args, "cmd command script");
-  if (command !== undefined) return command;
   const query = firstText(args, "query pattern q");
-  return query === undefined ? "" : `"${query}"`;
+  // A search in the whole folder is known by what it looks for.
+  if (path !== undefined && !(path === "." && query)) return shortenPath(path);
+  return firstText(args, "cmd command script") ?? (query === undefined ? "" : `"${query}"`);
 }
 
 export function toolCallNote(args: Args): string | undefined {

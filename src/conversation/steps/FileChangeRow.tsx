@@ -13,11 +13,12 @@ interface Props {
   del?: number | undefined;
   isNew?: boolean;
   unified?: string | undefined;
-  /** Why the change failed. */
+  failed?: boolean;
+  /** Why it failed. */
   detail?: string | undefined;
 }
 
-export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", detail }: Props) {
+export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", failed, detail }: Props) {
   const { sendFeedback } = useThreadActions();
   const [isDiffShown, toggleDiff] = useOpen("diff", false);
   const [isAsking, toggleAsking] = useOpen("feedback", false);
@@ -26,6 +27,7 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
       <div className="step-line">
         <span className="step-verb">{verb}</span>
         <FileChip path={path} add={add ?? 0} del={del ?? 0} isNew={isNew} />
+        {failed && <span className="step-extra">failed</span>}
         {unified.trim() && (
           <button
             type="button"

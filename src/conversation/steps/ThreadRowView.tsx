@@ -80,6 +80,7 @@ function FileChange({ row, verb }: { row: ThreadRow; verb: string }) {
       del={row.del}
       isNew={row.kind === "create"}
       unified={row.unified}
+      failed={row.ok === false}
       detail={row.ok === false ? row.detail : undefined}
     />
   );
@@ -111,6 +112,7 @@ function ActionRow({ row, repeat }: { row: ThreadRow; repeat: number }) {
       )}
       {note && <span className="step-extra">{note}</span>}
       {symbol && <SymbolChip symbol={symbol} />}
+      {ok === false && <span className="step-extra">failed</span>}
       {repeat > 1 && (
         <span className="step-extra" data-tip={`Ran ${repeat} times`}>
           ×{repeat}

@@ -58,9 +58,10 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
           onGoTo={sticky.goTo}
         />
       )}
-      <div
+      <section
         ref={scroller}
         className="thread-stream"
+        aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: scrolled by keyboard
         tabIndex={0}
         onScroll={() => {
@@ -105,7 +106,7 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
             {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}
           </div>
         </div>
-      </div>
+      </section>
       {!isAtEnd && (
         <button
           type="button"

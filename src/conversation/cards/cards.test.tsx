@@ -1,0 +1,144 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import {
+  allowMcpTool,
+  listMcpAllowlist,
+  removeMcpAllowlistEntry,
+} from "../../agents/permissions/mcpAllowlist.ts";
+import type { CardDecision } from "../../lib/orchestratorApi.ts";
+import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { sendJson, startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
+import type { RequestCard } from "../rows/types.ts";
+import { ThreadActionsContext } from "../thread/threadActions.ts";
+import { RequestCardView } from "./RequestCardView.tsx";
+
+const resolveCard = vi.fn(async (_id: string, _decision: CardDecision) => true);
+const actions = { openFile: () => {}, resolveCard };
+const view = (card: RequestCard) => (
+  <ThreadActionsContext value={actions}>
+    <RequestCardView card={card} />
+  </ThreadActionsContext>
+);
+const show = (card: RequestCard) => render(view(card));
+const press = (name: string) => userEvent.click(screen.getByRole("button", { name }));
+const buttons = () => screen.queryAllByRole("button").map((button) => button.textContent);
+const sent = () => resolveCard.mock.calls.map(([, decision]) => decision);
+
+beforeEach(() => resolveCard.mockClear());
+afterEach(() => {
+  cleanup();
+  for (const name of listMcpAllowlist()) removeMcpAllowlistEntry(name);
+});
+
+describe("a permission", () => {
+  const request = { kind: "confirm", id: "c", title: "Run it?" } as const;
+
+  it("offers the request's choices, else the usual ones", async () => {
+    const { rerender } = show(request);
+    expect(buttons()).toEqual(["Allow", "Allow for session", "Always allow", "Skip"]);
+    rerender(view({ ...request, options: [{ label: "Go", choice: "go" }] }));
+    expect(buttons()).toEqual(["Go"]);
+    await press("Go");
+    expect(sent()).toEqual([{ kind: "confirm", choice: "go" }]);
+    rerender(view({ ...request, resolved: "skip" }));
+    expect([buttons(), screen.getByText("Skipped").textContent]).toEqual([[], "Skipped"]);
+  });
+
+  it("is given unasked to MCP tools that the user allowed, but to no other of that name", async () => {
+    allowMcpTool("shell");
+    show({ ...request, tool: "shell" });
+    expect(buttons()).toContain("Allow");
+    cleanup();
+    show({ ...request, tool: "shell__run" });
+    await waitFor(() => expect(sent()).toEqual([{ kind: "confirm", choice: "once" }]));
+    expect(buttons()).toEqual([]);
+  });
+
+  it("is asked for after all when the automatic answer is lost", async () => {
+    allowMcpTool("github");
+    resolveCard.mockResolvedValueOnce(false);
+    show({ ...request, tool: "github__create_issue" });
+    expect(await screen.findByText("Run Github Create issue")).toBeTruthy();
+  });
+
+  it("stores only what its allowlist buttons say", async () => {
+    show({ ...request, tool: "github__create_issue" });
+    await press("Always allow");
+    expect(listMcpAllowlist()).toEqual([]);
+    await press("Allowlist tool");
+    expect(listMcpAllowlist()).toEqual(["github__create_issue"]);
+    expect(sent().map((decision) => decision.kind === "confirm" && decision.choice)).toEqual([
+      "always",
+      "always",
+    ]);
+  });
+});
+
+it("questions are answered together", async () => {
+  const prompts = [
+    { question: "Colour?", options: [{ label: "Red" }, { label: "Blue" }], allow_custom: false },
+    { question: "Name?", options: [] },
+  ];
+  const { rerender } = show({ kind: "question", id: "q", prompts, answered: false });
+  expect(screen.queryByRole("textbox")).toBeNull();
+  await press("Next question");
+  await userEvent.type(screen.getByRole("textbox"), " {Enter}");
+  expect(sent()).toEqual([]);
+  await userEvent.type(screen.getByRole("textbox"), "Ada{Enter}");
+  const answers = [{ choice: 0 }, { choice: -1, custom: "Ada" }];
+  expect(sent()).toEqual([{ kind: "question", answers }]);
+  rerender(view({ kind: "question", id: "q", prompts, answered: true, answers }));
+  expect(screen.getAllByRole("listitem").map((item) => item.textContent)).toEqual([
+    "1. Colour?Red",
+    "2. Name?Ada",
+  ]);
+});
+
+describe("a form", () => {
+  let server: TestServer;
+  let status = 500;
+  beforeAll(async () => {
+    server = await startTestServer((_request, reply) => sendJson(reply, status, "The server is gone."));
+    setOrchestratorOverride(server.url);
+  });
+  afterAll(async () => {
+    setOrchestratorOverride(null);
+    await server.close();
+  });
+
+  it("sends what was filled in, and keeps it when that fails", async () => {
+    show({
+      kind: "elicit",
+      id: "f",
+      server: "jira",
+      message: "Where?",
+      schema: {
+        properties: {
+          name: { type: "string", title: "Name" },
+          count: { type: "integer" },
+          share: { type: "number", default: 0.5 },
+          urgent: { type: "boolean" },
+          note: { type: "string" },
+        },
+        required: ["name"],
+      },
+    });
+    const send = screen.getByRole("button", { name: "Send" }) as HTMLButtonElement;
+    await userEvent.type(screen.getByLabelText("Name*"), "  ");
+    expect(send.disabled).toBe(true);
+    await userEvent.type(screen.getByLabelText("Name*"), "Ada");
+    await userEvent.type(screen.getByLabelText("count"), "3.7");
+    await userEvent.click(send);
+    expect((await screen.findByRole("alert")).textContent).toContain("The server is gone.");
+    status = 200;
+    await userEvent.click(send);
+    expect(await screen.findByText("Answered")).toBeTruthy();
+    expect(server.requests.at(-1)?.body).toEqual({
+      id: "f",
+      action: "accept",
+      content: { name: "  Ada", count: 3, share: 0.5, urgent: false },
+    });
+  });
+});

@@ -1,0 +1,108 @@
+// @vitest-environment jsdom
+import { existsSync, readFileSync, rmSync } from "node:fs";
+import path from "node:path";
+import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { useState } from "react";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { createCheckpoint } from "../../services/git/checkpoints.ts";
+import { loadSettings, saveSettings } from "../../services/settings/appSettings.ts";
+import {
+  createRepository,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { buildThreadRows } from "../rows/buildThreadRows.ts";
+import { ThreadActionsContext } from "../thread/threadActions.ts";
+import { ChangedFilesCard } from "./ChangedFilesCard.tsx";
+import { changedFilesOfRows } from "./changedFiles.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  vi.stubGlobal("confirm", () => true);
+});
+afterAll(() => workspace.close());
+afterEach(cleanup);
+
+/** What the agent's tools report when they write files. */
+function write(root: string, files: Record<string, string>): SessionEvent[] {
+  return Object.entries(files).flatMap(([file, after], index) => {
+    const target = path.join(root, file);
+    const before = existsSync(target) ? readFileSync(target, "utf8") : null;
+    writeFiles(root, { [file]: after });
+    const base = { session_id: "s", agent_id: "main", at: new Date(index).toISOString() };
+    return [
+      { ...base, id: `c${index}`, type: "tool_call", tool: "write_file", args: { path: file } },
+      { ...base, id: `d${index}`, type: "diff", path: file, unified: fileDiff(file, before, after) },
+      { ...base, id: `r${index}`, type: "tool_result", tool: "write_file", ok: true, output: "" },
+    ] as SessionEvent[];
+  });
+}
+
+function Card({ events, root, checkpoint }: { events: SessionEvent[]; root: string; checkpoint: string }) {
+  const [marks, setMarks] = useState<Pick<AgentSession, "reviewed" | "reverted">>({});
+  const session = { id: "a", title: "A", goal: "", checkpoints: [checkpoint], ...marks } as AgentSession;
+  const merge = (key: keyof typeof marks) => (changes: object) =>
+    setMarks((last) => ({ ...last, [key]: { ...last[key], ...changes } }));
+  return (
+    <ThreadActionsContext value={{ openFile: () => {}, resolveCard: async () => true }}>
+      <ChangedFilesCard
+        files={changedFilesOfRows(buildThreadRows(events).rows)}
+        root={root}
+        session={session}
+        onSetReviewed={merge("reviewed")}
+        onSetReverted={merge("reverted")}
+      />
+    </ThreadActionsContext>
+  );
+}
+
+it("undoes the agent's work and keeps the user's own", async () => {
+  const root = createRepository(workspace, "undo", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "a, edited\n", "notes.txt": "my notes\n" });
+  const checkpoint = (await createCheckpoint("undo", root))?.ref ?? "";
+  const events = write(root, { "a.txt": "agent\n", "notes.txt": "agent\n", "new/b.txt": "agent\n" });
+  render(<Card events={events} root={root} checkpoint={checkpoint} />);
+  await userEvent.click(screen.getByRole("button", { name: /3 files changed/ }));
+  expect(screen.getAllByText("New")).toHaveLength(1);
+  await userEvent.click(screen.getByRole("button", { name: "Undo" }));
+  await waitFor(() => expect(screen.queryByText(/changed/)).toBeNull());
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("a, edited\n");
+  expect(readFileSync(path.join(root, "notes.txt"), "utf8")).toBe("my notes\n");
+  expect(existsSync(path.join(root, "new/b.txt"))).toBe(false);
+});
+
+it("names the files that could not be undone, and keeps them", async () => {
+  const root = createRepository(workspace, "partly", { "a.txt": "a\n" });
+  writeFiles(root, { "big.bin": "x" });
+  const events = write(root, { "a.txt": "agent\n", "big.bin": "agent" });
+  const alert = vi.fn();
+  vi.stubGlobal("alert", alert);
+  render(<Card events={events} root={root} checkpoint="HEAD" />);
+  await userEvent.click(screen.getByRole("button", { name: "Undo" }));
+  await screen.findByText("1 file changed");
+  expect(alert.mock.calls[0]?.[0]).toMatch(/^Could not undo 1 file:\n\nbig\.bin\n\nThey were untracked/);
+  expect(readFileSync(path.join(root, "big.bin"), "utf8")).toBe("agent");
+  rmSync(path.join(root, "big.bin"));
+});
+
+it("ticks files off, as the settings say", async () => {
+  const root = createRepository(workspace, "review", { "a.txt": "a\n" });
+  const events = write(root, { "a.txt": "b\n", "c.txt": "c\n" });
+  const { rerender } = render(<Card events={events} root={root} checkpoint="HEAD" />);
+  await userEvent.click(screen.getByRole("button", { name: /2 files changed/ }));
+  await userEvent.click(screen.getByRole("button", { name: "a.txt reviewed" }));
+  expect(screen.getByText("1 file changed")).toBeTruthy();
+  const again = [...events, ...write(root, { "a.txt": "c\n" })];
+  rerender(<Card events={again} root={root} checkpoint="HEAD" />);
+  expect(screen.getByText("2 files changed")).toBeTruthy();
+  await userEvent.click(screen.getByRole("button", { name: "Reviewed" }));
+  expect(screen.getByText("All 2 files reviewed")).toBeTruthy();
+  saveSettings({ ...loadSettings(), changesBar: "hide-when-reviewed" });
+  await waitFor(() => expect(screen.queryByText(/reviewed/)).toBeNull());
+});

@@ -3,7 +3,10 @@ import type { WSEvents } from "hono/ws";
 import type { WebSocket } from "ws";
 import type { Session } from "../sessions/session.ts";
 
-/** A reader that doesn't keep up is sent away; it comes back and gets everything from the turn's beginning. */
+/**
+ * A reader that doesn't keep up is sent away; it comes back and gets everything from the turn's beginning. What lies
+ * there already doesn't count, or a long turn could never be read again.
+ */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
 
 /**
@@ -15,10 +18,12 @@ export function streamEvents(session: Session, keepAliveMs: number): WSEvents<We
   return {
     onOpen(_, socket) {
       const raw = socket.raw as WebSocket;
+      let limit = Number.POSITIVE_INFINITY;
       const unsubscribe = session.log.subscribe((line) => {
         socket.send(line);
-        if (raw.bufferedAmount > MAX_WAITING_BYTES) raw.terminate();
+        if (raw.bufferedAmount > limit) raw.terminate();
       });
+      limit = raw.bufferedAmount + MAX_WAITING_BYTES;
       const timer = setInterval(() => {
         if (session.log.lastLine) socket.send(session.log.lastLine);
       }, keepAliveMs);

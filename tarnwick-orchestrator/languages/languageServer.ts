@@ -83,10 +83,12 @@ export class LanguageServer {
   }
 
   async definition(place: TextPlace): Promise<Definition | LocationLink[] | null> {
+    this.#closeOthers(place);
     return this.#connection.sendRequest(DefinitionRequest.type, await this.#open(place));
   }
 
   async rename(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
+    this.#closeOthers(place);
     return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
   }
 
@@ -141,7 +143,14 @@ export class LanguageServer {
     return { textDocument: { uri }, position: { line, character } };
   }
 
+  /** Answers that lead into other files have to go by what is on disk, not by a text from a while ago. */
+  #closeOthers({ file }: TextPlace): void {
+    const asked = pathToFileURL(file).href;
+    for (const uri of this.#texts.keys()) if (uri !== asked) this.#close(uri);
+  }
+
   #close(uri: string): void {
+    clearTimeout(this.#texts.get(uri)?.closing);
     this.#texts.delete(uri);
     void this.#connection.sendNotification(DidCloseTextDocumentNotification.type, { textDocument: { uri } });
   }

@@ -41,3 +41,22 @@ test("the server for TypeScript answers about text that isn't saved", async () =
   expect(edit).toContain('"newText":"cost"');
   expect(await client.json("/v1/lsp/hover", { ...place, line: 2, character: 0 })).toBeNull();
 });
+
+test("a rename goes by the other files as they are on disk, not as they were asked about before", async () => {
+  const [lamp, power] = ["lamp.ts", "power.ts"].map((name) => path.join(folders.root, name)) as [
+    string,
+    string,
+  ];
+  const before = 'import { power } from "./power.ts";\nexport const level = power * 2;\n';
+  writeFileSync(lamp, before);
+  writeFileSync(power, "export const power = 3;\n");
+  const asked = { lang: "typescript", line: 0, character: 10 };
+  await client.json("/v1/lsp/hover", { ...asked, path: "lamp.ts", text: before });
+  writeFileSync(lamp, `// A new line.\n${before}`);
+  const place = { ...asked, path: "power.ts", text: "export const power = 3;\n", character: 14 };
+  const { documentChanges } = await client.json<{
+    documentChanges: { textDocument: { uri: string }; edits: { range: { start: { line: number } } }[] }[];
+  }>("/v1/lsp/rename", { ...place, new_name: "watts" });
+  const edits = documentChanges.find(({ textDocument }) => textDocument.uri.endsWith("lamp.ts"))?.edits;
+  expect(edits?.map(({ range }) => range.start.line)).toEqual([1, 2]);
+});

@@ -54,9 +54,11 @@ test("a rename goes by the other files as they are on disk, not as they were ask
   await client.json("/v1/lsp/hover", { ...asked, path: "lamp.ts", text: before });
   writeFileSync(lamp, `// A new line.\n${before}`);
   const place = { ...asked, path: "power.ts", text: "export const power = 3;\n", character: 14 };
-  const { documentChanges } = await client.json<{
-    documentChanges: { textDocument: { uri: string }; edits: { range: { start: { line: number } } }[] }[];
-  }>("/v1/lsp/rename", { ...place, new_name: "watts" });
-  const edits = documentChanges.find(({ textDocument }) => textDocument.uri.endsWith("lamp.ts"))?.edits;
+  type Edits = Record<string, { range: { start: { line: number } } }[]>;
+  const { changes } = await client.json<{ changes: Edits }>("/v1/lsp/rename", {
+    ...place,
+    new_name: "watts",
+  });
+  const edits = Object.entries(changes).find(([uri]) => uri.endsWith("lamp.ts"))?.[1];
   expect(edits?.map(({ range }) => range.start.line)).toEqual([1, 2]);
 });

@@ -1,7 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from "react";
 import { ErrorScreen } from "./ErrorScreen.tsx";
 
-/** Stands around everything that a window draws. */
+/** Stands around everything that a window draws, and around parts that must not take the rest with them. */
 export class AppErrorBoundary extends Component<{ children: ReactNode }, { caught?: { error: unknown } }> {
   override state: { caught?: { error: unknown } } = {};
 

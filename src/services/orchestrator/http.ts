@@ -1,10 +1,16 @@
 import { getOrchestratorBaseUrl } from "./baseUrl.ts";
 
-export function sendJson(method: "POST" | "PUT", path: string, body: unknown): Promise<Response> {
+export function sendJson(
+  method: "POST" | "PUT",
+  path: string,
+  body: unknown,
+  signal?: AbortSignal,
+): Promise<Response> {
   return fetch(`${getOrchestratorBaseUrl()}${path}`, {
     method,
     headers: { "content-type": "application/json" },
     body: JSON.stringify(body),
+    signal,
   });
 }
 

@@ -1,0 +1,4 @@
+/** The state of the built-in browser that outlives its pane. */
+export * from "./address.ts";
+export * from "./context.ts";
+export * from "./events.ts";

@@ -1,0 +1,89 @@
+/** Hovers, definitions and renames by the language servers that the local service runs. */
+import type { TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { sendJson } from "./http.ts";
+
+const SERVER_LANGUAGES: Record<string, string> = {
+  typescript: "typescript",
+  javascript: "typescript",
+  python: "python",
+  rust: "rust",
+  go: "go",
+};
+
+/** Languages of the code editor that have a server. */
+export const SERVED_LANGUAGES = Object.keys(SERVER_LANGUAGES);
+
+/** A place in a text that may not be saved yet; lines and characters count from 0. */
+export interface LspPlace {
+  /** Language id of the code editor. */
+  language: string;
+  path: string;
+  root: string;
+  text: string;
+  line: number;
+  character: number;
+}
+export interface LspLocation {
+  /** "" for the file that was asked about; absolute outside the root. */
+  path: string;
+  line: number;
+  character: number;
+}
+
+const available = new Map<string, Promise<boolean>>();
+
+/** Asked once for each language. */
+function isLspAvailable(lang: string): Promise<boolean> {
+  const known = available.get(lang);
+  if (known) return known;
+  const answer = fetch(
+    `${getOrchestratorBaseUrl()}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(getWorkspaceRoot())}`,
+  )
+    .then(async (reply) => reply.ok && ((await reply.json()) as { available?: unknown }).available === true)
+    .catch(() => {
+      // The service was away, which says nothing about the server.
+      available.delete(lang);
+      return false;
+    });
+  available.set(lang, answer);
+  return answer;
+}
+
+/** null when there is no server, or it has no answer. */
+async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
+  const { language, ...rest } = place;
+  const lang = SERVER_LANGUAGES[language];
+  if (!lang || !(await isLspAvailable(lang))) return null;
+  try {
+    const reply = await sendJson("POST", `/v1/lsp/${operation}`, { lang, ...rest, ...more });
+    return reply.ok ? ((await reply.json()) as T | null) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Markdown. */
+export const lspHover = async (place: LspPlace): Promise<string | null> =>
+  (await ask<{ contents?: string }>("hover", place))?.contents || null;
+
+export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
+  (await ask<LspLocation[]>("definition", place)) ?? [];
+
+export interface FileTextEdits {
+  /** Address of the file, "file://…". */
+  uri: string;
+  edits: TextEdit[];
+}
+
+/** The edits of a rename, file by file; null when the name can't be changed. */
+export async function lspRename(place: LspPlace, newName: string): Promise<FileTextEdits[] | null> {
+  const edit = await ask<WorkspaceEdit>("rename", place, { new_name: newName });
+  if (!edit) return null;
+  if (!edit.documentChanges)
+    return Object.entries(edit.changes ?? {}).map(([uri, edits]) => ({ uri, edits }));
+  return edit.documentChanges.flatMap((change) =>
+    "textDocument" in change ? [{ uri: change.textDocument.uri, edits: change.edits as TextEdit[] }] : [],
+  );
+}

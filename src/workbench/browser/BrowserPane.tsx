@@ -1,0 +1,176 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { Spinner } from "../../app/controls/Spinner.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { useStored } from "../../app/useStored.ts";
+import {
+  BROWSER_HOME,
+  getDevtoolsEvents,
+  onDevtoolsEvents,
+  pushDevtoolsEvent,
+  setBrowserUrl,
+} from "../../services/browser/index.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { normalizeBrowserUrl } from "./browserAddress.ts";
+import { DevtoolsPanel } from "./DevtoolsPanel.tsx";
+import { DesignBar, DesignToggle } from "./design/DesignControls.tsx";
+import { useDesignPicker } from "./design/useDesignPicker.ts";
+import { connectPage, type PageFrame } from "./pageFrame.ts";
+import { currentUrl, pageShown, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+import { AUTO_REFRESH_SECONDS, useAutoRefresh } from "./useAutoRefresh.ts";
+import "./browserPane.css";
+
+interface BrowserPaneProps {
+  /** The page to show; another one is gone to. */
+  url: string;
+  onClose(): void;
+}
+
+/** Everything but leading the whole window elsewhere. */
+const FRAME_RIGHTS =
+  "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
+
+/** A browser for the application that the user works on. */
+export function BrowserPane({ url, onClose }: BrowserPaneProps) {
+  const [history, setHistory] = useState(() => startHistory(url));
+  const [typed, setTyped] = useState(url);
+  const [loading, setLoading] = useState(true);
+  const [toolsOpen, setToolsOpen] = useState(false);
+  const [page, setPage] = useState<PageFrame | null>(null);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const events = useStored(onDevtoolsEvents, getDevtoolsEvents);
+  const shownUrl = currentUrl(history);
+  const picker = useDesignPicker(page, shownUrl);
+
+  const go = (next: typeof history) => {
+    if (next === history) return;
+    setHistory(next);
+    setTyped(currentUrl(next));
+    setBrowserUrl(currentUrl(next));
+    setLoading(true);
+    page?.load(currentUrl(next));
+  };
+  const visit = (text: string) => {
+    const target = normalizeBrowserUrl(text);
+    if (target) go(visitPage(history, target));
+  };
+  const reload = () => {
+    setLoading(true);
+    // A page that is alive keeps its place.
+    page?.run("location.reload()").catch(() => page.load(shownUrl));
+  };
+  const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(reload);
+
+  const latest = useLatest({ visit, url });
+  useEffect(() => {
+    if (!frame.current) return;
+    const connected = connectPage(frame.current, {
+      shown(address) {
+        setHistory((now) => pageShown(now, address));
+        setTyped(address);
+        setBrowserUrl(address);
+      },
+      leaving: () => setLoading(true),
+      visit: (address) => latest.current.visit(address),
+      recorded: pushDevtoolsEvent,
+    });
+    connected.load(latest.current.url);
+    setPage(connected);
+    return connected.dispose;
+  }, [latest]);
+
+  const given = useRef(url);
+  useEffect(() => {
+    if (given.current === url) return;
+    given.current = url;
+    latest.current.visit(url);
+  }, [url, latest]);
+
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === "Enter") visit(typed);
+    else if (event.key === "Escape") setTyped(shownUrl);
+  };
+  return (
+    <section className="browser" aria-label="Browser">
+      <div className="browser-bar">
+        <IconButton
+          icon="chevron-left"
+          label="Back"
+          disabled={history.index === 0}
+          onClick={() => go(stepInHistory(history, -1))}
+        />
+        <IconButton
+          icon="chevron-right"
+          label="Forward"
+          disabled={history.index === history.urls.length - 1}
+          onClick={() => go(stepInHistory(history, 1))}
+        />
+        <IconButton icon="refresh" label="Reload" onClick={reload} />
+        <AutoRefreshSelect seconds={refreshSeconds} onChange={setRefreshSeconds} />
+        <IconButton
+          icon="home"
+          label="Home"
+          tip="Home (local dev server)"
+          onClick={() => visit(BROWSER_HOME)}
+        />
+        <div className="browser-address">
+          <input
+            aria-label="Address"
+            placeholder="Search or enter URL"
+            value={typed}
+            spellCheck={false}
+            autoComplete="off"
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => setTyped(event.target.value)}
+            onKeyDown={onKey}
+          />
+          {loading && <Spinner size={12} label="Loading" />}
+        </div>
+        <DesignToggle picker={picker} />
+        <IconButton
+          icon="code"
+          label="DevTools"
+          tip="Toggle DevTools (console + network)"
+          active={toolsOpen}
+          onClick={() => setToolsOpen(!toolsOpen)}
+        />
+        <IconButton
+          icon="external-link"
+          label="Open in system browser"
+          onClick={() => void openExternalUrl(shownUrl)}
+        />
+        <IconButton icon="x" label="Close browser" onClick={onClose} />
+      </div>
+      <DesignBar picker={picker} />
+      <iframe
+        ref={frame}
+        className="browser-frame"
+        title="Browser page"
+        sandbox={FRAME_RIGHTS}
+        onLoad={() => setLoading(false)}
+      />
+      {toolsOpen && <DevtoolsPanel events={events} />}
+    </section>
+  );
+}
+
+interface AutoRefreshProps {
+  seconds: number;
+  onChange(seconds: number): void;
+}
+
+const AutoRefreshSelect = ({ seconds, onChange }: AutoRefreshProps) => (
+  <select
+    className={`browser-refresh ${seconds > 0 ? "is-on" : ""}`}
+    aria-label="Auto-refresh"
+    data-tip={seconds > 0 ? `Reloading every ${seconds}s` : "Auto-refresh is off"}
+    value={seconds}
+    onChange={(event) => onChange(Number(event.target.value))}
+  >
+    {AUTO_REFRESH_SECONDS.map((choice) => (
+      <option key={choice} value={choice}>
+        {choice === 0 ? "Auto" : `${choice}s`}
+      </option>
+    ))}
+  </select>
+);

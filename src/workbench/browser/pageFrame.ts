@@ -1,0 +1,82 @@
+/**
+ * A page in a frame, as the local service's proxy shows it: the recorder in it tells where it is and what goes wrong,
+ * and runs scripts for the application.
+ */
+import { browserProxyUrl, type DevtoolsEvent } from "../../services/browser/index.ts";
+
+export interface PageListener {
+  /** The page is at this address, or has a new title. */
+  shown(url: string, title: string): void;
+  leaving(): void;
+  /** The user followed a link to another site. */
+  visit(url: string): void;
+  recorded(event: DevtoolsEvent): void;
+}
+
+export interface PageFrame {
+  load(url: string): void;
+  /** The script's last value. Rejects when it fails, or when the page doesn't answer. */
+  run(script: string): Promise<unknown>;
+  dispose(): void;
+}
+
+const ANSWER_MS = 5000;
+const MAX_TEXT = 10_000;
+const textOf = (value: unknown) => String(value ?? "").slice(0, MAX_TEXT);
+
+/** Whatever the page sent, as a record of ours. */
+function readEvent(kind: unknown, t: number, payload: Record<string, unknown>): DevtoolsEvent | null {
+  if (kind === "console") return { kind, t, level: textOf(payload.level), text: textOf(payload.text) };
+  if (kind !== "network") return null;
+  const { method, status, url, error, ms } = payload;
+  return {
+    kind,
+    t,
+    method: textOf(method),
+    status: Number(status) || 0,
+    url: textOf(url),
+    ...(error !== undefined && { error: textOf(error) }),
+    ...(typeof ms === "number" && { ms }),
+  };
+}
+
+export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
+  const calls = new Map<number, PromiseWithResolvers<unknown>>();
+  let lastCall = 0;
+
+  const receive = ({ source, data }: MessageEvent) => {
+    // Any frame of the window can send messages, canvases of answers among them.
+    if (source !== frame.contentWindow || !data?.__twdevtools) return;
+    const payload = (data.payload ?? {}) as Record<string, unknown>;
+    if (data.kind === "page") listener.shown(textOf(payload.url), textOf(payload.title));
+    else if (data.kind === "leaving") listener.leaving();
+    else if (data.kind === "visit") listener.visit(textOf(payload.url));
+    else if (data.kind === "result") {
+      const call = calls.get(Number(payload.id));
+      if (payload.error === undefined) call?.resolve(payload.value);
+      else call?.reject(new Error(textOf(payload.error)));
+    } else {
+      const event = readEvent(data.kind, Number(data.t) || Date.now(), payload);
+      if (event) listener.recorded(event);
+    }
+  };
+  window.addEventListener("message", receive);
+  return {
+    // Without an entry in the window's own history.
+    load: (url) => frame.contentWindow?.location.replace(browserProxyUrl(url)),
+    async run(script) {
+      const id = ++lastCall;
+      const call = Promise.withResolvers<unknown>();
+      calls.set(id, call);
+      const timer = setTimeout(() => call.reject(new Error("The page doesn't answer.")), ANSWER_MS);
+      try {
+        frame.contentWindow?.postMessage({ __twrun: script, id }, "*");
+        return await call.promise;
+      } finally {
+        clearTimeout(timer);
+        calls.delete(id);
+      }
+    },
+    dispose: () => window.removeEventListener("message", receive),
+  };
+}

@@ -1,0 +1,59 @@
+import { useEffect } from "react";
+import { Splitter } from "../../app/controls/Splitter.tsx";
+import { usePaneSize } from "../../app/controls/usePaneSize.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { useStored } from "../../app/useStored.ts";
+import { subscribeDockTool } from "../../services/buses.ts";
+import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
+import { DockPanel } from "./DockPanel.tsx";
+import { addDockTab, getDock, isDockTool, onDockChange } from "./dockTabs.ts";
+import "./dockColumn.css";
+
+interface DockColumnProps {
+  /** The view that the dock stands beside is on the screen. */
+  shown: boolean;
+  /** Somebody has asked for a tool. */
+  onRequest(): void;
+}
+
+const WIDTH = { def: 520, min: 340, max: 960 };
+
+/** The dock beside a view, with the bar that changes its width. Closed, it goes on in the background. */
+export function DockColumn({ shown, onRequest }: DockColumnProps) {
+  const { open, tabs } = useStored(onDockChange, getDock);
+  const [width, splitter] = usePaneSize("agentBrowserW", WIDTH, -1);
+  useEffect(() => {
+    const stops = [
+      subscribeDockTool((tool) => {
+        if (!isDockTool(tool)) return;
+        onRequest();
+        addDockTab(tool);
+      }),
+      onSshTerminalRequest((ssh) => {
+        try {
+          sshTerminalArgs(ssh);
+        } catch (error) {
+          showError(error);
+          return;
+        }
+        onRequest();
+        addDockTab("ssh", { ssh });
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [onRequest]);
+
+  if (tabs.length === 0) return null;
+  return (
+    <div className="dock-column" style={{ width }} hidden={!open || !shown}>
+      <Splitter
+        orientation="vertical"
+        title="Drag to resize the browser · double-click to reset"
+        {...splitter}
+      />
+      <DockPanel />
+    </div>
+  );
+}

@@ -1,0 +1,140 @@
+import { lazy, Suspense, useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuItem } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { getBrowserUrl } from "../../services/browser/index.ts";
+import {
+  addDockTab,
+  closeDockTab,
+  DOCK_TOOLS,
+  type DockTab,
+  type DockTool,
+  getDock,
+  onDockChange,
+  openPage,
+  showDockTab,
+} from "./dockTabs.ts";
+import "./dockPanel.css";
+
+// Terminal and code editor are larger than all the rest of the window.
+const BrowserPane = lazy(async () => ({ default: (await import("../browser/BrowserPane.tsx")).BrowserPane }));
+const DockFileEditor = lazy(async () => ({
+  default: (await import("../editor/DockFileEditor.tsx")).DockFileEditor,
+}));
+const TerminalPanel = lazy(async () => ({
+  default: (await import("../terminal/TerminalPanel.tsx")).TerminalPanel,
+}));
+const DockImageViewer = lazy(async () => ({
+  default: (await import("../image/DockImageViewer.tsx")).DockImageViewer,
+}));
+const DockMemoryViewer = lazy(async () => ({
+  default: (await import("../memory/DockMemoryViewer.tsx")).DockMemoryViewer,
+}));
+
+/** Tools in tabs. All stay as they are while another one, or none, is shown. */
+export function DockPanel() {
+  const { open, tabs, active } = useStored(onDockChange, getDock);
+  return (
+    <section className="dock" aria-label="Tools">
+      <div className="dock-tabs">
+        <div className="dock-strip" role="tablist">
+          {tabs.map((tab) => (
+            <TabButton key={tab.id} tab={tab} active={tab.id === active} />
+          ))}
+        </div>
+        <NewTabButton />
+      </div>
+      {tabs.map((tab) => (
+        <div
+          key={tab.id}
+          className="dock-tool"
+          role="tabpanel"
+          aria-label={tab.title}
+          hidden={tab.id !== active}
+        >
+          <AppErrorBoundary>
+            <Suspense>
+              <Tool tab={tab} shown={open && tab.id === active} />
+            </Suspense>
+          </AppErrorBoundary>
+        </div>
+      ))}
+    </section>
+  );
+}
+
+function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
+  const { icon, shortcut } = DOCK_TOOLS[tool];
+  return (
+    <div className={`dock-tab ${active ? "is-active" : ""}`}>
+      <button
+        type="button"
+        role="tab"
+        aria-selected={active}
+        data-tip={title}
+        onClick={() => showDockTab(id)}
+        onAuxClick={(event) => event.button === 1 && closeDockTab(id)}
+      >
+        <Icon name={icon} size={14} />
+        <span>{title}</span>
+        {shortcut && active && <ShortcutKeys keys={shortcut} />}
+      </button>
+      <IconButton icon="x" size={12} label="Close tab" onClick={() => closeDockTab(id)} />
+    </div>
+  );
+}
+
+function NewTabButton() {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const tools = (Object.keys(DOCK_TOOLS) as DockTool[]).filter((tool) => !DOCK_TOOLS[tool].onRequestOnly);
+  const add = (tool: DockTool) => () => {
+    setOpen(false);
+    addDockTab(tool);
+  };
+  return (
+    <>
+      <IconButton
+        ref={button}
+        icon="plus"
+        label="New tab"
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && (
+        <Popup anchor={button} onClose={() => setOpen(false)} role="menu" aria-label="New tab">
+          {tools.map((tool) => (
+            <MenuItem
+              key={tool}
+              icon={DOCK_TOOLS[tool].icon}
+              label={DOCK_TOOLS[tool].label}
+              onClick={add(tool)}
+            />
+          ))}
+        </Popup>
+      )}
+    </>
+  );
+}
+
+function Tool({ tab, shown }: { tab: DockTab; shown: boolean }) {
+  const [firstUrl] = useState(getBrowserUrl);
+  switch (tab.tool) {
+    case "editor":
+      return <DockFileEditor request={tab.file} shown={shown} />;
+    case "browser":
+      return <BrowserPane url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
+    case "terminal":
+    case "ssh":
+      return <TerminalPanel target={tab.ssh} cwd={tab.cwd} shown={shown} onPreview={openPage} />;
+    case "image":
+      return <DockImageViewer shown={shown} />;
+    case "memory":
+      return <DockMemoryViewer shown={shown} />;
+  }
+}

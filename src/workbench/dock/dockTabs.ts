@@ -1,0 +1,113 @@
+/**
+ * The tabs of the dock. They live as long as the window; views show them, and any part of the workbench may open
+ * one.
+ */
+import type { IconName } from "../../app/icons/Icon.tsx";
+import { createListeners } from "../../lib/listeners.ts";
+import { setBrowserUrl } from "../../services/browser/index.ts";
+import type { SshTarget } from "../../services/ssh.ts";
+
+export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "image" | "memory";
+
+interface ToolInfo {
+  icon: IconName;
+  label: string;
+  shortcut?: string;
+  /** It is opened for something; the menu has nothing to open it for. */
+  onRequestOnly?: boolean;
+}
+
+export const DOCK_TOOLS: Record<DockTool, ToolInfo> = {
+  editor: { icon: "files", label: "Editor" },
+  browser: { icon: "globe", label: "Browser" },
+  terminal: { icon: "terminal", label: "Terminal", shortcut: "⌘J" },
+  ssh: { icon: "terminal", label: "SSH", onRequestOnly: true },
+  image: { icon: "image", label: "Image" },
+  memory: { icon: "book", label: "Memory" },
+};
+
+export const isDockTool = (tool: string): tool is DockTool => Object.hasOwn(DOCK_TOOLS, tool);
+
+/** A place in a file; a new object asks for it again. */
+export interface FileRequest {
+  path: string;
+  /** Default: the open folder. */
+  root?: string | undefined;
+  /** From 1. */
+  line?: number | undefined;
+  column?: number | undefined;
+}
+
+export interface DockTab {
+  id: number;
+  tool: DockTool;
+  title: string;
+  ssh?: SshTarget;
+  /** Folder of a terminal. */
+  cwd?: string;
+  /** What an editor was asked to show last. */
+  file?: FileRequest;
+  /** What a browser was asked to show last. */
+  url?: string;
+}
+
+export interface DockState {
+  /** Whether the dock is on the screen. */
+  open: boolean;
+  tabs: readonly DockTab[];
+  /** Id of the shown tab. */
+  active: number;
+}
+
+let state: DockState = { open: false, tabs: [], active: 0 };
+let lastId = 0;
+const listeners = createListeners();
+
+export const getDock = (): DockState => state;
+export const onDockChange = (listener: () => void): (() => void) => listeners.add(listener);
+
+function update(change: Partial<DockState>): void {
+  state = { ...state, ...change };
+  listeners.notify();
+}
+
+type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "url">;
+
+export function addDockTab(tool: DockTool, content: TabContent = {}): void {
+  lastId += 1;
+  const title = content.ssh?.label ?? DOCK_TOOLS[tool].label;
+  update({ open: true, tabs: [...state.tabs, { id: lastId, tool, title, ...content }], active: lastId });
+}
+
+/** The last of the remaining tabs takes the place of a closed one; with none left the dock closes. */
+export function closeDockTab(id: number): void {
+  const tabs = state.tabs.filter((tab) => tab.id !== id);
+  const active = state.active === id ? (tabs.at(-1)?.id ?? 0) : state.active;
+  update({ tabs, active, open: state.open && tabs.length > 0 });
+}
+
+export const showDockTab = (id: number): void => update({ active: id, open: true });
+
+/** An empty dock opens on the browser. */
+export function setDockOpen(open: boolean): void {
+  if (open && state.tabs.length === 0) addDockTab("browser");
+  else update({ open });
+}
+
+/** In the tool's shown tab, else in the newest one of its kind, else in a new one. */
+function openIn(tool: DockTool, content: TabContent): void {
+  const fitting = state.tabs.filter((tab) => tab.tool === tool);
+  const tab = fitting.find(({ id }) => id === state.active) ?? fitting.at(-1);
+  if (!tab) addDockTab(tool, content);
+  else {
+    const tabs = state.tabs.map((other) => (other === tab ? { ...tab, ...content } : other));
+    update({ open: true, active: tab.id, tabs });
+  }
+}
+
+export const openFile = (file: FileRequest): void => openIn("editor", { file });
+
+export function openPage(url: string): void {
+  setBrowserUrl(url);
+  openIn("browser", { url });
+}

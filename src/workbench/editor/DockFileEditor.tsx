@@ -1,0 +1,147 @@
+import { useEffect, useState } from "react";
+import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { Splitter } from "../../app/controls/Splitter.tsx";
+import { usePaneSize } from "../../app/controls/usePaneSize.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { onSelectedRepoChanged, openFolder } from "../../services/repos/index.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import type { FileRequest } from "../dock/dockTabs.ts";
+import { EditorSide } from "./EditorSide.tsx";
+import { FileSearch } from "./FileSearch.tsx";
+import { FileView } from "./FileView.tsx";
+import { placeOfFile, wholeRoot } from "./filePlaces.ts";
+import { NewFileBar } from "./NewFileBar.tsx";
+import { useFileHistory } from "./useFileHistory.ts";
+import { useRepositoryState } from "./useRepositoryState.ts";
+import { useWorkspaceRefresh } from "./useWorkspaceRefresh.ts";
+import "./dockFileEditor.css";
+
+interface DockFileEditorProps {
+  /** What the editor was asked to show last. */
+  request: FileRequest | undefined;
+  /** On the screen. */
+  shown: boolean;
+}
+
+const SIDE_WIDTH = { min: 150, def: 220, max: 520 };
+
+/** Browses the open folders and edits one file at a time. */
+export function DockFileEditor({ request, shown }: DockFileEditorProps) {
+  const history = useFileHistory();
+  const { file, open } = history;
+  const [treeShown, setTreeShown] = useState(true);
+  const [search, setSearch] = useState<string | null>(null);
+  const [creating, setCreating] = useState(false);
+  const [sideWidth, splitter] = usePaneSize("dockEditorSideW", SIDE_WIDTH);
+  const refreshKey = useWorkspaceRefresh(shown);
+  const repository = useRepositoryState(refreshKey);
+  const latest = useLatest(history);
+
+  useEffect(() => {
+    if (!request) return;
+    const { line, column } = request;
+    const place = placeOfFile(request.path, wholeRoot(request.root ?? "") || undefined);
+    latest.current.open({ ...place, reveal: line ? { line, column } : undefined });
+  }, [request, latest]);
+  // What was typed is kept: it is back when the file is opened again.
+  useEffect(() => onSelectedRepoChanged(() => latest.current.close()), [latest]);
+
+  const openHere = (path: string) => open({ path, root: getWorkspaceRoot() });
+  const pickFolder = () => void openFolder().catch(showError);
+  return (
+    <div className="dfe">
+      <div className="dfe-bar">
+        <IconButton
+          icon="list"
+          label={treeShown ? "Hide file tree" : "Show file tree"}
+          active={treeShown}
+          onClick={() => setTreeShown(!treeShown)}
+        />
+        <IconButton
+          icon="search"
+          label="Search files"
+          active={search !== null}
+          onClick={() => setSearch(search === null ? "" : null)}
+        />
+        <IconButton icon="arrow-left" label="Back" disabled={!history.back} onClick={history.back} />
+        <IconButton
+          icon="arrow-right"
+          label="Forward"
+          disabled={!history.forward}
+          onClick={history.forward}
+        />
+        {search !== null && (
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the search opens to be typed in
+            autoFocus
+            className="dfe-search"
+            aria-label="Search files by name"
+            placeholder="Search files by name…"
+            value={search}
+            spellCheck={false}
+            onChange={(event) => setSearch(event.target.value)}
+            onKeyDown={(event) => event.key === "Escape" && setSearch(null)}
+          />
+        )}
+        {file && search === null && <span className="dfe-path">{file.path}</span>}
+      </div>
+      <div className="dfe-body">
+        {(treeShown || search) && (
+          <>
+            <aside className="dfe-side" style={{ width: sideWidth }}>
+              {search ? (
+                <FileSearch text={search} activePath={file?.path} onOpen={openHere} />
+              ) : (
+                <EditorSide
+                  file={file}
+                  repository={repository}
+                  refreshKey={refreshKey}
+                  onOpen={open}
+                  onOpenFolder={pickFolder}
+                />
+              )}
+            </aside>
+            <Splitter
+              orientation="vertical"
+              title="Drag to resize the file tree · double-click to reset"
+              {...splitter}
+            />
+          </>
+        )}
+        <section className="dfe-main">
+          {creating && (
+            <NewFileBar root={getWorkspaceRoot()} onCreated={openHere} onClose={() => setCreating(false)} />
+          )}
+          {file ? (
+            <FileView
+              file={file}
+              shown={shown}
+              refreshKey={refreshKey}
+              inRepository={repository.isRepo}
+              onNewFile={() => setCreating(true)}
+            />
+          ) : (
+            <NoFile onNewFile={() => setCreating(true)} onOpenFolder={pickFolder} />
+          )}
+        </section>
+      </div>
+    </div>
+  );
+}
+
+function NoFile({ onNewFile, onOpenFolder }: { onNewFile(): void; onOpenFolder(): void }) {
+  const hasFolder = getWorkspaceRoot() !== "";
+  return (
+    <EmptyState
+      icon="files"
+      title={hasFolder ? "Select a file from the tree to start editing." : "No workspace folder open."}
+    >
+      <div className="dfe-choices">
+        {hasFolder && <Button onClick={onNewFile}>New File</Button>}
+        <Button onClick={onOpenFolder}>Open Folder</Button>
+      </div>
+    </EmptyState>
+  );
+}

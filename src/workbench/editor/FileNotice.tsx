@@ -1,0 +1,31 @@
+import { Button } from "../../app/controls/Button.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import type { DocumentState, TextDocument } from "./textDocument.ts";
+
+/** What keeps a file from being saved, and the ways out of it. */
+export function FileNotice({ document, state }: { document: TextDocument; state: DocumentState }) {
+  const overwrite = () => void document.save({ overwrite: true });
+  const reload = () => void document.reload().catch(showError);
+  if (state.onDisk === "changed")
+    return (
+      <div className="dfe-notice" role="alert">
+        <span>Somebody else has changed this file. Yours isn’t saved.</span>
+        <Button onClick={overwrite}>Keep Mine</Button>
+        <Button onClick={reload}>Take Theirs</Button>
+      </div>
+    );
+  if (state.onDisk === "deleted")
+    return (
+      <div className="dfe-notice" role="alert">
+        <span>This file was deleted or moved.</span>
+        <Button onClick={overwrite}>Save It Again</Button>
+      </div>
+    );
+  if (!state.error) return null;
+  return (
+    <div className="dfe-notice" role="alert">
+      <span>Not saved: {state.error}</span>
+      <Button onClick={() => void document.save()}>Try Again</Button>
+    </div>
+  );
+}

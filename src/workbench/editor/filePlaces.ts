@@ -1,0 +1,18 @@
+import { baseName, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
+import { getWorkspaceFolders, getWorkspaceRoot } from "../../services/workspace/index.ts";
+import type { FilePlace } from "./textDocument.ts";
+
+/** The folder and the path in it for a file that is named by either kind of path. */
+export function placeOfFile(path: string, root = getWorkspaceRoot()): FilePlace {
+  if (!path.startsWith("/")) return { root, path: path.replace(/^(\.\/)+/, "") };
+  const folders = [root, ...getWorkspaceFolders().map((folder) => folder.root)];
+  const holding = folders.filter((folder) => folder && pathWithin(folder, path));
+  const nearest = holding.sort((a, b) => b.length - a.length)[0];
+  return nearest
+    ? { root: nearest, path: pathWithin(nearest, path) ?? "" }
+    : { root: parentPath(path) || "/", path: baseName(path) };
+}
+
+/** A folder of a session may be named relative to the open one. */
+export const wholeRoot = (root: string): string =>
+  /^\/|:\/\//.test(root) || !root ? root : joinPath(getWorkspaceRoot(), root);

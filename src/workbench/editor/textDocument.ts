@@ -1,0 +1,187 @@
+/** One file in the code editor: its text, what is on disk, and the way between the two. */
+import type { editor } from "monaco-editor";
+import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { languageForPath } from "../../lib/languageIds.ts";
+import { createListeners } from "../../lib/listeners.ts";
+import { readFile, readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
+import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
+
+export interface FilePlace {
+  /** Absolute folder, or a `github://` root. */
+  root: string;
+  path: string;
+}
+
+export interface DocumentState {
+  dirty: boolean;
+  saving: boolean;
+  /** Why it could not be saved. */
+  error: string | null;
+  /** What happened to the file while the user had changes of their own. */
+  onDisk: "as-known" | "changed" | "deleted";
+}
+
+const KEEP_DELAY_MS = 300;
+const DEFAULT_SAVE_DELAY_MS = 900;
+
+export class TextDocument {
+  readonly place: FilePlace;
+  readonly model: editor.ITextModel;
+  state: DocumentState = { dirty: false, saving: false, error: null, onDisk: "as-known" };
+
+  readonly #listeners = createListeners();
+  /** The file's text when it was last read or written. */
+  #saved: string;
+  #savedVersion: number;
+  #saves: Promise<void> = Promise.resolve();
+  #keepTimer: ReturnType<typeof setTimeout> | undefined;
+  #saveTimer: ReturnType<typeof setTimeout> | undefined;
+
+  static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
+    const { content } = await readFile(place.path, place.root);
+    const address = absolutePathOf(place, place.root);
+    const uri = address.includes("://") ? Uri.parse(address) : Uri.file(address);
+    const model = editor.createModel(content, languageForPath(place.path), uri);
+    return new TextDocument(place, model, content);
+  }
+
+  private constructor(place: FilePlace, model: editor.ITextModel, saved: string) {
+    this.place = place;
+    this.model = model;
+    this.#saved = saved;
+    this.#savedVersion = model.getAlternativeVersionId();
+    this.#restoreUnsaved(saved);
+    model.onDidChangeContent(() => this.#textChanged());
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
+  readonly getState = (): DocumentState => this.state;
+
+  get text(): string {
+    // With the mark at the file's start that some programs write.
+    return this.model.getValue(undefined, true);
+  }
+
+  /** Writes the text, unless the file has changed meanwhile and `overwrite` isn't given. */
+  save({ overwrite = false } = {}): Promise<void> {
+    clearTimeout(this.#saveTimer);
+    this.#saves = this.#saves.then(() => this.#save(overwrite));
+    return this.#saves;
+  }
+
+  /** Looks at the file: takes over a new text, or tells that it differs when the user has changes too. */
+  async checkDisk(): Promise<void> {
+    await this.#saves;
+    const { path, root } = this.place;
+    const disk = await readFileIfExists(path, root).catch(() => undefined);
+    if (disk === undefined || this.state.saving) return;
+    if (disk === this.#saved) this.#update({ onDisk: disk === null ? "deleted" : "as-known" });
+    else if (disk === this.text) this.#markSaved(disk);
+    else if (disk === null || this.state.dirty)
+      this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+    else this.#take(disk);
+  }
+
+  /** Gives up the user's changes. */
+  async reload(): Promise<void> {
+    const { path, root } = this.place;
+    this.#take((await readFile(path, root)).content);
+  }
+
+  dispose(): void {
+    clearTimeout(this.#saveTimer);
+    clearTimeout(this.#keepTimer);
+    if (this.state.dirty) this.#keep();
+    this.model.dispose();
+  }
+
+  #update(change: Partial<DocumentState>): void {
+    this.state = { ...this.state, ...change };
+    this.#listeners.notify();
+  }
+
+  #restoreUnsaved(disk: string): void {
+    const unsaved = findUnsavedText(this.place);
+    if (unsaved?.text === disk) forgetUnsavedText(this.place);
+    if (!unsaved || unsaved.text === disk) return;
+    this.model.setValue(unsaved.text);
+    this.#saved = unsaved.saved;
+    this.state = { ...this.state, dirty: true, onDisk: disk === unsaved.saved ? "as-known" : "changed" };
+  }
+
+  #textChanged(): void {
+    const dirty = this.model.getAlternativeVersionId() !== this.#savedVersion;
+    if (dirty !== this.state.dirty) this.#update({ dirty });
+    clearTimeout(this.#keepTimer);
+    clearTimeout(this.#saveTimer);
+    if (!dirty) {
+      forgetUnsavedText(this.place);
+      return;
+    }
+    this.#keepTimer = setTimeout(() => this.#keep(), KEEP_DELAY_MS);
+    const { autoSave, autoSaveDelay } = loadEditorSettings();
+    if (autoSave !== "afterDelay") return;
+    this.#saveTimer = setTimeout(() => void this.save(), autoSaveDelay || DEFAULT_SAVE_DELAY_MS);
+  }
+
+  #keep(): void {
+    if (this.state.dirty) keepUnsavedText({ ...this.place, text: this.text, saved: this.#saved });
+  }
+
+  #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
+    this.#saved = text;
+    this.#savedVersion = version;
+    const dirty = this.model.getAlternativeVersionId() !== version;
+    if (!dirty) forgetUnsavedText(this.place);
+    this.#update({ dirty, error: null, onDisk: "as-known" });
+  }
+
+  #take(text: string): void {
+    replaceText(this.model, text.replace(/^\ufeff/, ""));
+    this.#markSaved(text);
+    clearTimeout(this.#saveTimer);
+  }
+
+  async #save(overwrite: boolean): Promise<void> {
+    const { path, root } = this.place;
+    if (!this.state.dirty && !overwrite) return;
+    this.#update({ saving: true, error: null });
+    try {
+      const [text, version] = [this.text, this.model.getAlternativeVersionId()];
+      const disk = overwrite ? this.#saved : await readFileIfExists(path, root);
+      if (disk === this.#saved || disk === text) {
+        await writeFile(path, text, root);
+        this.#markSaved(text, version);
+      } else {
+        this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+      }
+    } catch (error) {
+      this.#update({ error: (error as Error).message });
+    } finally {
+      this.#update({ saving: false });
+    }
+  }
+}
+
+/** Only where the texts differ, so that cursors stay; the user can take it back. */
+export function replaceText(model: editor.ITextModel, next: string): void {
+  const old = model.getValue();
+  const shorter = Math.min(old.length, next.length);
+  let start = 0;
+  while (start < shorter && old[start] === next[start]) start++;
+  let rest = 0;
+  while (rest < shorter - start && old.at(-1 - rest) === next.at(-1 - rest)) rest++;
+  const from = model.getPositionAt(start);
+  const to = model.getPositionAt(old.length - rest);
+  const range = {
+    startLineNumber: from.lineNumber,
+    startColumn: from.column,
+    endLineNumber: to.lineNumber,
+    endColumn: to.column,
+  };
+  model.pushStackElement();
+  model.pushEditOperations([], [{ range, text: next.slice(start, next.length - rest) }], () => null);
+  model.pushStackElement();
+}

@@ -1,0 +1,130 @@
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { confirmAction, showError } from "../../app/notices/notices.ts";
+import { Popup } from "../../app/popup/Popup.tsx";
+import type { Box } from "../../app/popup/place.ts";
+import { isMac } from "../../lib/keyNames.ts";
+import type { TreeEntry } from "../../lib/orchestratorApi.ts";
+import { parentPath } from "../../lib/paths.ts";
+import { addToChat } from "../../services/addToChat.ts";
+import { copyToClipboard, explorerClipboard } from "../../services/clipboard.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
+import {
+  createFile,
+  createFolder,
+  deleteEntry,
+  pasteEntry,
+  renameEntry,
+  revealEntry,
+} from "./fileOperations.ts";
+
+export interface FileMenuActions {
+  onOpen(path: string, root: string): void;
+  /** Opens a terminal in a folder, given by its absolute path. */
+  onOpenTerminal?: ((folder: string) => void) | undefined;
+}
+
+interface FileMenuProps extends FileMenuActions {
+  entry: TreeEntry;
+  root: string;
+  at: Box;
+  onClose(): void;
+}
+
+export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: FileMenuProps) {
+  const isOnDisk = !isVirtualRoot(root);
+  const folder = entry.is_dir ? entry.path : parentPath(entry.path);
+  const cut = explorerClipboard.current;
+  /** Closes the menu first: some entries ask something that stands over everything. */
+  const act = (run: () => unknown) => () => {
+    onClose();
+    requestAnimationFrame(() => void Promise.resolve().then(run).catch(showError));
+  };
+  const take = (op: "cut" | "copy") =>
+    act(() => {
+      explorerClipboard.current = { path: entry.path, name: entry.name, root, op };
+    });
+  const paste = async () => {
+    if (!cut) return;
+    await pasteEntry(cut, entry, root);
+    if (cut.op === "cut") explorerClipboard.current = null;
+  };
+  const open = (path: string) => onOpen(path, root);
+  return (
+    <Popup anchor={at} placement={{ gap: 0 }} onClose={onClose} role="menu" aria-label={entry.name}>
+      {entry.is_dir && isOnDisk && (
+        <>
+          <MenuItem
+            label="New File…"
+            onClick={act(async () => {
+              const name = askName("New file name");
+              if (name) open(await createFile(entry, root, name));
+            })}
+          />
+          <MenuItem
+            label="New Folder…"
+            onClick={act(() => {
+              const name = askName("New folder name");
+              return name && createFolder(entry, root, name);
+            })}
+          />
+        </>
+      )}
+      {!entry.is_dir && <MenuItem label="Open" onClick={act(() => open(entry.path))} />}
+      {isOnDisk && onOpenTerminal && (
+        <MenuItem
+          label="Open in Terminal"
+          onClick={act(() => onOpenTerminal(absolutePathOf({ path: folder }, root).replace(/(?<=.)\/$/, "")))}
+        />
+      )}
+      {isOnDisk && (
+        <MenuItem
+          label={isMac() ? "Reveal in Finder" : "Open Containing Folder"}
+          onClick={act(() => revealEntry(entry, root))}
+        />
+      )}
+      {!entry.is_dir && (
+        <>
+          <MenuLine />
+          <MenuItem label="Add to Chat" onClick={act(() => addToChat(`@${entry.path}`))} />
+        </>
+      )}
+      {isOnDisk && (
+        <>
+          <MenuLine />
+          <MenuItem label="Cut" onClick={take("cut")} />
+          <MenuItem label="Copy" onClick={take("copy")} />
+          {cut && <MenuItem label="Paste" onClick={act(paste)} />}
+        </>
+      )}
+      <MenuLine />
+      <MenuItem label="Copy Path" onClick={act(() => copyToClipboard(absolutePathOf(entry, root)))} />
+      <MenuItem label="Copy Relative Path" onClick={act(() => copyToClipboard(entry.path))} />
+      {isOnDisk && (
+        <>
+          <MenuLine />
+          <MenuItem
+            label="Rename…"
+            onClick={act(() => {
+              const name = askName("New name", entry.name);
+              return name && name !== entry.name && renameEntry(entry, root, name);
+            })}
+          />
+          <MenuItem label="Delete" danger onClick={act(() => confirmDelete(entry, root))} />
+        </>
+      )}
+    </Popup>
+  );
+}
+
+const askName = (question: string, present = "") => window.prompt(question, present)?.trim();
+
+export async function confirmDelete(entry: TreeEntry, root: string): Promise<void> {
+  const yes = await confirmAction({
+    title: `Delete "${entry.name}"?`,
+    message: "This cannot be undone.",
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (yes) await deleteEntry(entry, root);
+}

@@ -1,0 +1,70 @@
+/** What the menu of a file tree does on disk: plain commands of the local service. */
+
+import { isMac } from "../../lib/keyNames.ts";
+import type { TreeEntry } from "../../lib/orchestratorApi.ts";
+import { joinPath, parentPath } from "../../lib/paths.ts";
+import type { ExplorerClipboard } from "../../services/clipboard.ts";
+import { quoteShellArg } from "../../services/git/run.ts";
+import { exec } from "../../services/orchestrator/index.ts";
+import { absolutePathOf, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
+
+/** Throws what the command complained about. */
+async function run(command: string, root: string): Promise<void> {
+  const { code, stderr, stdout } = await exec(command, "", root);
+  if (code !== 0) throw new Error(stderr.trim() || stdout.trim() || `The command ended with ${code}.`);
+}
+
+async function change(command: string, root: string): Promise<void> {
+  try {
+    await run(command, root);
+  } finally {
+    notifyWorkspaceChanged();
+  }
+}
+
+/** "mv" and "cp" would write over a file, or put the copy into a folder of that name. */
+function transferCommand(program: "mv" | "cp -R", source: string, target: string): string {
+  const [from, to] = [quoteShellArg(source), quoteShellArg(target)];
+  // On disks that ignore case a file may be renamed to its own name in other letters.
+  return `if [ -e ${to} ] && ! [ ${from} -ef ${to} ]; then echo ${quoteShellArg(`${target} exists already.`)} >&2; exit 1; fi
+${program} -- ${from} ${to}`;
+}
+
+/** Answers the new file's path. */
+export async function createFile(folder: TreeEntry, root: string, name: string): Promise<string> {
+  const path = joinPath(folder.path, name);
+  const file = absolutePathOf({ path }, root);
+  await change(`mkdir -p -- ${quoteShellArg(parentPath(file))} && touch -- ${quoteShellArg(file)}`, root);
+  return path;
+}
+
+export const createFolder = (folder: TreeEntry, root: string, name: string): Promise<void> =>
+  change(`mkdir -p -- ${quoteShellArg(absolutePathOf({ path: joinPath(folder.path, name) }, root))}`, root);
+
+export function renameEntry(entry: TreeEntry, root: string, name: string): Promise<void> {
+  const source = absolutePathOf(entry, root);
+  return change(transferCommand("mv", source, joinPath(parentPath(source), name)), root);
+}
+
+export const deleteEntry = (entry: TreeEntry, root: string): Promise<void> =>
+  change(`rm -rf -- ${quoteShellArg(absolutePathOf(entry, root))}`, root);
+
+/** Into the folder, or beside the file. Nothing happens in the place where the entry is already. */
+export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root: string): Promise<void> {
+  const folder = entry.is_dir ? entry.path : parentPath(entry.path);
+  const source = absolutePathOf(cut, cut.root);
+  const target = absolutePathOf({ path: joinPath(folder, cut.name) }, root);
+  if (source !== target)
+    await change(transferCommand(cut.op === "cut" ? "mv" : "cp -R", source, target), root);
+}
+
+/** Shows the entry in the system's file manager. */
+export function revealEntry(entry: TreeEntry, root: string): Promise<void> {
+  const path = absolutePathOf(entry, root);
+  return run(
+    isMac()
+      ? `open -R ${quoteShellArg(path)}`
+      : `xdg-open ${quoteShellArg(parentPath(path))} >/dev/null 2>&1`,
+    root,
+  );
+}

@@ -1,0 +1,62 @@
+/** Hovers, definitions and renames in the code editor, answered by language servers. */
+import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
+import { openFile } from "../dock/dockTabs.ts";
+import { lspPlace } from "./places.ts";
+import { rename } from "./rename.ts";
+import { findSymbolDefinition } from "./symbolIndex.ts";
+
+export function registerServerFeatures(monaco: CodeEditor): void {
+  const { languages, Uri, editor } = monaco;
+
+  languages.registerHoverProvider(SERVED_LANGUAGES, {
+    async provideHover(model, position) {
+      const place = await lspPlace(model, position);
+      const contents = place && (await lspHover(place));
+      return contents ? { contents: [{ value: contents }] } : null;
+    },
+  });
+
+  languages.registerDefinitionProvider("*", {
+    async provideDefinition(model, position) {
+      const place = await lspPlace(model, position);
+      if (!place) return null;
+      const uriOf = (path: string) =>
+        path ? Uri.file(path.startsWith("/") ? path : absolutePathOf({ path }, place.root)) : model.uri;
+      const at = (path: string, lineNumber: number, column = 1) => ({
+        uri: uriOf(path),
+        range: {
+          startLineNumber: lineNumber,
+          endLineNumber: lineNumber,
+          startColumn: column,
+          endColumn: column,
+        },
+      });
+      const found = await lspDefinition(place);
+      if (found.length > 0)
+        return found.map(({ path, line, character }) => at(path, line + 1, character + 1));
+      const word = model.getWordAtPosition(position)?.word;
+      const symbol = word && (await findSymbolDefinition(word, place.path));
+      return symbol ? at(symbol.path, symbol.lineNo) : null;
+    },
+  });
+  editor.registerEditorOpener({
+    openCodeEditor(_source, resource, at) {
+      const [line, column] =
+        at && "lineNumber" in at ? [at.lineNumber, at.column] : [at?.startLineNumber, at?.startColumn];
+      openFile({ path: resource.path, line, column });
+      return true;
+    },
+  });
+
+  languages.registerRenameProvider(SERVED_LANGUAGES, {
+    async provideRenameEdits(model, position, newName) {
+      try {
+        return { edits: await rename(monaco, model, position, newName) };
+      } catch (error) {
+        return { edits: [], rejectReason: (error as Error).message };
+      }
+    },
+  });
+}

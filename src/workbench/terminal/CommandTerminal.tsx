@@ -1,0 +1,137 @@
+import {
+  type KeyboardEvent,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
+import { useStored } from "../../app/useStored.ts";
+import { parseAnsi } from "../../lib/ansi/parseAnsi.ts";
+import { ansiStyleToCss } from "../../lib/ansi/style.ts";
+import { withKeyNames } from "../../lib/keyNames.ts";
+import type { SshTarget } from "../../services/ssh.ts";
+import { localServerUrl } from "./localServerUrl.ts";
+import { type OutputLine, outputLines, runCommandLine } from "./runCommandLine.ts";
+import type { TerminalHandle } from "./terminalHandle.ts";
+import { useCommandHistory } from "./useCommandHistory.ts";
+
+interface CommandTerminalProps {
+  /** Default: the open folder on this computer. */
+  target?: SshTarget | undefined;
+  /** A command's output names a server on this computer. */
+  onPreview?: ((url: string) => void) | undefined;
+  ref?: Ref<TerminalHandle>;
+}
+
+/** More than that makes the page slow. */
+const KEPT_LINES = 500;
+
+const greeting = (target?: SshTarget): OutputLine => ({
+  kind: "out",
+  text: target
+    ? `Connected to ${target.label} over SSH. Commands run on the remote host.`
+    : withKeyNames("Tarnwick terminal — runs commands in your workspace. ⌘K for natural language."),
+});
+
+/** One command after the other, each checked by the user's rules and hooks before it runs. */
+export function CommandTerminal({ target, onPreview, ref }: CommandTerminalProps) {
+  const [lines, setLines] = useState<readonly OutputLine[]>(() => [greeting(target)]);
+  const [text, setText] = useState("");
+  const [running, setRunning] = useState<AbortController | null>(null);
+  const body = useRef<HTMLDivElement>(null);
+  const input = useRef<HTMLInputElement>(null);
+  const history = useCommandHistory();
+  const print = (...added: OutputLine[]) => setLines((all) => [...all, ...added].slice(-KEPT_LINES));
+
+  useImperativeHandle(ref, () => ({
+    focus: () => input.current?.focus(),
+    type: (typed) => setText(typed),
+    fail: (message) => print({ kind: "err", text: message }),
+  }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the newest line is what one wants to see
+  useEffect(() => {
+    body.current?.scrollTo({ top: body.current.scrollHeight });
+  }, [lines]);
+  useEffect(() => {
+    if (!running) input.current?.focus();
+    return () => running?.abort();
+  }, [running]);
+
+  const run = async () => {
+    const command = text.trim();
+    if (!command || running) return;
+    setText("");
+    history.add(command);
+    print({ kind: "cmd", text: `$ ${command}` });
+    const stop = new AbortController();
+    setRunning(stop);
+    try {
+      const result = await runCommandLine(command, stop.signal, target);
+      print(...outputLines(result));
+      const url = localServerUrl(`${result.stdout}\n${result.stderr}`);
+      if (url) onPreview?.(url);
+    } catch (error) {
+      print({ kind: "err", text: stop.signal.aborted ? "Stopped." : (error as Error).message });
+    }
+    setRunning(null);
+  };
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key === "Enter") void run();
+    if (event.key !== "ArrowUp" && event.key !== "ArrowDown") return;
+    event.preventDefault();
+    const command = history.walk(event.key === "ArrowUp" ? -1 : 1);
+    if (command !== undefined) setText(command);
+  };
+  return (
+    <div className="term-lines">
+      <div ref={body} className="term-body selectable" role="log">
+        {lines.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name than their place
+          <Line key={index} line={line} />
+        ))}
+      </div>
+      <div className="term-input">
+        <span className="term-prompt">{target ? `${target.label} $` : "$"}</span>
+        <input
+          ref={input}
+          aria-label="Command"
+          placeholder={running ? "running…" : "type a command"}
+          value={text}
+          disabled={running !== null}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={onKey}
+        />
+        {running && (
+          <Button variant="quiet" icon="square" onClick={() => running.abort()}>
+            Stop
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Line({ line: { kind, text } }: { line: OutputLine }) {
+  const scheme = useStored(onThemeChange, currentThemeBase) === "light" ? "light" : "dark";
+  const segments = useMemo(
+    () => parseAnsi([{ text, stream: kind === "err" ? "stderr" : "stdout" }]),
+    [text, kind],
+  );
+  if (kind === "cmd") return <pre className="term-line term-cmd">{text}</pre>;
+  return (
+    <pre className={`term-line term-${kind}`}>
+      {segments.map((segment, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a line never changes
+        <span key={index} style={ansiStyleToCss(segment.style, scheme)}>
+          {segment.text}
+        </span>
+      ))}
+    </pre>
+  );
+}

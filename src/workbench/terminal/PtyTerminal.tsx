@@ -1,0 +1,35 @@
+import { type Ref, useEffect, useImperativeHandle, useRef } from "react";
+import { showError } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { type RunningTerminal, startTerminal, type TerminalProgram } from "./startTerminal.ts";
+import type { TerminalHandle } from "./terminalHandle.ts";
+
+interface PtyTerminalProps {
+  /** Runs as long as the terminal is mounted; a later one is ignored. */
+  program: TerminalProgram;
+  openLink(url: string): void;
+  ref?: Ref<TerminalHandle>;
+}
+
+export function PtyTerminal({ program, openLink, ref }: PtyTerminalProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const terminal = useRef<RunningTerminal | null>(null);
+  const first = useRef(program);
+  const latest = useLatest(openLink);
+  useEffect(() => {
+    if (!container.current) return;
+    const running = startTerminal(container.current, first.current, (url) => latest.current(url));
+    terminal.current = running;
+    running.focus();
+    return running.dispose;
+  }, [latest]);
+  useImperativeHandle(ref, () => ({
+    focus: () => terminal.current?.focus(),
+    type(text) {
+      terminal.current?.type(text);
+      terminal.current?.focus();
+    },
+    fail: showError,
+  }));
+  return <div ref={container} className="term-pty" />;
+}

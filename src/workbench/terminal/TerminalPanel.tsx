@@ -1,0 +1,135 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { isMac, withKeyNames } from "../../lib/keyNames.ts";
+import { createLocalStore } from "../../services/localStore.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
+import { isPtyAvailable } from "../../services/terminals.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { CommandTerminal } from "./CommandTerminal.tsx";
+import { DescribeBar } from "./DescribeBar.tsx";
+import { isLocalServerUrl } from "./localServerUrl.ts";
+import { PtyTerminal } from "./PtyTerminal.tsx";
+import type { TerminalProgram } from "./startTerminal.ts";
+import type { TerminalHandle } from "./terminalHandle.ts";
+import "./terminal.css";
+
+export interface TerminalPanelProps {
+  /** Default: this computer. */
+  target?: SshTarget | undefined;
+  /** Folder to start in. Default: the open one. */
+  cwd?: string | undefined;
+  /** On the screen: it takes the focus. */
+  shown: boolean;
+  /** Shows a server on this computer in the browser pane. */
+  onPreview(url: string): void;
+}
+
+type Mode = "shell" | "commands";
+
+const modeStore = createLocalStore<Mode>({
+  key: "tarnwick.terminal.mode",
+  read: (stored) => (stored === "commands" ? "commands" : "shell"),
+});
+
+function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgram {
+  if (target) return { cmd: "ssh", args: sshTerminalArgs(target) };
+  return isVirtualRoot(cwd) ? {} : { cwd };
+}
+
+/**
+ * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
+ * watch over. A plain browser has the line only.
+ */
+export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelProps) {
+  const [chosen, setChosen] = useState(modeStore.get);
+  const [describing, setDescribing] = useState(false);
+  const [program] = useState(() => programFor(target, cwd));
+  const handle = useRef<TerminalHandle>(null);
+  const mode = !isPtyAvailable() ? "commands" : target ? "shell" : chosen;
+  useEffect(() => {
+    if (shown) handle.current?.focus();
+  }, [shown]);
+
+  const choose = (next: Mode) => {
+    modeStore.set(next);
+    setChosen(next);
+  };
+  const stopDescribing = () => {
+    setDescribing(false);
+    requestAnimationFrame(() => handle.current?.focus());
+  };
+  const onKey = (event: KeyboardEvent) => {
+    // In a shell Control+K cuts the line.
+    const command = event.metaKey || (event.ctrlKey && (mode === "commands" || isMac()));
+    if (!command || event.key.toLowerCase() !== "k" || event.shiftKey || event.altKey) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setDescribing(true);
+  };
+  const openLink = (url: string) => (isLocalServerUrl(url) ? onPreview(url) : void openExternalUrl(url));
+  return (
+    <section className="term" onKeyDownCapture={onKey}>
+      <header className="term-head">
+        {target ? (
+          <span className="term-title">
+            SSH · {target.label}
+            {mode === "shell" && " · interactive"}
+          </span>
+        ) : (
+          <ModeChoice mode={mode} onChoose={choose} />
+        )}
+        <IconButton
+          icon="sparkles"
+          label="Describe a command"
+          tip={withKeyNames("Natural language → command (⌘K)")}
+          active={describing}
+          onClick={() => setDescribing(true)}
+        />
+      </header>
+      {describing && (
+        <DescribeBar
+          onCommand={(command) => handle.current?.type(command)}
+          onFailure={(message) => handle.current?.fail(message)}
+          onClose={stopDescribing}
+        />
+      )}
+      {mode === "shell" ? (
+        <PtyTerminal ref={handle} program={program} openLink={openLink} />
+      ) : (
+        <CommandTerminal ref={handle} target={target} onPreview={onPreview} />
+      )}
+    </section>
+  );
+}
+
+const MODES = [
+  { mode: "shell", label: "Shell", tip: "Your own shell, with everything that runs in it" },
+  {
+    mode: "commands",
+    label: "Commands",
+    tip: "One command at a time, checked by your permission rules and hooks",
+  },
+] as const;
+
+function ModeChoice({ mode, onChoose }: { mode: Mode; onChoose(mode: Mode): void }) {
+  if (!isPtyAvailable()) return <span className="term-title">Terminal</span>;
+  return (
+    <div className="term-modes" role="radiogroup" aria-label="Kind of terminal">
+      {MODES.map(({ mode: other, label, tip }) => (
+        // biome-ignore lint/a11y/useSemanticElements: drawn as a pair of buttons
+        <button
+          key={other}
+          type="button"
+          role="radio"
+          aria-checked={mode === other}
+          data-tip={tip}
+          onClick={() => onChoose(other)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,116 @@
+/** A terminal emulator in an element, with a program of the shell behind it. */
+import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
+import { WebLinksAddon } from "@xterm/addon-web-links";
+import { WebglAddon } from "@xterm/addon-webgl";
+import { Terminal } from "@xterm/xterm";
+import "@xterm/xterm/css/xterm.css";
+import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
+import { copyToClipboard } from "../../services/clipboard.ts";
+import { type PtySession, spawnPty } from "../../services/terminals.ts";
+import { terminalTheme } from "./terminalTheme.ts";
+
+export interface TerminalProgram {
+  /** Default: the user's login shell. */
+  cmd?: string;
+  args?: string[];
+  cwd?: string;
+}
+
+export interface RunningTerminal {
+  focus(): void;
+  /** Types text, as the user would. */
+  type(text: string): void;
+  dispose(): void;
+}
+
+const SCROLLBACK_LINES = 10_000;
+
+export function startTerminal(
+  container: HTMLElement,
+  program: TerminalProgram,
+  openLink: (url: string) => void,
+): RunningTerminal {
+  const terminal = new Terminal({
+    allowProposedApi: true,
+    cursorBlink: true,
+    fontSize: 13,
+    fontFamily: 'ui-monospace, SFMono-Regular, "SF Mono", Menlo, Consolas, monospace',
+    scrollback: SCROLLBACK_LINES,
+    theme: terminalTheme(currentThemeBase()),
+  });
+  const fit = new FitAddon();
+  terminal.loadAddon(fit);
+  terminal.loadAddon(new Unicode11Addon());
+  terminal.unicode.activeVersion = "11";
+  terminal.loadAddon(new WebLinksAddon((_event, url) => openLink(url)));
+  terminal.attachCustomKeyEventHandler((event) => !copySelection(terminal, event));
+  terminal.open(container);
+  drawWithGraphicsCard(terminal);
+
+  let session: PtySession | null = null;
+  let disposed = false;
+  const fitToContainer = () => {
+    // A hidden one keeps its size: the program would break its lines for nothing.
+    if (container.offsetParent) fit.fit();
+  };
+  fitToContainer();
+  const resizing = new ResizeObserver(fitToContainer);
+  resizing.observe(container);
+  terminal.onResize(({ cols, rows }) => session?.resize(cols, rows));
+  terminal.onData((text) => session?.write(text));
+  const stopTheme = onThemeChange((base) => {
+    terminal.options.theme = terminalTheme(base);
+  });
+
+  const start = async () => {
+    const { cols, rows } = terminal;
+    const started = await spawnPty(
+      { ...program, cols, rows },
+      {
+        onData: (data) => terminal.write(data),
+        onExit() {
+          session = null;
+          terminal.options.cursorBlink = false;
+          terminal.write("\r\n\x1b[2m[process exited]\x1b[0m\r\n");
+        },
+      },
+    );
+    if (disposed) return started.kill();
+    session = started;
+    if (cols !== terminal.cols || rows !== terminal.rows) started.resize(terminal.cols, terminal.rows);
+  };
+  start().catch((error: Error) => {
+    if (!disposed) terminal.write(`\r\n\x1b[31mFailed to start session: ${error.message}\x1b[0m\r\n`);
+  });
+
+  return {
+    focus: () => terminal.focus(),
+    type: (text) => terminal.paste(text),
+    dispose() {
+      disposed = true;
+      resizing.disconnect();
+      stopTheme();
+      session?.kill();
+      terminal.dispose();
+    },
+  };
+}
+
+/** Control+C belongs to the program; answers whether the key was the one that copies. */
+function copySelection(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (!event.ctrlKey || !event.shiftKey || event.code !== "KeyC") return false;
+  event.preventDefault();
+  if (event.type === "keydown" && terminal.hasSelection()) void copyToClipboard(terminal.getSelection());
+  return true;
+}
+
+/** Much faster for programs that write a lot; without a graphics card it would be slower than the page's own elements. */
+function drawWithGraphicsCard(terminal: Terminal): void {
+  const probe = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
+  if (!probe) return;
+  probe.getExtension("WEBGL_lose_context")?.loseContext();
+  const webgl = new WebglAddon();
+  webgl.onContextLoss(() => webgl.dispose());
+  terminal.loadAddon(webgl);
+}

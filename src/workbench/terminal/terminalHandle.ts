@@ -1,0 +1,7 @@
+/** What the bar above a terminal does with it, whichever kind it is. */
+export interface TerminalHandle {
+  focus(): void;
+  /** Puts a command there without running it. */
+  type(text: string): void;
+  fail(message: string): void;
+}

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -82,6 +82,23 @@ test("the bridge answers, fails in the handler's words, and blocks when asked to
   ).toContain("'notify:supported'");
   expect(await page.evaluate(() => tarnwick.dialog.promptSync("a  b “ü”", "\u{1f600}"))).toBe(
     "a  b “ü”|\u{1f600}",
+  );
+});
+
+test("an answer may be of any size", async () => {
+  const seen = await page.evaluate(async () => {
+    const texts = await tarnwick.sessions.list();
+    return texts.map((text) => [text.length, text.slice(0, 6), text.at(-1)]);
+  });
+  expect(seen).toEqual([
+    [6, "\uFEFFgröße", "e"],
+    [1, "\0", "\0"],
+    [2000, "yyyyyy", "y"],
+    [60_000_000, "üüüüüü", "ü"],
+  ]);
+  // The file that carried it is gone.
+  await vi.waitFor(async () =>
+    expect(await readdir(path.join(app.userData, "browser", "messages"))).toEqual([]),
   );
 });
 

@@ -1,5 +1,6 @@
 /** The one browser process behind all windows, and the connection to it. */
 import puppeteer, { type CDPSession, type Protocol } from "puppeteer-core";
+import { removeOldMessages } from "./largeMessage.ts";
 
 export type TargetInfo = Protocol.Target.TargetInfo;
 
@@ -7,6 +8,8 @@ export interface Browser {
   /** Commands and events of the browser as a whole. */
   session: CDPSession;
   version: string;
+  /** Its own folder. */
+  profile: string;
   attach(targetId: string): Promise<CDPSession>;
   waitForTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo>;
   /** Answers the target id of the tools' window. */
@@ -35,6 +38,8 @@ function browserArguments(options: BrowserOptions): string[] {
     `--window-size=${size.width},${size.height}`,
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),
     "--class=Tarnwick",
+    // The browser ends with this pipe, however the shell ends.
+    "--remote-debugging-pipe",
     // A window of an application, not a browser that greets, updates, synchronises and reports.
     "--no-first-run",
     "--no-default-browser-check",
@@ -71,6 +76,7 @@ function browserArguments(options: BrowserOptions): string[] {
 }
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  await removeOldMessages(options.profile);
   const browser = await puppeteer.launch({
     executablePath: options.executable,
     args: browserArguments(options),
@@ -98,15 +104,18 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
   session.on("Target.targetDestroyed", ({ targetId }) => targets.delete(targetId));
   await session.send("Target.setDiscoverTargets", { discover: true });
 
+  async function attach(targetId: string): Promise<CDPSession> {
+    const { sessionId } = await session.send("Target.attachToTarget", { targetId, flatten: true });
+    const attached = session.connection()?.session(sessionId);
+    if (!attached) throw new Error("The browser ended.");
+    return attached;
+  }
+
   return {
     session,
     version: (await browser.version()).replace(/^.*\//, ""),
-    async attach(targetId) {
-      const { sessionId } = await session.send("Target.attachToTarget", { targetId, flatten: true });
-      const attached = session.connection()?.session(sessionId);
-      if (!attached) throw new Error("The browser ended.");
-      return attached;
-    },
+    profile: options.profile,
+    attach,
     waitForTarget(test) {
       const known = [...targets.values()].find(test);
       if (known) return Promise.resolve(known);
@@ -123,6 +132,10 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
       // Newer than the published protocol types.
       const command = "Target.openDevTools" as "Target.activateTarget";
       const opened = (await session.send(command, { targetId })) as unknown as { targetId: string };
+      // Their page waits for a debugger, like every page that opens under one.
+      const tools = await attach(opened.targetId);
+      await tools.send("Runtime.runIfWaitingForDebugger");
+      await tools.detach();
       return opened.targetId;
     },
     isOpen: () => browser.connected,

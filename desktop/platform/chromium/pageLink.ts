@@ -1,5 +1,7 @@
 /** Delivers the shell's messages to the document that a window shows. */
+import { rm } from "node:fs/promises";
 import type { CDPSession } from "puppeteer-core";
+import { type MeasuredMessage, measureMessage, writeParts } from "./largeMessage.ts";
 import type { ShellMessage } from "./pageScript.ts";
 
 /** Characters of one delivery: larger ones are slower for each character, and the page waits longer in one go. */
@@ -21,22 +23,16 @@ export interface PageLink {
 interface Document {
   contextId: number;
   receiver: Promise<string | null>;
-  queue: { message: ShellMessage; size: number }[];
+  queue: MeasuredMessage[];
   delivery: Promise<void> | null;
-}
-
-function measure(message: ShellMessage): Document["queue"][number] {
-  const text = JSON.stringify(message);
-  // Halves of characters, left by cutting a text, are more than the browser's protocol can carry.
-  const isWhole = !/\\ud[89a-f]/.test(text);
-  const repair = (_key: string, value: unknown) => (typeof value === "string" ? value.toWellFormed() : value);
-  return { message: isWhole ? message : JSON.parse(JSON.stringify(message, repair)), size: text.length };
 }
 
 export function createPageLink(
   session: CDPSession,
   receiverName: string,
   bridgeOrigin: () => string,
+  /** The browser's own folder. */
+  profile: string,
 ): PageLink {
   let current: Document | null = null;
 
@@ -58,13 +54,36 @@ export function createPageLink(
     return result.objectId ?? null;
   }
 
+  async function deliverAsFile(objectId: string, parts: string[]): Promise<void> {
+    const { file, ends } = await writeParts(profile, parts);
+    try {
+      const { result: input } = await session.send("Runtime.callFunctionOn", {
+        objectId,
+        functionDeclaration: `function () { return Object.assign(document.createElement("input"), { type: "file" }); }`,
+      });
+      await session.send("DOM.setFileInputFiles", { files: [file], objectId: input.objectId });
+      await session.send("Runtime.callFunctionOn", {
+        objectId,
+        functionDeclaration: "function (input, ends) { return this.receiveFile(input.files[0], ends); }",
+        arguments: [{ objectId: input.objectId }, { value: ends }],
+        awaitPromise: true,
+      });
+    } finally {
+      await rm(file, { force: true });
+    }
+  }
+
   async function deliver(document: Document): Promise<void> {
     try {
       const objectId = await document.receiver;
       while (objectId && document === current && document.queue.length > 0) {
+        if (document.queue[0]?.parts) {
+          await deliverAsFile(objectId, document.queue.shift()?.parts ?? []);
+          continue;
+        }
         let size = 0;
         let count = 0;
-        while (count < document.queue.length && size < MAX_DELIVERY) {
+        while (count < document.queue.length && size < MAX_DELIVERY && !document.queue[count]?.parts) {
           size += document.queue[count++]?.size ?? 0;
         }
         const messages = document.queue.splice(0, count).map(({ message }) => message);
@@ -91,7 +110,7 @@ export function createPageLink(
     },
     send(message) {
       if (!current) return;
-      current.queue.push(measure(message));
+      current.queue.push(measureMessage(message));
       current.delivery ??= deliver(current);
     },
     async flushed() {

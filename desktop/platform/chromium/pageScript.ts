@@ -31,9 +31,14 @@ export type BlockingAnswer = { value?: unknown } | { failure: string };
 /** The part of a page that the shell talks to. */
 export interface PageReceiver {
   receive(messages: ShellMessage[]): void;
+  /** One message in a file whose parts end at these bytes: the JSON, then texts that belong into it. */
+  receiveFile(file: File, ends: number[]): Promise<void>;
   /** Files of the drop that is being looked at. */
   droppedFiles: File[];
 }
+
+/** Stands in JSON for a long text: with this key, the number of the part that holds it. */
+export const LONG_TEXT_KEY = "\0text";
 
 export interface PageConfig {
   /** Name of the function through which the page reaches the shell. */
@@ -124,6 +129,7 @@ function refuseNewWindows(post: Post): void {
 function installBridge(
   table: typeof bridgeTable,
   receiverName: string,
+  longTextKey: string,
   post: Post,
   ask: (call: BlockingCall) => BlockingAnswer,
 ): void {
@@ -200,6 +206,14 @@ function installBridge(
     receive: (messages) => {
       for (const message of messages) handle(message);
     },
+    async receiveFile(file, ends) {
+      const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+      const parts = await Promise.all(ends.map((end, i) => file.slice(ends[i - 1] ?? 0, end).arrayBuffer()));
+      const [json = "", ...texts] = parts.map((part) => decoder.decode(part));
+      const putBack = (_key: string, value: { [key: string]: number } | null) =>
+        texts[(value?.[longTextKey] ?? 0) - 1] ?? value;
+      handle(JSON.parse(json, putBack) as ShellMessage);
+    },
     droppedFiles: [],
   };
   Object.defineProperty(window, receiverName, { value: receiver, configurable: true });
@@ -261,6 +275,7 @@ function installBridge(
 function installPage(
   config: PageConfig,
   table: typeof bridgeTable,
+  longTextKey: string,
   parts: {
     watchKeys: typeof watchKeys;
     refuseNewWindows: typeof refuseNewWindows;
@@ -282,12 +297,12 @@ function installPage(
   const hasBridge = config.bridgeOrigin !== "" && window.location.origin === config.bridgeOrigin;
   parts.watchKeys(post, hasBridge ? ask : null);
   parts.refuseNewWindows(post);
-  if (hasBridge) parts.installBridge(table, config.receiver, post, ask);
+  if (hasBridge) parts.installBridge(table, config.receiver, longTextKey, post, ask);
 }
 
 export function pageScript(config: PageConfig, table: typeof bridgeTable): string {
   const parts = `{ watchKeys: ${watchKeys}, refuseNewWindows: ${refuseNewWindows}, installBridge: ${installBridge} }`;
-  return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${parts});`;
+  return `(${installPage})(${JSON.stringify(config)}, ${JSON.stringify(table)}, ${JSON.stringify(LONG_TEXT_KEY)}, ${parts});`;
 }
 
 /** In frames, which have no bridge: commands that the framed page leaves unused reach the menu all the same. */

@@ -194,7 +194,7 @@ export function createChromiumWindow(
   async function connect(side: OpenedWindow): Promise<Connection> {
     const { browser, targetId } = side;
     const session = await browser.attach(targetId);
-    const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin);
+    const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin, browser.profile);
     listen(session, side, link);
     const [{ windowId }] = await Promise.all([
       browser.session.send("Browser.getWindowForTarget", { targetId }),

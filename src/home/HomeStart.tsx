@@ -76,6 +76,11 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
         </div>
         <p className="home-hint">
           Use <code>/shell</code> to run commands in the terminal
+          {tools.onOpenBrowser && (
+            <>
+              {" · "}Use <code>@browser</code> to inspect the integrated browser
+            </>
+          )}
         </p>
         {children}
       </div>

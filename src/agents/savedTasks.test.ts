@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startTestWorkspace, type TestWorkspace, writeFiles } from "../services/testing/localService.ts";
+import { addSavedTask, deleteSavedTask, listSavedTasks, runOnCreateTasks } from "./savedTasks.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+const file = () => path.join(workspace.folder, ".tarnwick/tasks.json");
+const task = (name: string, command: string, scope: "workspace" | "user" = "workspace") => ({
+  name,
+  command,
+  scope,
+  runOnCreate: true,
+});
+
+test("tasks of the project lie in its file, the user's own beside them", async () => {
+  const { folder } = workspace;
+  const added = await addSavedTask(task("Test", "true"), folder);
+  const own = await addSavedTask(task("Mine", "true", "user"), folder);
+  expect(readFileSync(file(), "utf8")).toBe(`${JSON.stringify([added], null, 2)}\n`);
+  expect(await listSavedTasks(folder)).toEqual([added, own]);
+  for (const saved of [added, own]) await deleteSavedTask(saved, folder);
+  expect(await listSavedTasks(folder)).toEqual([]);
+});
+
+test("a file that is no list of tasks is not written over", async () => {
+  writeFiles(workspace.folder, { ".tarnwick/tasks.json": '[{"command": "make"},' });
+  expect(await listSavedTasks(workspace.folder)).toEqual([]);
+  await expect(addSavedTask(task("Test", "true"), workspace.folder)).rejects.toThrow("left as it is");
+  expect(readFileSync(file(), "utf8")).toBe('[{"command": "make"},');
+});
+
+test("a new worktree's tasks run in order, past one that fails", async () => {
+  const tasks = ["echo 1 >> log", "exit 3", "echo 3 >> log"].map((command) => task(command, command));
+  writeFiles(workspace.folder, {
+    ".tarnwick/tasks.json": JSON.stringify([...tasks, { command: "echo no >> log" }, "odd"]),
+  });
+  await runOnCreateTasks(workspace.folder);
+  expect(readFileSync(path.join(workspace.folder, "log"), "utf8")).toBe("1\n3\n");
+});

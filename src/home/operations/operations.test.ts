@@ -1,0 +1,142 @@
+// @vitest-environment jsdom
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { setWorkspaceRoot } from "../../services/workspace/index.ts";
+import { event, session } from "../testing/sessions.ts";
+import { searchSessions, sessionTranscriptText } from "../transcripts.ts";
+import { keepCompared, sideChatPrompt, splitQueuedMessages, startSideChat } from "./childSessions.ts";
+import { exportChat } from "./exportChat.ts";
+import type { HomeHost } from "./homeHost.ts";
+import { openInstructions } from "./instructions.ts";
+import { resumeSession, usageStats } from "./sessionCommands.ts";
+
+let workspace: TestWorkspace;
+let repo: string;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  repo = createRepository(workspace, "app", { "a.txt": "a\n" });
+  setWorkspaceRoot(workspace.folder);
+});
+afterAll(() => workspace.close());
+
+const launch = vi.fn(async (_goal: string, _options?: AgentLaunchOptions) => "agent-new");
+const calls = {
+  cancel: vi.fn(),
+  setArchived: vi.fn(),
+  removeQueued: vi.fn(),
+  enqueueFollowUp: vi.fn(),
+};
+const host = (...agents: AgentSession[]) =>
+  ({
+    fleet: { agents, launch, ...calls } as unknown as AgentFleet,
+    selected: null,
+    select: vi.fn(),
+    openToSide: vi.fn(),
+    close: vi.fn(),
+    startSubSession: vi.fn(),
+  }) satisfies HomeHost;
+beforeEach(() => {
+  for (const mock of [launch, ...Object.values(calls)]) mock.mockClear();
+});
+
+test("a side chat works where its parent does", async () => {
+  const parent = session({ worktree: "/w/tree", workspaceRoot: "/w", followUps: ["then this"] });
+  const home = host(parent);
+  await startSideChat(home, parent, "");
+  expect(launch).toHaveBeenCalledWith(
+    expect.stringContaining("then this"),
+    expect.objectContaining({ parentId: parent.id, worktree: "/w/tree", workspaceRoot: "/w", mode: "ask" }),
+  );
+  expect(home.openToSide).toHaveBeenCalledWith("agent-new");
+  const prompt = (length: number) => sideChatPrompt("x".repeat(length), "?").includes("…");
+  expect([prompt(12_000), prompt(12_001)]).toEqual([false, true]);
+});
+
+describe("queued messages", () => {
+  const queued = () => session({ queued: ["one", "two"], workspaceRoot: repo, title: "Main" });
+
+  test("become agents with worktrees in their own repository", async () => {
+    await splitQueuedMessages(host(), queued());
+    expect(calls.removeQueued.mock.calls.map(([, index]) => index)).toEqual([1, 0]);
+    const trees = launch.mock.calls.map(([, options]) => options?.worktree ?? "");
+    for (const tree of trees) expect(git(tree, "rev-parse", "--abbrev-ref", "HEAD")).toMatch(/^agent\/mt-/);
+    expect(new Set(trees).size).toBe(2);
+    expect(launch.mock.calls[0]?.[0]).toContain("in parallel with 1 other task(s)");
+  });
+
+  test("come back when they can't be started", async () => {
+    launch.mockResolvedValueOnce("agent-1").mockRejectedValueOnce(new Error("no"));
+    const parent = queued();
+    await splitQueuedMessages(host(), parent);
+    expect(calls.enqueueFollowUp.mock.calls).toEqual([[parent.id, "two"]]);
+  });
+});
+
+test("keeping one result of a comparison puts the others away", () => {
+  const [kept, other, stranger] = [
+    session({ compareGroup: "c" }),
+    session({ compareGroup: "c", status: "running" }),
+    session(),
+  ];
+  const home = host(kept, other, stranger);
+  keepCompared(home, kept);
+  expect(calls.cancel.mock.calls).toEqual([[other.id]]);
+  expect(calls.setArchived.mock.calls).toEqual([[other.id, true]]);
+  expect([home.close.mock.calls, home.select.mock.calls]).toEqual([[[other.id]], [[kept.id]]]);
+});
+
+test("/resume finds a session by name, goal or id, or lists the latest", () => {
+  const sessions = Array.from({ length: 17 }, (_, i) =>
+    session({ id: `Agent-${i}`, title: `T${i}`, goal: i === 3 ? "Fix the Login" : "", createdAt: i }),
+  );
+  const home = host(...sessions);
+  expect([
+    resumeSession(home, "LOGIN"),
+    resumeSession(home, "agent-12"),
+    resumeSession(home, "none"),
+  ]).toEqual(['Resumed "T3".', 'Resumed "T12".', 'No session matches "none".']);
+  const lines = resumeSession(home, "").split("\n");
+  expect([lines.length, lines[2]]).toEqual([17, "• T16  ·  build · completed"]);
+  expect(usageStats(home)).toContain("Sessions: 17 (0 running · 17 done · 0 failed)");
+});
+
+test("a missing instructions file is made; one that can't be read is left alone", async () => {
+  const opened = vi.fn();
+  expect(await openInstructions("agents", opened)).toBe("Created and opened AGENTS.md.");
+  expect(await openInstructions("agents", opened)).toBe("Opened AGENTS.md.");
+  writeFiles(workspace.folder, { ".github/copilot-instructions.md/inside": "" });
+  expect(await openInstructions("copilot", opened)).toBe("Couldn't open .github/copilot-instructions.md.");
+  expect(opened).toHaveBeenCalledTimes(2);
+});
+
+const talk = (...words: string[]) => words.map((text) => event("token", { agent_id: "main", text }));
+
+test("conversations are found by all words, in titles first", () => {
+  const events = [...talk("Par", "sed"), event("tool_call"), ...talk("the  config\nfile")];
+  const body = session({ title: "One", displayGoal: "Look", events });
+  const titled = session({ title: "Config loader", goal: "parsed" });
+  expect(sessionTranscriptText(body)).toBe("One\nLook\nParsed\nthe  config\nfile");
+  expect(searchSessions([body, titled], " CONFIG parsed ")).toEqual([
+    { id: titled.id, title: "Config loader", snippet: "Config loader parsed" },
+    { id: body.id, title: "One", snippet: "One Look Parsed the config file" },
+  ]);
+  expect([searchSessions([body], "c"), searchSessions([body], "config nothing")]).toEqual([[], []]);
+});
+
+test("an exported conversation holds prompts and answers", async () => {
+  const events = [event("session_started", { goal: "Hi" }), event("agent_completed", { summary: "Hello!" })];
+  const file = await exportChat(session({ title: "Add: dark  mode!!", goal: "Hi", events, createdAt: 0 }));
+  expect(file).toMatch(/^\.tarnwick\/exports\/add-dark-mode-\d+\.md$/);
+  expect(readFileSync(path.join(workspace.folder, file), "utf8")).toBe(
+    "# Add: dark  mode!!\n\n- **Session:** s\n- **Status:** completed\n\n---\n\n## User\n\nHi\n\n## Assistant\n\nHello!\n",
+  );
+});

@@ -65,6 +65,7 @@ export function createPlatform(): Platform {
     windowFocused: () => void control.emit("window-focus"),
     allClosed: () => void (control.isQuitting() || control.emit("all-windows-closed")),
     notificationEnded: (id, clicked) => notifications.ended(id, clicked),
+    workArea: () => screen.primary().workArea,
     displaysChanged: screen.update,
     started(version) {
       browserVersion = version;

@@ -133,9 +133,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
       const command = "Target.openDevTools" as "Target.activateTarget";
       const opened = (await session.send(command, { targetId })) as unknown as { targetId: string };
       // Their page waits for a debugger, like every page that opens under one.
-      const tools = await attach(opened.targetId);
-      await tools.send("Runtime.runIfWaitingForDebugger");
-      await tools.detach();
+      await (await attach(opened.targetId)).send("Runtime.runIfWaitingForDebugger");
       return opened.targetId;
     },
     isOpen: () => browser.connected,

@@ -24,8 +24,6 @@ export interface BrowserDisplay {
 }
 
 export interface CompanionEvents {
-  /** -1 when no window of the browser has the focus. */
-  focus: (windowId: number) => void;
   bounds: (window: BrowserWindow) => void;
   zoom: (tabId: number, factor: number) => void;
   displays: () => void;
@@ -36,6 +34,28 @@ export interface CompanionEvents {
 export interface Companion {
   /** Calls `chrome.<name>` with plain data. */
   call<T = void>(name: string, ...args: unknown[]): Promise<T>;
+}
+
+/** The part of the extension interfaces whose events matter here. */
+interface ExtensionEvent<Listener> {
+  addListener(listener: Listener): void;
+}
+declare const chrome: {
+  windows: { onBoundsChanged: ExtensionEvent<CompanionEvents["bounds"]> };
+  tabs: { onZoomChange: ExtensionEvent<(change: { tabId: number; newZoomFactor: number }) => void> };
+  system: { display: { onDisplayChanged: ExtensionEvent<CompanionEvents["displays"]> } };
+  notifications: Record<"onClicked" | "onClosed", ExtensionEvent<(id: string) => void>>;
+};
+
+/** Sent to the extension as text, so it stands alone. */
+function listenInBrowser(tell: (message: string) => void): void {
+  const send = <E extends keyof CompanionEvents>(event: E, ...args: Parameters<CompanionEvents[E]>) =>
+    tell(JSON.stringify([event, ...args]));
+  chrome.windows.onBoundsChanged.addListener((window) => send("bounds", window));
+  chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => send("zoom", tabId, newZoomFactor));
+  chrome.system.display.onDisplayChanged.addListener(() => send("displays"));
+  chrome.notifications.onClicked.addListener((id) => send("notification", id, true));
+  chrome.notifications.onClosed.addListener((id) => send("notification", id, false));
 }
 
 export async function loadCompanion(browser: Browser, events: CompanionEvents): Promise<Companion> {
@@ -57,6 +77,7 @@ export async function loadCompanion(browser: Browser, events: CompanionEvents): 
     return (await session.send("Runtime.evaluate", { expression })).result.value === true;
   };
   while (!(await isReady())) await delay(10);
+  await session.send("Runtime.evaluate", { expression: `(${listenInBrowser})(tellShell)` });
 
   return {
     async call<T>(name: string, ...args: unknown[]): Promise<T> {

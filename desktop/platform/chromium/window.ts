@@ -56,7 +56,6 @@ export interface ChromiumWindow {
   targetChanged(target: Protocol.Target.TargetInfo): void;
   targetCrashed(event: Protocol.Target.TargetCrashedEvent): void;
   targetDestroyed(targetId: string): void;
-  focusChanged(windowId: number): void;
   boundsChanged(window: BrowserWindow): void;
   zoomChanged(tabId: number, factor: number): void;
   /** The browser has ended. */
@@ -103,7 +102,15 @@ export function createChromiumWindow(
 ): ChromiumWindow {
   const id = ++lastId;
   const events = createEvents<WindowEvents>();
-  const surface = createSurface(context);
+  const surface = createSurface({
+    ...context,
+    focusChanged(focused) {
+      if (destroyed || focused === state.focused) return;
+      state.focused = focused;
+      events.emit(focused ? "focus" : "blur");
+      if (focused) context.focused();
+    },
+  });
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height };
   let title = options.title;
@@ -196,7 +203,7 @@ export function createChromiumWindow(
     const session = await browser.attach(targetId);
     const link = createPageLink(session, PAGE_RECEIVER, () => bridgeOrigin, browser.profile);
     listen(session, side, link);
-    const [{ windowId }] = await Promise.all([
+    const [{ windowId, bounds: found }] = await Promise.all([
       browser.session.send("Browser.getWindowForTarget", { targetId }),
       session.send("Page.enable"),
       enableScripts(session),
@@ -204,6 +211,8 @@ export function createChromiumWindow(
       surface.connect(session),
       watchFrames(session, { keyPressed: context.keyPressed, newWindow: (url) => policy?.refused(url) }),
     ]);
+    const { left = bounds.x, top = bounds.y, width = bounds.width, height = bounds.height } = found;
+    bounds = { x: left, y: top, width, height };
     connected = { ...side, session, windowId, link };
     return connected;
   }
@@ -303,7 +312,7 @@ export function createChromiumWindow(
       arrange(reveal);
     },
     hide() {
-      Object.assign(state, { visible: false, focused: false });
+      state.visible = false;
       minimize();
     },
     focus() {
@@ -329,7 +338,10 @@ export function createChromiumWindow(
     setBounds(next) {
       bounds = { ...bounds, ...next };
       const { x: left, y: top, width, height } = next;
-      arrange((window) => setBrowserBounds(window, { left, top, width, height }));
+      // Unlike the debugger's command this one also places windows that are out of sight.
+      arrange(async ({ companion, windowId }) =>
+        (await companion).call("windows.update", windowId, { left, top, width, height }),
+      );
     },
     isFullscreen: () => state.fullscreen,
     setFullscreen(on) {
@@ -382,13 +394,6 @@ export function createChromiumWindow(
     targetDestroyed(targetId) {
       if (targetId === devTools) devTools = null;
       if (targetId === connected?.targetId) markClosed();
-    },
-    focusChanged(windowId) {
-      const focused = windowId === connected?.windowId;
-      if (focused === state.focused || destroyed) return;
-      state.focused = focused;
-      events.emit(focused ? "focus" : "blur");
-      if (focused) context.focused();
     },
     boundsChanged({ id: windowId, left, top, width, height, state: windowState }) {
       if (windowId !== connected?.windowId) return;

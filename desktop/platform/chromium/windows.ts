@@ -1,7 +1,8 @@
 /** All windows, and the browser that comes and goes with them. */
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import type { EditCommand } from "../applicationMenu.ts";
-import type { WindowOptions } from "../types.ts";
+import type { Rect, WindowOptions } from "../types.ts";
 import { type Browser, launchBrowser } from "./browser.ts";
 import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
 import type { IpcHub } from "./ipc.ts";
@@ -22,6 +23,7 @@ export interface WindowsOptions {
   allClosed(): void;
   notificationEnded(id: string, clicked: boolean): void;
   started(browserVersion: string): void;
+  workArea(): Rect;
   displaysChanged(displays: BrowserDisplay[]): void;
   /** Called while the window's page still bears the given title. */
   arrange(title: string, window: WindowOptions): Promise<void>;
@@ -47,7 +49,7 @@ function blankPage(name: string, color = "#ffffff"): string {
 
 export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
-  let running: Promise<{ browser: Browser; companion: Promise<Companion> }> | null = null;
+  let running: ReturnType<typeof start> | null = null;
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
 
@@ -85,14 +87,12 @@ export function createWindows(options: WindowsOptions): Windows {
       return null;
     });
     const companion = loadCompanion(browser, {
-      focus: (id) => tellAll((window) => window.focusChanged(id)),
       bounds: (bounds) => tellAll((window) => window.boundsChanged(bounds)),
       zoom: (tabId, factor) => tellAll((window) => window.zoomChanged(tabId, factor)),
       displays: () => void readDisplays(companion),
       notification: options.notificationEnded,
     });
-    readDisplays(companion);
-    return { browser, companion };
+    return { browser, companion, displays: readDisplays(companion) };
   }
 
   async function readDisplays(companion: Promise<Companion>): Promise<void> {
@@ -103,16 +103,34 @@ export function createWindows(options: WindowsOptions): Windows {
     }
   }
 
+  /** In the middle of its owner, else of the screen, when no place is given. */
+  function placement({ x, y, width, height, parent }: WindowOptions) {
+    const area = parent?.getBounds() ?? options.workArea();
+    const left = x ?? Math.round(area.x + (area.width - width) / 2);
+    const top = y ?? Math.round(area.y + (area.height - height) / 2);
+    return { left: Math.max(left, area.x), top: Math.max(top, area.y), width, height };
+  }
+
+  async function centre(window: ChromiumWindow, opened: Promise<unknown>, windowOptions: WindowOptions) {
+    await opened.catch(() => {});
+    await (await running?.catch(() => null))?.displays;
+    const { left, top } = placement(windowOptions);
+    window.host.setBounds({ x: left, y: top });
+  }
+
   async function open(windowOptions: WindowOptions): Promise<OpenedWindow> {
-    const name = `tarnwick-${randomUUID()}`;
-    const url = blankPage(name, windowOptions.backgroundColor);
     const isFirst = running === null;
+    // The browser keeps notes on the first window under its address, which therefore stays the same.
+    const name = isFirst ? "Tarnwick" : `tarnwick-${randomUUID()}`;
+    const url = blankPage(name, windowOptions.backgroundColor);
     running ??= start(url, windowOptions);
-    const { browser, companion } = await running;
+    const { browser, companion, displays } = await running;
     if (!isFirst) {
       const { call } = await companion;
-      // Out of sight until it is shown.
-      await call("windows.create", { type: "popup", url, state: "minimized" });
+      await displays;
+      // Out of sight until it is shown. The size of the first window would go before one given here.
+      const { id } = await call<{ id: number }>("windows.create", { type: "popup", url, state: "minimized" });
+      await call("windows.update", id, placement(windowOptions));
     }
     const isOurs = ({ type, url: shown }: { type: string; url: string }) => type === "page" && shown === url;
     const { targetId } = await browser.waitForTarget(isOurs);
@@ -123,9 +141,10 @@ export function createWindows(options: WindowsOptions): Windows {
   return {
     create(windowOptions) {
       const opened = open(windowOptions);
+      const isFirst = windows.length === 0;
       opened.catch((error: Error) => {
-        running = null;
-        options.failed(error);
+        if (isFirst) options.failed(error);
+        else console.error(`[window] ${error.message}`);
       });
       const window = createChromiumWindow(windowOptions, opened, {
         ipc: options.ipc,
@@ -138,6 +157,8 @@ export function createWindows(options: WindowsOptions): Windows {
         },
       });
       windows.push(window);
+      // Later on the browser puts it where the user left it.
+      if (isFirst && !existsSync(options.profile())) void centre(window, opened, windowOptions);
       return window;
     },
     all: () => windows,

@@ -52,6 +52,7 @@ export type ToSurface =
 
 export type FromSurface =
   | { type: "ready" }
+  | { type: "focus"; focused: boolean }
   | { type: "key"; key: PageKey }
   | { type: "menu"; id: number }
   | { type: "folder"; id: number; path: string; hidden: boolean }

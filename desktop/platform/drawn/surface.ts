@@ -37,6 +37,7 @@ let lastFolder = os.homedir();
 export function createSurface(actions: {
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
+  focusChanged(focused: boolean): void;
 }): Surface {
   const dialogs = new Map<number, OpenDialog>();
   let menu: DrawnMenuItem[] | null = null;
@@ -90,6 +91,7 @@ export function createSurface(actions: {
       return;
     }
     if (message.type === "key") return actions.keyPressed(message.key);
+    if (message.type === "focus") return actions.focusChanged(message.focused);
     if (message.type === "menu") return actions.menuChosen(message.id);
     const dialog = dialogs.get(message.id);
     if (!dialog) return;

@@ -86,6 +86,17 @@ function installSurface(config: { binding: string; receiver: string; style: stri
   window.addEventListener("keyup", (event) => menuBar?.onKeyUp(event), true);
   new MutationObserver(attach).observe(document, { childList: true });
   post({ type: "ready" });
+
+  let focused = false;
+  const reportFocus = () => {
+    if (document.hasFocus() === focused) return;
+    focused = !focused;
+    post({ type: "focus", focused });
+  };
+  window.addEventListener("focus", reportFocus);
+  window.addEventListener("blur", () => setTimeout(reportFocus));
+  // A frame with the focus keeps it to itself when the window loses it.
+  setInterval(reportFocus, 500);
 }
 
 export function surfaceScript(config: { binding: string; receiver: string }): string {

@@ -6,6 +6,7 @@ export const SURFACE_STYLE = `
   --s-raised: var(--panel, light-dark(#f6f6f7, #1a1a1d));
   --s-field: var(--bg, light-dark(#ffffff, #101012));
   --s-border: var(--border, light-dark(#d9d9de, #303035));
+  --s-edge: var(--border-strong, light-dark(#c8c8cf, #3a3a41));
   --s-text: var(--text, light-dark(#1c1c1f, #ececf0));
   --s-muted: var(--muted, light-dark(#6a6a73, #9a9aa5));
   --s-accent: var(--accent, light-dark(#2f62d8, #7aa2ff));
@@ -26,7 +27,7 @@ export const SURFACE_STYLE = `
 .title:focus-visible { box-shadow: inset 0 0 0 1px var(--s-accent); }
 .menu {
   position: fixed; z-index: 2147483647; min-width: 220px; max-width: 420px; max-height: calc(100% - 8px); overflow: auto;
-  padding: 4px; border: 1px solid var(--s-border); border-radius: 8px;
+  padding: 4px; border: 1px solid var(--s-edge); border-radius: 8px;
   background: var(--s-raised); box-shadow: 0 8px 28px rgb(0 0 0 / 28%);
   user-select: none; cursor: default;
 }
@@ -40,7 +41,7 @@ export const SURFACE_STYLE = `
 
 dialog {
   width: min(440px, calc(100% - 32px)); max-height: calc(100% - 32px); padding: 20px; margin: auto;
-  border: 1px solid var(--s-border); border-radius: 12px;
+  border: 1px solid var(--s-edge); border-radius: 12px;
   background: var(--s-raised); color: inherit; font: inherit; box-shadow: 0 16px 48px rgb(0 0 0 / 35%);
 }
 dialog.files { width: min(640px, calc(100% - 32px)); }

@@ -63,6 +63,8 @@ declare module "x11" {
     max_keycode: number;
   }
 
-  const x11: { createClient(callback: Callback<XDisplay>): void };
+  const x11: {
+    createClient(callback: Callback<XDisplay>): void;
+  };
   export default x11;
 }

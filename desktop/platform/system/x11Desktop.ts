@@ -1,4 +1,5 @@
 /** What an X11 desktop offers beyond the browser: shortcuts from anywhere, and how a window is treated. */
+import { setTimeout as delay } from "node:timers/promises";
 import x11, { type XDisplay } from "x11";
 import type { Accelerator } from "../accelerator.ts";
 import type { WindowOptions } from "../types.ts";
@@ -7,14 +8,17 @@ export interface X11Desktop {
   /** Answers false when another program has the keys. */
   grabKeys(keys: Accelerator, pressed: (pointer: { x: number; y: number }) => void): Promise<boolean>;
   releaseKeys(keys: Accelerator): Promise<void>;
-  /** Tells the window manager of options that the browser knows nothing of. */
+  /** Gives a window the options that the browser knows nothing of. */
   applyOptions(title: string, options: WindowOptions): Promise<void>;
 }
 
 const ANY_TYPE = 0;
 const WINDOW = 33;
 /** Caps Lock and Num Lock must not matter, so each combination is taken with and without them. */
-const LOCKS = [0, 2, 16, 18];
+const CAPS_LOCK = 2;
+const NUM_LOCK = 16;
+const LOCKS = [0, CAPS_LOCK, NUM_LOCK, CAPS_LOCK | NUM_LOCK];
+const REPEAT_MS = 20;
 
 const modifiersOf = ({ shift, control, alt, meta }: Accelerator) =>
   (shift ? 1 : 0) | (control ? 4 : 0) | (alt ? 8 : 0) | (meta ? 64 : 0);
@@ -61,10 +65,19 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     Array.from({ length: Math.floor(data.length / 4) }, (_, i) => data.readUInt32LE(i * 4));
 
   const grabbed = new Map<string, (pointer: { x: number; y: number }) => void>();
+  // While the keys are down they belong to this connection, and a window that appears gets no focus. So the
+  // release counts; a key that repeats is released and pressed again at once.
+  let held: (() => void) | null = null;
+  let released: NodeJS.Timeout | undefined;
   client.on("event", (event) => {
-    if (event.name !== "KeyPress") return;
-    const modifiers = event.buttons & ~18 & 0xff;
-    grabbed.get(`${event.keycode}+${modifiers}`)?.({ x: event.rootx, y: event.rooty });
+    clearTimeout(released);
+    if (event.name === "KeyPress") {
+      const modifiers = event.buttons & ~(CAPS_LOCK | NUM_LOCK) & 0xff;
+      const pressed = grabbed.get(`${event.keycode}+${modifiers}`);
+      held = pressed ? () => pressed({ x: event.rootx, y: event.rooty }) : null;
+    } else if (event.name === "KeyRelease" && held) {
+      released = setTimeout(held, REPEAT_MS);
+    }
   });
   async function keycodeOf(key: string): Promise<number | null> {
     const symbol = keySymbol(key);
@@ -84,6 +97,15 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     );
   }
 
+  /** The window manager learns of a new window and its title a little later than the browser. */
+  async function waitForWindow(title: string): Promise<number | null> {
+    for (let attempt = 0; attempt < 40; attempt++) {
+      const window = await findWindow(title);
+      if (window !== null) return window;
+      await delay(25);
+    }
+    return null;
+  }
   async function findWindow(title: string): Promise<number | null> {
     for (const window of windowsIn(await property(root as number, "_NET_CLIENT_LIST"))) {
       const name = await property(window, "_NET_WM_NAME").catch(() => null);
@@ -95,12 +117,6 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     const id = await atom(name);
     await ask((done) => client.ChangeProperty(0, window, id, type, 32, data, done));
   };
-  const addState = async (window: number, name: string) => {
-    const [message, state] = await Promise.all([atom("_NET_WM_STATE"), atom(name)]);
-    const ADD = 1;
-    await ask((done) => client.SendClientMessage(root, window, message, 32, [ADD, state, 0, 1, 0], done));
-  };
-
   return {
     async grabKeys(keys, pressed) {
       const keycode = await keycodeOf(keys.key);
@@ -118,7 +134,7 @@ export async function connectToX11(): Promise<X11Desktop | null> {
     },
     releaseKeys,
     async applyOptions(title, options) {
-      const window = await findWindow(title);
+      const window = await waitForWindow(title);
       if (window === null) return;
       if (options.frame === false) {
         const HAS_DECORATIONS = 2;
@@ -128,16 +144,23 @@ export async function connectToX11(): Promise<X11Desktop | null> {
         // The window that the user works in is the one that asked.
         const [active] = windowsIn(await property(root, "_NET_ACTIVE_WINDOW"));
         if (active) await change(window, "WM_TRANSIENT_FOR", WINDOW, [active]);
-        await addState(window, "_NET_WM_STATE_MODAL");
       }
-      if (options.alwaysOnTop) await addState(window, "_NET_WM_STATE_ABOVE");
-      if (options.skipTaskbar) await addState(window, "_NET_WM_STATE_SKIP_TASKBAR");
-      if (options.visibleOnAllDesktops) await addState(window, "_NET_WM_STATE_STICKY");
+      for (const state of windowStates(options)) {
+        const [message, name] = await Promise.all([atom("_NET_WM_STATE"), atom(state)]);
+        const ADD = 1;
+        await ask((done) => client.SendClientMessage(root, window, message, 32, [ADD, name, 0, 1, 0], done));
+      }
     },
   };
 }
 
+const windowStates = (options: WindowOptions): string[] => [
+  ...(options.parent ? ["_NET_WM_STATE_MODAL"] : []),
+  ...(options.alwaysOnTop ? ["_NET_WM_STATE_ABOVE"] : []),
+  ...(options.skipTaskbar ? ["_NET_WM_STATE_SKIP_TASKBAR"] : []),
+  ...(options.visibleOnAllDesktops ? ["_NET_WM_STATE_STICKY"] : []),
+];
+
 /** Whether the browser's own window is not all that was asked for. */
 export const needsWindowManager = (options: WindowOptions): boolean =>
-  options.frame === false ||
-  Boolean(options.parent || options.alwaysOnTop || options.skipTaskbar || options.visibleOnAllDesktops);
+  options.frame === false || windowStates(options).length > 0;

@@ -38,10 +38,19 @@ const keyOf = (code: string, lang: string, scheme: HighlightScheme) =>
 export const heldHighlight = (code: string, lang: string, scheme: HighlightScheme): string[] | undefined =>
   held.get(keyOf(code, lang, scheme));
 
-/** For code that has grown since: the earlier state won't be asked for again. */
-export function dropHighlight(code: string, lang: string, scheme: HighlightScheme): void {
-  held.delete(keyOf(code, lang, scheme));
+export function holdHighlight(code: string, lang: string, scheme: HighlightScheme, lines: string[]): void {
+  held.set(keyOf(code, lang, scheme), lines);
+  const [oldest] = held.keys();
+  if (held.size > MAX_HELD && oldest !== undefined) held.delete(oldest);
 }
+
+/** The HTML of each line, or null where nothing can highlight. For code that still grows: holds nothing. */
+export const highlightOnce = (
+  code: string,
+  lang: string,
+  scheme: HighlightScheme,
+): Promise<string[] | null> =>
+  highlightInWorker({ code, lang: normalizeHighlightLang(lang), scheme }).catch(() => null);
 
 /** The HTML of each line. Never fails: what can't be highlighted is escaped text. */
 export async function highlightCodeToLines(
@@ -49,20 +58,12 @@ export async function highlightCodeToLines(
   lang: string,
   scheme: HighlightScheme = "dark",
 ): Promise<string[]> {
-  const key = keyOf(code, lang, scheme);
-  const known = held.get(key);
+  const known = heldHighlight(code, lang, scheme);
   if (known) return known;
-  try {
-    const lines = await highlightInWorker({ code, lang: normalizeHighlightLang(lang), scheme });
-    held.set(key, lines);
-    for (const oldest of held.keys()) {
-      if (held.size <= MAX_HELD) break;
-      held.delete(oldest);
-    }
-    return lines;
-  } catch {
-    return code.split("\n").map(escapeHtmlText);
-  }
+  const lines = await highlightOnce(code, lang, scheme);
+  if (!lines) return code.split("\n").map(escapeHtmlText);
+  holdHighlight(code, lang, scheme, lines);
+  return lines;
 }
 
 /** One block of preformatted text. */

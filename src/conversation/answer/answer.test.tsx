@@ -4,6 +4,7 @@ import { lexer } from "marked";
 import { afterEach, describe, expect, test } from "vitest";
 import { MarkdownView } from "./AnswerMarkdown.tsx";
 import { buildCanvasDocument, canvasKindOf } from "./canvasDocument.ts";
+import { growParts, partsOf } from "./codeParts.ts";
 import { type MarkdownReading, readMarkdown } from "./readMarkdown.ts";
 import { markdownToSimpleHtml } from "./simpleHtml.ts";
 
@@ -121,4 +122,17 @@ test("canvases: whole pages are left alone, code can't end its script", () => {
   const react = buildCanvasDocument("react", 'const a = "</script><script>alert(1)";');
   expect(react).not.toContain("alert(1)</script>");
   expect(react.match(/<\/script>/g)).toHaveLength(4);
+});
+
+test.each([
+  ["a", "b"],
+  ["a\n".repeat(99), "b"],
+  ["a\n".repeat(99), "\n\nb"],
+  ["a", "b\n".repeat(250)],
+  ["a\n".repeat(250), "\n"],
+])("long code that grows keeps its text and its number of lines (case %#)", (before, added) => {
+  const parts = growParts(partsOf(before), added);
+  const text = before + added;
+  expect(parts.map((part) => part.text).join("\n")).toBe(text);
+  expect(parts.reduce((lines, part) => lines + part.lines, 0)).toBe(text.split("\n").length);
 });

@@ -39,8 +39,20 @@ function finishedBlocks(tokens: Token[]): Token[] {
   return tokens.slice(0, Math.max(0, first));
 }
 
-const closeOpenMarks = (text: string): string =>
-  remend(closeOpenTable(text), { linkMode: "text-only", katex: false, inlineKatex: false });
+function closeOpenMarks(text: string): string {
+  // Code has no marks, and may be long.
+  if (endsInCode(text)) return text;
+  return remend(closeOpenTable(text), { linkMode: "text-only", katex: false, inlineKatex: false });
+}
+
+function endsInCode(text: string): boolean {
+  let open = "";
+  for (const [, fence = "", rest = ""] of text.matchAll(/^ {0,3}(`{3,}|~{3,})(.*)$/gm)) {
+    if (!open) open = fence;
+    else if (fence.startsWith(open) && !rest.trim()) open = "";
+  }
+  return open !== "";
+}
 
 const LAST_TABLE_HEAD = /(?<=^|\n\n)(\|[^\n]*)(?:\n[|\s:-]*)?$/;
 

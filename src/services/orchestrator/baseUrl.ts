@@ -1,6 +1,6 @@
 import { DEFAULT_ORCHESTRATOR_URL } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
-import { getDesktopBridge } from "../desktopBridge.ts";
+import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
 
 const OVERRIDE_KEY = "tarnwick.orchestrator.override";
@@ -55,8 +55,17 @@ export async function checkOrchestratorHealth(): Promise<boolean> {
   }
 }
 
-/** Waits for a service that is starting; not for ever, should there be none. */
-export async function orchestratorAnswers(): Promise<void> {
-  const deadline = Date.now() + START_PATIENCE_MS;
-  while (!(await checkOrchestratorHealth()) && Date.now() < deadline) await wait(START_POLL_MS);
+/**
+ * Sends a request again that found nobody: the desktop application starts its service beside the window, and
+ * anew after a sign-in. Gives up after a while.
+ */
+export async function onceStarted<T>(send: () => Promise<T>): Promise<T> {
+  try {
+    return await send();
+  } catch (error) {
+    if (!isDesktopApp()) throw error;
+    const deadline = Date.now() + START_PATIENCE_MS;
+    while (!(await checkOrchestratorHealth()) && Date.now() < deadline) await wait(START_POLL_MS);
+    return send();
+  }
 }

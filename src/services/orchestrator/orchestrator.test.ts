@@ -112,11 +112,13 @@ it("tells how to get on when the service can't be reached", async () => {
 });
 
 it("opens a folder as soon as the service has started, and reads it then", async () => {
+  Object.assign(globalThis, { tarnwick: {} });
   setOrchestratorOverride("http://127.0.0.1:9");
   const opened = registerRoot("/r");
   const listed = exec("ls", "", "/r");
   setTimeout(() => setOrchestratorOverride(server.url), 100);
   await Promise.all([opened, listed]);
+  Reflect.deleteProperty(globalThis, "tarnwick");
   expect(server.requests.map(({ url }) => url)).toEqual([
     "/health",
     "/v1/workspace/roots",

@@ -7,7 +7,7 @@ import type {
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { isDesktopApp } from "../desktopBridge.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
 import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
 const SESSIONS = "/v1/orchestrator/sessions";
@@ -20,7 +20,7 @@ export function unreachableServiceMessage(): string {
 }
 
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
-  const reply = await sendJson("POST", SESSIONS, spec).catch((cause: unknown) => {
+  const reply = await onceStarted(() => sendJson("POST", SESSIONS, spec)).catch((cause: unknown) => {
     throw new Error(unreachableServiceMessage(), { cause });
   });
   await expectOkWithBody("createSession", reply);

@@ -1,7 +1,7 @@
 import type { CommandResult, ExecRequest, FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { getOrchestratorBaseUrl, orchestratorAnswers } from "./baseUrl.ts";
+import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
 import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
 import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
 
@@ -18,11 +18,9 @@ const foldersKnown = () => Promise.all(registrations);
 /** Lets the service work in a folder. Never fails: the calls that follow report what is wrong. */
 export async function registerRoot(root: string): Promise<void> {
   if (!root) return;
-  const send = () => sendJson("POST", "/v1/workspace/roots", { root });
-  // The service starts beside the window, and anew after a sign-in.
-  const registration = send()
-    .catch(() => orchestratorAnswers().then(send))
-    .catch(() => undefined);
+  const registration = onceStarted(() => sendJson("POST", "/v1/workspace/roots", { root })).catch(
+    () => undefined,
+  );
   registrations.add(registration);
   await registration;
   registrations.delete(registration);

@@ -30,6 +30,8 @@ export interface Tarnwick {
   orchestratorUrl: string;
   controlPlaneUrl: string;
   shell: ChildProcess;
+  /** When the process was started, in milliseconds. */
+  startedAt: number;
   /** What the shell wrote so far. */
   output(): string;
   /** Launches the application once more; answers the exit code of that launch. */
@@ -70,6 +72,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     spawn(process.execPath, [entry, ...args], { cwd: home, env, stdio: ["ignore", "pipe", "pipe"] });
 
   let output = "";
+  const startedAt = Date.now();
   const shell = launch(options.args ?? []);
   for (const stream of [shell.stdout, shell.stderr]) stream.on("data", (chunk) => (output += chunk));
 
@@ -117,6 +120,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
       orchestratorUrl,
       controlPlaneUrl,
       shell,
+      startedAt,
       output: () => output,
       async launchAgain(...args) {
         const [code] = await once(launch(args), "exit");

@@ -1,0 +1,111 @@
+/** The privileged process as a whole: start, second launches, crashes, isolation, end. */
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { writeFile } from "node:fs/promises";
+import http from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterEach, expect, test, vi } from "vitest";
+import { artifactUrl } from "../src/lib/artifactUrl.ts";
+import type { TarnwickBridge } from "../src/lib/bridge.ts";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+
+declare const tarnwick: TarnwickBridge;
+
+let app: Tarnwick | undefined;
+afterEach(async () => {
+  await app?.stop();
+  app = undefined;
+});
+
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const commands: unknown[] = [];
+    Object.assign(window, { commands });
+    tarnwick.menu.onCommand((command) => commands.push(command));
+  });
+
+test("a second launch hands its file and its link to the open window", async () => {
+  app = await startTarnwick({
+    prepare: (home) => writeFile(path.join(home, "two.code-workspace"), '{"folders": [{"path": "."}]}'),
+  });
+  const { page } = app;
+  expect(await page.title()).toBe("Tarnwick");
+  expect(await page.evaluate(() => tarnwick.about())).toMatchObject({ name: "Tarnwick", channel: "stable" });
+  expect(await page.evaluate(() => tarnwick.orchestratorUrl())).toBe(app.orchestratorUrl);
+
+  await listen(page);
+  expect(await app.launchAgain("two.code-workspace", "tarnwick://module?id=varo")).toBe(0);
+  await vi.waitFor(async () =>
+    expect(await page.evaluate("commands")).toEqual([
+      { command: "open-workspace-file", arg: path.join((app as Tarnwick).home, "two.code-workspace") },
+      { command: "open-module", arg: "varo" },
+    ]),
+  );
+});
+
+test("a page that keeps dying comes back three times", async () => {
+  app = await startTarnwick();
+  const { page } = app;
+  const output = () => app?.output() ?? "";
+  for (let crash = 1; crash <= 4; crash++) {
+    const session = await page.createCDPSession();
+    session.send("Page.crash").catch(() => {});
+    await vi.waitFor(() => expect(output()).toContain(`recovery ${crash}/3`), 10_000);
+    if (crash === 4) break;
+    await vi.waitFor(
+      async () => expect(await page.evaluate(() => tarnwick.appVersion())).toMatch(/^\d/),
+      20_000,
+    );
+  }
+  await vi.waitFor(() => expect(output()).toContain("renderer crashed repeatedly; not reloading again"));
+});
+
+test("canvases and foreign sites reach no bridge", async () => {
+  app = await startTarnwick();
+  const { page } = app;
+  const site = http.createServer((_request, response) => {
+    response.setHeader("content-type", "text/html").end("<title>Foreign</title>");
+  });
+  await once(site.listen(0, "127.0.0.1"), "listening");
+  const { port } = site.address() as AddressInfo;
+  const id = await page.evaluate(() => tarnwick.registerArtifact("<title>Canvas</title><p>drawn</p>"));
+  const frames = { Canvas: artifactUrl(id), Foreign: `http://127.0.0.1:${port}/` };
+  for (const [title, url] of Object.entries(frames)) {
+    const element = await page.evaluateHandle((src) => {
+      const frame = Object.assign(document.createElement("iframe"), { src });
+      document.body.append(frame);
+      return new Promise<HTMLIFrameElement>((resolve) => {
+        frame.onload = () => resolve(frame);
+      });
+    }, url);
+    const frame = await element.asElement()?.contentFrame();
+    expect(await frame?.title()).toBe(title);
+    expect(await frame?.evaluate(() => "tarnwick" in window)).toBe(false);
+    expect(
+      await frame?.evaluate(() => {
+        try {
+          return typeof (top as unknown as { tarnwick: unknown }).tarnwick;
+        } catch (error) {
+          return (error as Error).name;
+        }
+      }),
+    ).toBe("SecurityError");
+  }
+  site.close();
+  site.closeAllConnections();
+});
+
+test("a killed shell leaves no process behind", async () => {
+  app = await startTarnwick();
+  const { home, shell } = app;
+  const left = () =>
+    execFileSync("ps", ["-eo", "args"], { encoding: "utf8" })
+      .split("\n")
+      .filter((line) => line.includes(home));
+  expect(left()).not.toEqual([]);
+  shell.kill("SIGKILL");
+  await once(shell, "exit");
+  await vi.waitFor(() => expect(left()).toEqual([]), 10_000);
+});

@@ -2,18 +2,22 @@
 import { expandCustomCommand, expandPromptSkill } from "../../agents/commands/index.ts";
 import { appendBranchAndChatContext } from "../../agents/context/index.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
+import { browserContextText } from "../../services/browser/index.ts";
 import { foldImagesIntoMessage } from "../../services/cloud/index.ts";
 import { type ImageAttachment, type ImageThumbnail, makeThumbnails } from "../../services/images.ts";
 import { modelAcceptsImages } from "../../services/models/index.ts";
 
 export const IMAGES_ONLY_PROMPT = "Review the attached image(s).";
 
+const appendBrowserContext = (text: string): string =>
+  /(?<![\w@])@browser\b/.test(text) ? `${text}\n\n${browserContextText()}` : text;
+
 /** A "/name" that names nothing stays as it is, and so does the text when its context can't be read. */
 export async function expandMessage(text: string, root = ""): Promise<string> {
   const expanded = text.startsWith("/")
     ? (expandPromptSkill(text) ?? (await expandCustomCommand(text, root || undefined).catch(() => null)))
     : null;
-  const message = expanded ?? text;
+  const message = appendBrowserContext(expanded ?? text);
   return appendBranchAndChatContext(message, root).catch(() => message);
 }
 

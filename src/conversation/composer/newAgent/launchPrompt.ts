@@ -4,6 +4,7 @@ import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
+import { browserContextText } from "../../../services/browser/context.ts";
 import { createAgentWorktree } from "../../../services/git/worktrees.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { resolveModel } from "../../../services/models/index.ts";
@@ -58,14 +59,15 @@ async function prepareLaunch(request: LaunchRequest): Promise<{ goal: string; op
   const hooks = await runHooks("beforeSubmitPrompt", { prompt, mode: request.mode });
   if (!hooks.allow) throw new LaunchRefused(hooks.userMessage || "Prompt blocked by a hook.");
   const plan = buildAgentPlan(request.mode, prompt);
-  const context = hooks.additionalContext
+  const hookContext = hooks.additionalContext
     ? `\n\n<hook_context>\n${hooks.additionalContext}\n</hook_context>`
     : "";
-  const message = await attachImages(plan.goal + context, request.images, request.modelId);
+  const message = await attachImages(plan.goal + hookContext, request.images, request.modelId);
+  const text = message.text + (/@browser\b/.test(request.typed) ? `\n\n${browserContextText()}` : "");
   // Each agent reads its own task only, so what was added to the prompt is added there as well.
-  const added = message.text.slice(plan.goal.length);
+  const added = text.slice(plan.goal.length);
   return {
-    goal: message.text,
+    goal: text,
     options: {
       agents: plan.agents.map((agent) => ({ ...agent, goal: agent.goal + added })),
       maxConcurrency: plan.maxConcurrency,

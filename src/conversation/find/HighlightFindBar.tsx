@@ -20,7 +20,7 @@ function paint(ranges: Range[], current: Range | undefined): void {
 }
 
 interface Props {
-  scroller: RefObject<HTMLDivElement | null>;
+  scroller: RefObject<HTMLElement | null>;
   items: readonly ThreadItem[];
   /** Draws an entry that is far from the screen. */
   showEntry(index: number): void;

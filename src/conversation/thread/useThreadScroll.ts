@@ -1,6 +1,6 @@
 /** The scrolling of a thread: which entries are drawn, and where the view stands while they come and change. */
-import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactVirtualizer, useVirtualizer } from "@tanstack/react-virtual";
+import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useKeptEntries } from "./keptEntries.ts";
 import { estimateItemHeight, type ThreadItem } from "./threadItems.ts";
@@ -11,10 +11,10 @@ const FOLLOW_DISTANCE = 80;
 export const STREAM_PADDING = 44;
 export const PROMPT_GAP = 8;
 
-export type ThreadVirtualizer = Virtualizer<HTMLDivElement, Element>;
+type ThreadVirtualizer = ReactVirtualizer<HTMLElement, Element>;
 
 export interface ThreadScroll {
-  scroller: RefObject<HTMLDivElement | null>;
+  scroller: RefObject<HTMLElement | null>;
   /** Everything that scrolls. */
   content: RefObject<HTMLDivElement | null>;
   virtualizer: ThreadVirtualizer;
@@ -26,13 +26,20 @@ export interface ThreadScroll {
 }
 
 export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
-  const scroller = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const [isAtEnd, setAtEnd] = useState(true);
   const latest = useLatest(items);
   const withKept = useKeptEntries(scroller);
-  const virtualizer = useVirtualizer<HTMLDivElement, Element>({
+  const scrollToEnd = useCallback(() => {
+    const element = scroller.current;
+    if (element) element.scrollTop = element.scrollHeight;
+  }, []);
+  const follow = useCallback(() => {
+    if (isFollowing.current) scrollToEnd();
+  }, [scrollToEnd]);
+  const virtualizer = useVirtualizer<HTMLElement, Element>({
     count: items.length,
     getScrollElement: () => scroller.current,
     getItemKey: useCallback((index: number) => latest.current[index]?.key ?? index, [latest]),
@@ -43,12 +50,12 @@ export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
     paddingStart: STREAM_PADDING,
     // A thread opens at its end.
     initialOffset: Number.MAX_SAFE_INTEGER,
+    // A word more moves what stands below it, but draws nothing again.
+    directDomUpdates: true,
+    directDomUpdatesMode: "position",
+    onChange: follow,
   });
 
-  const scrollToEnd = useCallback(() => {
-    const element = scroller.current;
-    if (element) element.scrollTop = element.scrollHeight;
-  }, []);
   const onScroll = useCallback(() => {
     const element = scroller.current;
     if (!element) return;
@@ -58,16 +65,12 @@ export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
   }, []);
 
   useLayoutEffect(() => {
-    if (isFollowing.current) scrollToEnd();
-  });
-  useEffect(() => {
-    const watcher = new ResizeObserver(() => {
-      if (isFollowing.current) scrollToEnd();
-    });
+    follow();
+    const watcher = new ResizeObserver(follow);
     if (content.current) watcher.observe(content.current);
     if (scroller.current) watcher.observe(scroller.current);
     return () => watcher.disconnect();
-  }, [scrollToEnd]);
+  }, [follow]);
 
   return {
     scroller,

@@ -1,6 +1,8 @@
 /** Settings that can be changed from the palette at once. */
+
 import type { IconName } from "../app/icons/Icon.tsx";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
+import { withKeyNames } from "../lib/keyNames.ts";
 import {
   type AppSettings,
   loadSettings,
@@ -48,7 +50,7 @@ const SWITCHES: SwitchInfo[] = [
   },
   {
     key: "submitWithCmdEnter",
-    name: "Send with ⌘↵",
+    name: withKeyNames("Send with ⌘↵"),
     icon: "arrow-up",
     tip: "On: Enter starts a new line. Off: Enter sends.",
   },

@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import type { SlashCommandHost } from "../../agents/commands/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
+import { withKeyNames } from "../../lib/keyNames.ts";
 import { AttachedImages } from "./AttachedImages.tsx";
 import { ComposerNotice } from "./ComposerNotice.tsx";
 import { AutonomyPicker, ContextSizePicker, EffortPicker, MicrophoneButton } from "./choices.tsx";
@@ -100,7 +101,7 @@ export function HomeComposer(props: HomeComposerProps) {
               data-tip="Run (⌘↵) · Alt+↵ starts in the background without switching to it"
               onClick={() => void composer.submit()}
             >
-              {composer.busy ? "Running…" : "Run ⌘↵"}
+              {composer.busy ? "Running…" : withKeyNames("Run ⌘↵")}
             </Button>
           </span>
         </div>

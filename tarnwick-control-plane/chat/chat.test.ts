@@ -1,4 +1,5 @@
-import type { ServerResponse } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import OpenAI from "openai";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -97,6 +98,24 @@ describe("/v1/chat", () => {
       { kind: "thinking", text: "", done: true, duration_ms: expect.any(Number) },
       { delta: "Yes" },
     ]);
+  });
+
+  test("a refusal is shown as the answer", async () => {
+    answer = (_request, reply) => {
+      reply.writeHead(200, { "content-type": "text/event-stream" });
+      reply.end(`${chunk({ refusal: "I can't help with that." })}data: [DONE]\n\n`);
+    };
+    const events = await readEvents(await ada.request("/v1/chat", { messages: hello }));
+    expect(events).toEqual([{ delta: "I can't help with that." }]);
+  });
+
+  test("a busy model server's wish when to come back is handed on", async () => {
+    answer = (_request, reply) => {
+      reply.writeHead(429, { "retry-after": "7" });
+      reply.end("slow down");
+    };
+    const reply = await ada.request("/v1/chat", { messages: hello });
+    expect([reply.status, reply.headers.get("retry-after")]).toEqual([429, "7"]);
   });
 
   test("an answer that breaks off doesn't look complete", async () => {
@@ -212,6 +231,40 @@ test("the catalog lists what the server offers beside the entries that the appli
     ]),
   );
   expect(groups[0]).toBe("VARO");
+});
+
+test("a server that doesn't list its models is asked for them by name", async () => {
+  const silent = await startModelServer((_request, reply) => streamText(reply, "ok"), [{ id: 5 }]);
+  const alone = await startTestControlPlane({ models: { url: silent.url } });
+  const bob = await alone.signUp("Bob");
+  const reply = await bob.request("/v1/chat/completions", { model: "my-model", messages: hello });
+  expect(reply.status).toBe(200);
+  expect(silent.requests[0]?.body.model).toBe("my-model");
+  await Promise.all([alone.close(), silent.close()]);
+});
+
+test("looking for models again keeps nobody waiting", async () => {
+  let isSlow = false;
+  const slow = createServer(async (request, reply) => {
+    if (request.url !== "/v1/models") return streamText(reply, "ok");
+    if (isSlow) await pause(1500);
+    reply.end(JSON.stringify({ data: [{ id: "m" }] }));
+  });
+  await new Promise<void>((resolve) => slow.listen(0, "127.0.0.1", resolve));
+  const { port } = slow.address() as AddressInfo;
+  const alone = await startTestControlPlane({ models: { url: `http://127.0.0.1:${port}` } });
+  const bob = await alone.signUp("Bob");
+  const ask = async () => (await bob.request("/v1/chat", { messages: hello })).text();
+  await ask();
+  isSlow = true;
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 60_000 });
+  const started = performance.now();
+  expect(await ask()).toContain("ok");
+  expect(performance.now() - started).toBeLessThan(1000);
+  vi.useRealTimers();
+  await alone.close();
+  slow.closeAllConnections();
+  slow.close();
 });
 
 test("a model server that is gone is named", async () => {

@@ -66,8 +66,7 @@ export const toEffort = (level: string | undefined, maxMode?: boolean) =>
   EFFORTS[level as keyof typeof EFFORTS] ?? (maxMode ? "high" : undefined);
 
 export function toModelRequest(body: ChatBody, model: string): ChatRequest {
-  const effort =
-    EFFORTS[body.reasoning_effort as keyof typeof EFFORTS] ?? (body.max_mode ? "high" : undefined);
+  const effort = toEffort(body.reasoning_effort, body.max_mode);
   return {
     model,
     messages: [

@@ -32,7 +32,8 @@ async function* readEvents(response: Response, controller: AbortController): Asy
       const delta = chunk.choices?.[0]?.delta as Delta | undefined;
       const thinking = delta?.reasoning_content ?? delta?.reasoning;
       if (thinking) yield { thinking };
-      if (delta?.content) yield { text: delta.content };
+      const text = delta?.content || delta?.refusal;
+      if (text) yield { text };
       if (chunk.usage) {
         yield {
           usage: { input_tokens: chunk.usage.prompt_tokens, output_tokens: chunk.usage.completion_tokens },

@@ -188,6 +188,7 @@ export function pickModel(settings: Settings, { models }: FoundServer, ...names:
   const routed = [known?.model_class, ...names.slice(1), "default"].map(find).find(Boolean);
   return {
     model: exact ?? routed ?? models[0]?.id ?? asked,
-    asAsked: exact !== undefined || CLASSES.test(asked),
+    // A server that lists nothing may have it all the same: its own answer tells.
+    asAsked: exact !== undefined || CLASSES.test(asked) || models.length === 0,
   };
 }

@@ -22,13 +22,28 @@ export function createModelGateway(
   practice: ModelServer,
   refreshSettings: () => void,
 ): ModelGateway {
-  let last: { at: number; found: Promise<FoundServer> } | null = null;
-  const current = () => {
-    if (!last || Date.now() - last.at > LOOK_AGAIN_MS) {
-      refreshSettings();
-      last = { at: Date.now(), found: findModelServer(settings, practice) };
-    }
-    return last.found;
+  let known: FoundServer | null = null;
+  let looking: Promise<FoundServer> | null = null;
+  let lookedAt = 0;
+  const look = () => {
+    const before = JSON.stringify(settings.models);
+    refreshSettings();
+    if (JSON.stringify(settings.models) !== before) known = null;
+    lookedAt = Date.now();
+    const found = findModelServer(settings, practice);
+    looking = found;
+    found.then(
+      (server) => {
+        if (looking === found) known = server;
+      },
+      () => {},
+    );
+    return found;
+  };
+  const current = async () => {
+    const newest = !looking || Date.now() - lookedAt > LOOK_AGAIN_MS ? look() : looking;
+    // Nobody waits for another look at what works, but the practice model answers only when there is nothing else.
+    return known && !known.isPractice ? known : newest;
   };
   return {
     current,

@@ -77,7 +77,9 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
       }
       const status =
         ([400, 402, 404, 413, 422, 429] as const).find((known) => known === response.status) ?? 502;
-      throw failure(status, `${name}: ${reason || `status ${response.status}`}`);
+      const later = response.headers.get("retry-after");
+      const headers = later ? { "retry-after": later } : undefined;
+      throw failure(status, `${name}: ${reason || `status ${response.status}`}`, headers);
     },
   };
 }

@@ -101,14 +101,20 @@ test("a site is shown under a name of its own, stays signed in and reports its c
   frame.window.close();
 });
 
-test("a site's socket is passed on", async () => {
+test("a site's socket is passed on, but to the site's own pages only", async () => {
   const { url } = await frameAddress(address);
-  const { host, port } = new URL(url);
-  const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers: { host } });
-  expect(await new Promise((resolve) => socket.on("message", (data) => resolve(String(data))))).toBe(
-    "changed",
-  );
-  socket.close();
+  const { host, port, origin } = new URL(url);
+  const firstMessage = (from: string) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers: { host }, origin: from });
+      socket.on("message", (data) => {
+        resolve(String(data));
+        socket.close();
+      });
+      socket.on("error", () => resolve("refused"));
+    });
+  expect(await firstMessage(origin)).toBe("changed");
+  expect(await firstMessage("https://example.com")).toBe("refused");
 });
 
 test("one site can neither read another nor act in its name", async () => {

@@ -116,7 +116,9 @@ export class PageProxy {
     });
     server.on("upgrade", (request, socket, head) => {
       const site = this.#siteOf(request);
-      if (site) relaySocket(request, socket, head, site);
+      const { origin } = request.headers;
+      // The site is told that its own page asks, so nobody else may.
+      if (site && (!origin || origin === this.#ownOrigin(site))) relaySocket(request, socket, head, site);
       else socket.destroy();
     });
     const listen = (port: number) =>

@@ -1,18 +1,22 @@
-/** Start-up with 300 stored sessions, and what saving costs while one of them streams. */
+/** How long the window takes to start with 300 stored sessions, and what saving costs while one of them streams. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { startTarnwick } from "../e2e/harness.ts";
 import { applySessionEvents } from "../src/agents/session/fold.ts";
 import { listSessions, loadSessionsFromBridge, persistSessions } from "../src/agents/storage/sessionFiles.ts";
 import { installTestShell } from "../src/agents/testing/testShell.ts";
 import type { AgentSession } from "../src/agents/types.ts";
+import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import type { SessionEvent } from "../src/lib/sessionEvents.ts";
 import { writeFiles } from "../src/services/testing/localService.ts";
 
 const SESSIONS = 300;
 const EVENTS = 3000;
 const SAVES = 20;
-const START_GOAL_MS = 3000;
+/** Times as long as only parsing the texts takes in that window. */
+const START_GOAL = 8;
 
 const event = (index: number): SessionEvent => ({
   id: `e${index}`,
@@ -34,38 +38,64 @@ const session = (index: number): AgentSession => ({
   createdAt: index,
 });
 
-const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-bench-"));
-const shell = installTestShell(folder);
-try {
-  const texts = Array.from({ length: SESSIONS }, (_, i) => JSON.stringify(session(i)));
-  const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6;
-  writeFiles(folder, Object.fromEntries(texts.map((text, i) => [`sessions/agent-${i}.json`, text])));
+const texts = Array.from({ length: SESSIONS }, (_, i) => JSON.stringify(session(i)));
+const files = Object.fromEntries(texts.map((text, i) => [`sessions/agent-${i}.json`, text]));
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
 
-  const start = performance.now();
-  await loadSessionsFromBridge();
-  const loading = performance.now() - start;
-  console.log(
-    `Start with ${SESSIONS} sessions, ${megabytes.toFixed(0)} MB: ${loading.toFixed(0)} ms (goal: at most ${START_GOAL_MS})`,
-  );
-
-  const isWrite = (call: string) => call.startsWith("sessions:write");
-  shell.calls.length = 0;
-  let busy = 0;
-  for (let save = 1; save <= SAVES; save++) {
-    const [first, ...others] = listSessions() as [AgentSession, ...AgentSession[]];
-    const streaming = applySessionEvents(first, [event(EVENTS + save)]);
-    const before = performance.now();
-    persistSessions([streaming, ...others]);
-    busy += performance.now() - before;
-    while (shell.calls.filter(isWrite).length < save) await new Promise((resolve) => setTimeout(resolve, 1));
-    await new Promise((resolve) => setTimeout(resolve, 20));
+async function startWindow(): Promise<boolean> {
+  const app = await startTarnwick({ prepare: async (home) => writeFiles(path.join(home, "data"), files) });
+  try {
+    const times: number[] = [];
+    for (let round = 0; round < 5; round++) {
+      await app.page.reload();
+      await app.page.waitForSelector("#root > *");
+      times.push(await app.page.evaluate(() => performance.now()));
+    }
+    const parsing = await app.page.evaluate(async () => {
+      const { tarnwick } = globalThis as unknown as { tarnwick: TarnwickBridge };
+      const stored = await tarnwick.sessions.list();
+      const start = performance.now();
+      for (const text of stored) JSON.parse(text);
+      return performance.now() - start;
+    });
+    const start = median(times);
+    const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6;
+    console.log(
+      `Start with ${SESSIONS} sessions, ${megabytes.toFixed(0)} MB: ${start.toFixed(0)} ms, ` +
+        `${(start / parsing).toFixed(1)} times as long as parsing them (goal: at most ${START_GOAL})`,
+    );
+    return start <= parsing * START_GOAL;
+  } finally {
+    await app.stop();
   }
-  const written = shell.calls.filter(isWrite).length;
-  console.log(
-    `${SAVES} saves while one of them streams: ${written} files written (goal: ${SAVES}), ${(busy / SAVES).toFixed(2)} ms each in the window`,
-  );
-  if (loading > START_GOAL_MS || written !== SAVES) process.exitCode = 1;
-} finally {
-  shell.remove();
-  rmSync(folder, { recursive: true, force: true });
 }
+
+async function saveWhileStreaming(): Promise<boolean> {
+  const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-bench-"));
+  const shell = installTestShell(folder);
+  try {
+    writeFiles(folder, files);
+    await loadSessionsFromBridge();
+    const writes = () => shell.calls.filter((call) => call.startsWith("sessions:write")).length;
+    let busy = 0;
+    for (let save = 1; save <= SAVES; save++) {
+      const [first, ...others] = listSessions() as [AgentSession, ...AgentSession[]];
+      const streaming = applySessionEvents(first, [event(EVENTS + save)]);
+      const before = performance.now();
+      persistSessions([streaming, ...others]);
+      busy += performance.now() - before;
+      while (writes() < save) await pause(1);
+      await pause(20);
+    }
+    console.log(
+      `${SAVES} saves while one of them streams: ${writes()} files written (goal: ${SAVES}), ${(busy / SAVES).toFixed(2)} ms each in the window`,
+    );
+    return writes() === SAVES;
+  } finally {
+    shell.remove();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+const results = [await startWindow(), await saveWhileStreaming()];
+if (results.includes(false)) process.exitCode = 1;

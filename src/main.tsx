@@ -11,12 +11,11 @@ import { startPage } from "./window/start.ts";
 
 receiveMenuCommands();
 startPage();
-await initOrchestratorBaseUrl();
+// The fleet starts from the stored sessions; without them the window still works.
+await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no root element.");
-// The fleet starts from the stored sessions; without them the window still works.
-await loadSessionsFromBridge().catch((error: unknown) => console.error("Sessions did not load:", error));
 createRoot(root).render(
   <AppErrorBoundary>
     <MainWindow />

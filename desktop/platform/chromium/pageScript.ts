@@ -116,6 +116,12 @@ function refuseNewWindows(post: Post): void {
   };
   window.addEventListener("click", onClick);
   window.addEventListener("auxclick", onClick);
+  // The browser's menu is about tabs and sources; only on text it is of use.
+  window.addEventListener("contextmenu", (event) => {
+    const [target] = event.composedPath();
+    const isText = target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+    if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault();
+  });
   // Addresses that never reach the network are refused here, all others by the shell.
   window.navigation.addEventListener("navigate", (event) => {
     const { destination, downloadRequest } = event;
@@ -208,8 +214,10 @@ function installBridge(
     },
     async receiveFile(file, ends) {
       const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
-      const parts = await Promise.all(ends.map((end, i) => file.slice(ends[i - 1] ?? 0, end).arrayBuffer()));
-      const [json = "", ...texts] = parts.map((part) => decoder.decode(part));
+      const bytes = new Uint8Array(await file.arrayBuffer());
+      const [json = "", ...texts] = ends.map((end, i) =>
+        decoder.decode(bytes.subarray(ends[i - 1] ?? 0, end)),
+      );
       const putBack = (_key: string, value: { [key: string]: number } | null) =>
         texts[(value?.[longTextKey] ?? 0) - 1] ?? value;
       handle(JSON.parse(json, putBack) as ShellMessage);

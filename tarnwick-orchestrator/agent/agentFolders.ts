@@ -3,6 +3,7 @@ import path from "node:path";
 import { USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
+import type { IsIgnored } from "./ignoreFiles.ts";
 
 export interface FilePlace {
   absolute: string;
@@ -22,12 +23,19 @@ const SENSITIVE = /\/\.git(\/|$)|\/\.(tarnwick|cursor)\/(permissions|hooks|mcp)\
 export class AgentFolders {
   readonly root: string;
   readonly extra: readonly string[];
+  readonly isIgnored: IsIgnored;
   readonly #permissions: PermissionGate;
 
-  constructor(root: string, extra: readonly string[], permissions: PermissionGate) {
+  constructor(
+    root: string,
+    extra: readonly string[],
+    permissions: PermissionGate,
+    isIgnored: IsIgnored = () => false,
+  ) {
     this.root = root;
     this.extra = extra;
     this.#permissions = permissions;
+    this.isIgnored = isIgnored;
   }
 
   locate(target: string): FilePlace {

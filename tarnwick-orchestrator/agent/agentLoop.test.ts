@@ -2,34 +2,18 @@ import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test } from "vitest";
-import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
-import {
-  inOrder,
-  type ScriptedModel,
-  type ScriptedReply,
-  startScriptedModel,
-} from "../testing/scriptedModel.ts";
-import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { inOrder, type ScriptedReply } from "../testing/scriptedModel.ts";
+import { startScriptedService } from "../testing/scriptedService.ts";
+import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
 
 let folders: TestFolders;
-let model: ScriptedModel;
 let client: TestClient;
 let stop = async () => {};
 
-async function start(script: Parameters<typeof startScriptedModel>[0]): Promise<void> {
-  folders = testFolders();
-  model = await startScriptedModel(script);
-  ({ client, stop } = await startTestService(folders, model.url));
+async function start(script: Parameters<typeof startScriptedService>[0]): Promise<void> {
+  ({ folders, client, stop } = await startScriptedService(script));
 }
-
-afterEach(async () => {
-  await stop();
-  await model.stop();
-  folders.remove();
-});
-
-const ofType = <T extends SessionEventType>(events: SessionEvent[], type: T) =>
-  events.filter((event) => event.type === type) as Extract<SessionEvent, { type: T }>[];
+afterEach(() => stop());
 
 test("an agent fixes a failing test of a small repository", async () => {
   const steps: ScriptedReply[] = [

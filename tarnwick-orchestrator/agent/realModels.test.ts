@@ -2,28 +2,20 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test } from "vitest";
-import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
-import { inOrder, type ScriptedModel, startScriptedModel } from "../testing/scriptedModel.ts";
-import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { inOrder, type ScriptedModel } from "../testing/scriptedModel.ts";
+import { startScriptedService } from "../testing/scriptedService.ts";
+import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
 let client: TestClient;
 let stop = async () => {};
 
-async function start(script: Parameters<typeof startScriptedModel>[0]): Promise<void> {
-  folders = testFolders();
-  model = await startScriptedModel(script);
-  ({ client, stop } = await startTestService(folders, model.url));
+async function start(script: Parameters<typeof startScriptedService>[0]): Promise<void> {
+  ({ folders, model, client, stop } = await startScriptedService(script));
 }
-afterEach(async () => {
-  await stop();
-  await model.stop();
-  folders.remove();
-});
+afterEach(() => stop());
 
-const ofType = <T extends SessionEventType>(events: SessionEvent[], type: T) =>
-  events.filter((event) => event.type === type) as Extract<SessionEvent, { type: T }>[];
 const file = (name: string) => path.join(folders.root, name);
 const run = async (more: object = {}) => client.finish(await client.createSession("Go", folders.root, more));
 

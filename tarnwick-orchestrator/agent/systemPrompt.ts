@@ -36,6 +36,8 @@ export interface PromptFacts {
   memories: readonly MemoryFileEntry[];
   /** Text of the project's notes; "" for none. */
   projectNotes: string;
+  /** The user's own, for every folder. */
+  userRules: string;
   canDelegate: boolean;
   /** The user wants no questions. */
   neverAsk: boolean;
@@ -72,6 +74,7 @@ export function systemPrompt(facts: PromptFacts): string {
         .join("\n"),
     ),
     ...guidance.rules.map(({ name, text }) => `Rules of this workspace (${name})\n${text}`),
+    ...section("Rules of the user, for every workspace", facts.userRules),
     ...section("Notes about this project", facts.projectNotes.slice(0, 4000)),
     ...section("Other notes, for the memory tool", facts.memories.map((file) => `- ${file.path}`).join("\n")),
   ].join("\n\n");

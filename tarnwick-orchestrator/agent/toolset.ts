@@ -1,5 +1,5 @@
 import type { ModeAccess } from "./modes.ts";
-import type { Tool } from "./tool.ts";
+import { type Tool, toolName } from "./tool.ts";
 import { askUserTool } from "./tools/askUser.ts";
 import { editFileTool } from "./tools/editFile.ts";
 import { listDirTool } from "./tools/listDir.ts";
@@ -36,13 +36,15 @@ export interface ToolsetWishes {
   /** The user wants no questions. */
   neverAsk: boolean;
   canDelegate: boolean;
+  /** Names of tools that the user wants agents to do without. */
+  without: readonly string[];
   /** Tools of MCP servers: who knows what they do, so agents that may only look get none. */
   mcpTools: readonly Tool[];
 }
 
-export function toolset({ access, neverAsk, canDelegate, mcpTools }: ToolsetWishes): Tool[] {
+export function toolset({ access, neverAsk, canDelegate, without, mcpTools }: ToolsetWishes): Tool[] {
   const left = new Set([...(neverAsk ? [askUserTool] : []), ...(canDelegate ? [] : [subagentTool])]);
-  const tools = TOOLS.filter((tool) => !left.has(tool));
+  const tools = TOOLS.filter((tool) => !left.has(tool) && !without.includes(toolName(tool)));
   if (access === "look") return [...tools.filter((tool) => tool.access === "read"), readMemoryTool];
   return [...tools, memoryTool, ...mcpTools];
 }

@@ -26,6 +26,17 @@ const turnOptions = {
   model_class: z.string().min(1),
   model_override: optional(z.string()),
   privacy_strict: optional(z.boolean()),
+  wishes: optional(
+    z.object({
+      rules: optional(z.string()),
+      explore_model: optional(
+        z.object({ model_class: z.string().min(1), model_override: optional(z.string()) }),
+      ),
+      without_tools: optional(z.array(z.string())),
+      ignore_from_parents: optional(z.boolean()),
+      ignore_skips_links: optional(z.boolean()),
+    }),
+  ),
 };
 
 const agentSpec = z.object({

@@ -19,6 +19,8 @@ const REPORT_BACK = "Another agent gave you this task. Your last message is your
 interface AgentWork extends Pick<AgentSetup, "context" | "inbox" | "speaksInPieces" | "onStep"> {
   mode: AgentMode;
   conversation: readonly Message[];
+  /** Default: the model of the turn. */
+  choice?: Pick<ModelChoice, "model_class" | "model_override"> | undefined;
   /** Helpers have no helpers. */
   canDelegate: boolean;
 }
@@ -31,11 +33,12 @@ function modelChoice(options: SessionRecord["options"]): ModelChoice {
 
 async function work(
   scope: TurnScope,
-  { mode, conversation, canDelegate, ...setup }: AgentWork,
+  { mode, conversation, canDelegate, choice, ...setup }: AgentWork,
 ): Promise<string> {
   const { services, session, guidance, mcpTools, spending } = scope;
   const { record } = session;
   const { memory, model, firstRetryMs } = services;
+  const wishes = record.options.wishes ?? {};
   const neverAsk = record.options.permission === "full-auto";
   const memories = await memory.list(record.root);
   const system = systemPrompt({
@@ -45,6 +48,7 @@ async function work(
     guidance,
     memories: memories.filter((file) => file.path !== PROJECT_NOTES),
     projectNotes: await memory.read(PROJECT_NOTES, record.root).catch(() => ""),
+    userRules: wishes.rules ?? "",
     canDelegate,
     neverAsk,
   });
@@ -52,10 +56,17 @@ async function work(
     {
       ...setup,
       model,
-      choice: modelChoice(record.options),
-      contextSize: record.options.context_size ?? 0,
+      choice: { ...modelChoice(record.options), ...choice },
+      // The user chose the size for the turn's model.
+      contextSize: choice ? 0 : (record.options.context_size ?? 0),
       system,
-      tools: toolset({ access: mode.access, neverAsk, canDelegate, mcpTools }),
+      tools: toolset({
+        access: mode.access,
+        neverAsk,
+        canDelegate,
+        without: wishes.without_tools ?? [],
+        mcpTools,
+      }),
       firstRetryMs,
       onSpent: async ({ costUsd }) => {
         record.spentUsd += costUsd;
@@ -80,7 +91,11 @@ async function delegate(
   }
   const id = randomUUID();
   const emit = eventsOf(scope.emit, id);
-  const { model_override, model_class } = scope.session.record.options;
+  const { options } = scope.session.record;
+  const explorer = subagent === "explore" ? options.wishes?.explore_model : undefined;
+  // Both members: another class must not meet the turn's override.
+  const choice = explorer && { model_class: explorer.model_class, model_override: explorer.model_override };
+  const { model_override, model_class } = choice ?? options;
   caller.emit("explore_start", { subagent, description, model: model_override ?? model_class }, id);
   let ok = false;
   try {
@@ -96,6 +111,7 @@ async function delegate(
       onStep: () => {},
       conversation: [userMessage(prompt)],
       canDelegate: false,
+      choice,
     });
     emit("agent_completed", { name: subagent, summary });
     ok = true;
@@ -112,7 +128,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContex
   knownFiles.set(key, files);
   const emit = eventsOf(scope.emit, key);
   const context: ToolContext = {
-    folders: new AgentFolders(record.root, record.extraRoots, permissions),
+    folders: new AgentFolders(record.root, record.extraRoots, permissions, scope.isIgnored),
     files,
     permissions,
     memory: services.memory,

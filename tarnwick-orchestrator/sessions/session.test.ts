@@ -2,29 +2,21 @@ import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
-import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
-import { inOrder, type ModelBody, type ScriptedModel, startScriptedModel } from "../testing/scriptedModel.ts";
+import { inOrder, type ModelBody, type ScriptedModel } from "../testing/scriptedModel.ts";
+import { startScriptedService } from "../testing/scriptedService.ts";
 import { isAlive } from "../testing/serviceProcess.ts";
-import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
 let client: TestClient;
 let stop = async () => {};
 
-async function start(script: Parameters<typeof startScriptedModel>[0]): Promise<void> {
-  folders = testFolders();
-  model = await startScriptedModel(script);
-  ({ client, stop } = await startTestService(folders, model.url));
+async function start(script: Parameters<typeof startScriptedService>[0]): Promise<void> {
+  ({ folders, model, client, stop } = await startScriptedService(script));
 }
-afterEach(async () => {
-  await stop();
-  await model.stop();
-  folders.remove();
-});
+afterEach(() => stop());
 
-const ofType = <T extends SessionEventType>(events: SessionEvent[], type: T) =>
-  events.filter((event) => event.type === type) as Extract<SessionEvent, { type: T }>[];
 const file = (name: string) => path.join(folders.root, name);
 const at = (id: string, call: string) => `/v1/orchestrator/sessions/${id}/${call}`;
 const toolNames = (body: ModelBody | undefined) =>
@@ -269,7 +261,7 @@ test("lanes run side by side, and one behind a failed one doesn't start", async 
 });
 
 test.each([
-  [{ status: 404, error: "unknown model" }, /returned status 404: unknown model/, 1],
+  [{ status: 404, error: "unknown model" }, /returned status 404: unknown model$/, 1],
   [{ status: 429, error: "slow down" }, /\b429\b/, 7],
 ])(
   "a model that can't answer is told in words that the client understands: %j",

@@ -22,7 +22,7 @@ const eventFile = (folder: string): string => path.join(folder, "events.jsonl");
 
 function turnOptions(spec: SessionSpec | ContinueRequest): SessionRecord["options"] {
   const { permission, reasoning_effort, context_size, max_mode, spend_chunk_usd } = spec;
-  const { model_class, model_override, privacy_strict } = spec;
+  const { model_class, model_override, privacy_strict, wishes } = spec;
   return {
     permission,
     reasoning_effort,
@@ -32,6 +32,7 @@ function turnOptions(spec: SessionSpec | ContinueRequest): SessionRecord["option
     model_class,
     model_override,
     privacy_strict,
+    wishes,
   };
 }
 

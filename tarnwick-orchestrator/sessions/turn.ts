@@ -1,5 +1,6 @@
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
+import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
 import { userMessage } from "../model/conversation.ts";
 import { runSessionAgent } from "./agentWork.ts";
@@ -106,8 +107,9 @@ export class Turn {
     const preparation = Promise.all([
       isOnlyLooking ? [] : this.#services.mcpTools(root, (...server) => this.#askToStart(...server)),
       loadGuidance(root),
+      readIgnoreFiles(root, options.wishes),
     ]);
-    const [mcpTools, guidance] = await untilAborted(preparation, this.#abort.signal);
+    const [mcpTools, guidance, isIgnored] = await untilAborted(preparation, this.#abort.signal);
     return {
       services: this.#services,
       session: this.#session,
@@ -116,6 +118,7 @@ export class Turn {
       spending: new Spending(options.spend_chunk_usd, (spent) => this.#askToGoOn(spent)),
       mcpTools,
       guidance,
+      isIgnored,
     };
   }
 

@@ -1,5 +1,6 @@
 import type { SessionEventFields, SessionEventType } from "../../src/lib/sessionEvents.ts";
 import type { Guidance } from "../agent/guidance.ts";
+import type { IsIgnored } from "../agent/ignoreFiles.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
 import type { EmitEvent, Tool } from "../agent/tool.ts";
@@ -56,4 +57,5 @@ export interface TurnScope {
   spending: Spending;
   mcpTools: readonly Tool[];
   guidance: Guidance;
+  isIgnored: IsIgnored;
 }

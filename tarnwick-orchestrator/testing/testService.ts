@@ -34,6 +34,9 @@ export interface StreamReader {
   close: () => void;
 }
 
+export const ofType = <T extends SessionEventType>(events: readonly SessionEvent[], type: T) =>
+  events.filter((event) => event.type === type) as SessionEventOf<T>[];
+
 /** Talks to a service as the application does. */
 export class TestClient {
   readonly base: string;

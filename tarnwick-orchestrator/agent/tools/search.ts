@@ -1,28 +1,34 @@
 import { spawn } from "node:child_process";
+import path from "node:path";
+import { createInterface } from "node:readline";
 import { rgPath } from "@vscode/ripgrep";
 import { z } from "zod";
 import { commandEnvironment } from "../../workspace/shell.ts";
+import type { AgentFolders } from "../agentFolders.ts";
 import { defineTool, shorten, ToolError } from "../tool.ts";
 
 const MAX_LINES = 300;
 const MAX_CHARACTERS = 30_000;
 
-/** The first lines of ripgrep's output; it is stopped when there are more. */
-function ripgrep(args: string[], cwd: string, signal: AbortSignal): Promise<string> {
+/** The first lines of ripgrep's output without those of ignored files; it is stopped when there are more. */
+function ripgrep(args: string[], { root, isIgnored }: AgentFolders, signal: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     const child = spawn(rgPath, ["--no-config", "--hidden", "--color=never", ...args], {
-      cwd,
+      cwd: root,
       env: commandEnvironment(),
       stdio: ["ignore", "pipe", "pipe"],
       signal,
     });
-    let output = "";
+    const lines: string[] = [];
+    let characters = 0;
     let complaint = "";
-    let lines = 0;
-    child.stdout.setEncoding("utf8").on("data", (text: string) => {
-      output += text;
-      lines += text.split("\n").length - 1;
-      if (lines > MAX_LINES || output.length > MAX_CHARACTERS) child.kill();
+    createInterface({ input: child.stdout }).on("line", (line) => {
+      // Matches have their file's path before a zero character; a list of files is nothing but paths.
+      const [file = "", ...match] = line.split("\0");
+      if (isIgnored(path.resolve(root, file))) return;
+      lines.push([file.replace(/^\.\//, ""), ...match].join(":"));
+      characters += line.length;
+      if (lines.length > MAX_LINES || characters > MAX_CHARACTERS) child.kill();
     });
     child.stderr.setEncoding("utf8").on("data", (text: string) => {
       complaint = (complaint + text).slice(0, 2000);
@@ -30,11 +36,10 @@ function ripgrep(args: string[], cwd: string, signal: AbortSignal): Promise<stri
     child.on("error", reject);
     child.on("close", (code) => {
       // 1: nothing found; 2 with output: some files couldn't be read.
-      if (code === 2 && output === "") reject(new ToolError(complaint.trim() || "The search failed."));
+      if (code === 2 && lines.length === 0) reject(new ToolError(complaint.trim() || "The search failed."));
       else {
-        const all = output.trimEnd().replaceAll(/^\.\//gm, "").split("\n");
-        const more = all.length > MAX_LINES ? "\n(there is more; narrow the search)" : "";
-        resolve(shorten(all.slice(0, MAX_LINES).join("\n"), MAX_CHARACTERS) + more || "Nothing found.");
+        const more = lines.length > MAX_LINES ? "\n(there is more; narrow the search)" : "";
+        resolve(shorten(lines.slice(0, MAX_LINES).join("\n"), MAX_CHARACTERS) + more || "Nothing found.");
       }
     });
   });
@@ -52,14 +57,14 @@ export const grepTool = defineTool({
     ignore_case: z.boolean().default(false),
     context: z.int().min(0).max(10).default(0).describe("Lines to show around each match"),
   }),
-  async run({ pattern, path, glob, ignore_case, context }, { folders, ask, signal }) {
-    const { absolute, shown } = await folders.open(path, "read", ask);
-    const args = ["--line-number", "--no-heading", "--max-columns=400", "--max-columns-preview"];
+  async run({ pattern, path: place, glob, ignore_case, context }, { folders, ask, signal }) {
+    const { absolute, shown } = await folders.open(place, "read", ask);
+    const args = ["--line-number", "--no-heading", "--null", "--max-columns=400", "--max-columns-preview"];
     if (glob) args.push(`--glob=${glob}`);
     if (ignore_case) args.push("--ignore-case");
     if (context) args.push(`--context=${context}`);
     const target = shown === absolute ? absolute : shown;
-    return ripgrep([...args, "--glob=!.git", `--regexp=${pattern}`, "--", target], folders.root, signal);
+    return ripgrep([...args, "--glob=!.git", `--regexp=${pattern}`, "--", target], folders, signal);
   },
 });
 
@@ -72,10 +77,10 @@ export const findFilesTool = defineTool({
     pattern: z.string().describe('Glob such as "*.test.ts" or "src/**/index.*"'),
     path: z.string().default(".").describe("Folder to search"),
   }),
-  async run({ pattern, path }, { folders, ask, signal }) {
-    const { absolute, shown } = await folders.open(path, "read", ask);
+  async run({ pattern, path: place }, { folders, ask, signal }) {
+    const { absolute, shown } = await folders.open(place, "read", ask);
     const target = shown === absolute ? absolute : shown;
     const args = ["--files", "--sort=path", `--glob=${pattern}`, "--glob=!.git"];
-    return ripgrep([...args, "--", target], folders.root, signal);
+    return ripgrep([...args, "--", target], folders, signal);
   },
 });

@@ -3,6 +3,8 @@ import path from "node:path";
 import { writeFileAtomic } from "../../desktop/atomicFile.ts";
 
 const PERMISSIONS_FILE = ".tarnwick/permissions.json";
+/** Agents may work in a copy of the project, which goes when they are done. */
+const AGENT_COPY = /[/\\]\.tarnwick[/\\]worktrees[/\\][^/\\]+$/;
 
 interface PermissionsFile {
   terminal?: { allow?: unknown };
@@ -10,7 +12,7 @@ interface PermissionsFile {
 
 /** Keeps commands that the user always allows with the project. A file that doesn't parse is left as it is. */
 export async function allowInProject(root: string, rules: readonly string[]): Promise<void> {
-  const file = path.join(root, PERMISSIONS_FILE);
+  const file = path.join(root.replace(AGENT_COPY, ""), PERMISSIONS_FILE);
   const text = await readFile(file, "utf8").catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return "{}";
     throw error;

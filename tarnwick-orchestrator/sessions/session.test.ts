@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
@@ -362,4 +362,29 @@ test("a follow-up may change what the agent is allowed to do", async () => {
   await client.json(at(id, "continue"), { message: "Build it", mode: "build", ...goOn });
   await client.finish(id);
   expect(readFileSync(file("a.txt"), "utf8")).toBe("x");
+});
+
+test("a session whose folder is gone says so", async () => {
+  await start(inOrder({ text: "Hello." }));
+  const id = await client.createSession("Hello", folders.root);
+  await client.finish(id);
+  rmSync(folders.root, { recursive: true });
+  const reply = await client.send(at(id, "continue"), { message: "Go on", ...goOn });
+  expect([reply.status, await reply.text()]).toEqual([
+    410,
+    `The folder doesn't exist any more: ${folders.root}`,
+  ]);
+});
+
+test("a command that is always allowed in an agent's own copy is kept with the project", async () => {
+  await start(inOrder({ calls: [["shell", { command: "touch made" }]] }));
+  const copy = file(".tarnwick/worktrees/one");
+  mkdirSync(copy, { recursive: true });
+  const id = await client.createSession("Go", copy);
+  const stream = client.stream(id);
+  const card = await stream.next("confirm_request");
+  await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "always" });
+  await stream.closed;
+  expect(readFileSync(file(".tarnwick/permissions.json"), "utf8")).toContain("touch made");
+  expect(existsSync(path.join(copy, ".tarnwick"))).toBe(false);
 });

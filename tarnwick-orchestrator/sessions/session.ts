@@ -82,6 +82,10 @@ export class Session {
     return this.#parts.record.id;
   }
 
+  get root(): string {
+    return this.#parts.record.root;
+  }
+
   get status(): SessionRecord["status"] {
     return this.#parts.record.status;
   }

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { readdir, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { ContinueRequest, SessionSpec } from "../../src/lib/orchestratorApi.ts";
@@ -43,7 +43,11 @@ export class SessionStore {
   }
 
   async continue(id: string, request: ContinueRequest): Promise<Session> {
-    return this.get(id).continue(request, (record) =>
+    const session = this.get(id);
+    // An agent's own copy of a project is often removed when its work is done.
+    if (!existsSync(session.root))
+      throw new RequestError(410, `The folder doesn't exist any more: ${session.root}`);
+    return session.continue(request, (record) =>
       this.#add(Session.create(this.#services, this.#folder, record)),
     );
   }

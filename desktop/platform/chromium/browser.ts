@@ -81,6 +81,13 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
     executablePath: options.executable,
     args: browserArguments(options),
     ignoreDefaultArgs: true,
+    // Builds without keys for Google's services would complain about that in every window.
+    env: {
+      ...process.env,
+      GOOGLE_API_KEY: "no",
+      GOOGLE_DEFAULT_CLIENT_ID: "no",
+      GOOGLE_DEFAULT_CLIENT_SECRET: "no",
+    },
     pipe: true,
     defaultViewport: null,
     waitForInitialPage: false,

@@ -4,30 +4,20 @@ import type { FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 
-export interface FrameActions {
-  keyPressed(key: PageKey): void;
-  /** The user followed a link that opens a window. */
-  newWindow(url: string): void;
-}
-
 /** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */
-export async function watchFrames(session: CDPSession, actions: FrameActions): Promise<void> {
+export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey) => void): Promise<void> {
   session.on("Target.attachedToTarget", ({ sessionId }) => {
     const frame = session.connection()?.session(sessionId);
     if (!frame) return;
     frame.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name !== SURFACE_BINDING) return;
       const message = JSON.parse(payload) as FromSurface;
-      if (message.type === "key") actions.keyPressed(message.key);
-    });
-    frame.on("Page.windowOpen", ({ url, userGesture }) => {
-      if (userGesture) actions.newWindow(url);
+      if (message.type === "key") keyPressed(message.key);
     });
     Promise.all([
-      frame.send("Page.enable"),
       frame.send("Runtime.enable"),
       frame.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
-      watchFrames(frame, actions),
+      watchFrames(frame, keyPressed),
       frame.send("Runtime.runIfWaitingForDebugger"),
     ]).catch(() => {
       // The frame is gone already.

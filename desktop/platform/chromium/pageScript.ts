@@ -119,7 +119,8 @@ function refuseNewWindows(post: Post): void {
   // The browser's menu is about tabs and sources; only on text it is of use.
   window.addEventListener("contextmenu", (event) => {
     const [target] = event.composedPath();
-    const isText = target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+    const isText =
+      target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
     if (!isText && window.getSelection()?.isCollapsed !== false) event.preventDefault();
   });
   // Addresses that never reach the network are refused here, all others by the shell.

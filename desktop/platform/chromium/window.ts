@@ -53,6 +53,8 @@ export interface ChromiumWindow {
   edit(command: EditCommand): void;
   /** For requests of the window's own document; frames in it have no say. */
   ownerOf(frameId: string): RequestingWindow | null;
+  /** A page that belongs to no window has opened, and was closed again. */
+  newWindowAsked(url: string): void;
   targetChanged(target: Protocol.Target.TargetInfo): void;
   targetCrashed(event: Protocol.Target.TargetCrashedEvent): void;
   targetDestroyed(targetId: string): void;
@@ -209,7 +211,7 @@ export function createChromiumWindow(
       enableScripts(session),
       session.send("Runtime.addBinding", { name: PAGE_BINDING }),
       surface.connect(session),
-      watchFrames(session, { keyPressed: context.keyPressed, newWindow: (url) => policy?.refused(url) }),
+      watchFrames(session, context.keyPressed),
     ]);
     const { left = bounds.x, top = bounds.y, width = bounds.width, height = bounds.height } = found;
     bounds = { x: left, y: top, width, height };
@@ -217,10 +219,18 @@ export function createChromiumWindow(
     return connected;
   }
 
+  /** Pasting from the application's own menus needs no permission, as in any application. */
+  async function allowClipboard(origin: string): Promise<void> {
+    const { browser } = await connection;
+    const permission = { name: "clipboard-read" };
+    await browser.session.send("Browser.setPermission", { origin, permission, setting: "granted" });
+  }
+
   async function installScript(session: CDPSession): Promise<void> {
     const origin = options.bridge ? new URL(expectedUrl).origin : "";
     if (installedScript && origin === bridgeOrigin) return;
     bridgeOrigin = origin;
+    if (origin) await allowClipboard(origin);
     const config = {
       binding: PAGE_BINDING,
       receiver: PAGE_RECEIVER,
@@ -379,6 +389,7 @@ export function createChromiumWindow(
       connected?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
     },
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
+    newWindowAsked: (url) => policy?.refused(toProductUrl(url)),
     targetChanged(target) {
       if (target.targetId !== connected?.targetId || target.title === title || !url) return;
       events.emit("page-title", target.title);

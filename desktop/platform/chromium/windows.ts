@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import type { EditCommand } from "../applicationMenu.ts";
 import type { Rect, WindowOptions } from "../types.ts";
-import { type Browser, launchBrowser } from "./browser.ts";
+import { type Browser, launchBrowser, type TargetInfo } from "./browser.ts";
 import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
@@ -75,6 +75,18 @@ export function createWindows(options: WindowsOptions): Windows {
     session.on("Target.targetInfoChanged", ({ targetInfo }) =>
       tellAll((window) => window.targetChanged(targetInfo)),
     );
+    // Menus of the browser and links in frames can still open a window of it. A debugger may, too.
+    const refused = new Set<string>();
+    const refuse = ({ targetInfo }: { targetInfo: TargetInfo }) => {
+      const { type, url, targetId, openerId } = targetInfo;
+      if (type !== "page" || !/^https?:/.test(url) || (options.debugPort && !openerId)) return;
+      if (refused.has(targetId) || windows.some((window) => window.ownerOf(targetId))) return;
+      refused.add(targetId);
+      session.send("Target.closeTarget", { targetId }).catch(() => {});
+      current()?.newWindowAsked(url);
+    };
+    session.on("Target.targetCreated", refuse);
+    session.on("Target.targetInfoChanged", refuse);
     session.on("Target.targetCrashed", (event) => tellAll((window) => window.targetCrashed(event)));
     session.on("Target.targetDestroyed", ({ targetId }) =>
       tellAll((window) => window.targetDestroyed(targetId)),

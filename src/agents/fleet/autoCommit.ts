@@ -21,7 +21,7 @@ export function createAutoCommit(): (session: AgentSession) => Promise<void> {
   const handled = new Set<string>();
   return async ({ id, worktree, workspaceRoot, events, title }) => {
     const folder = worktree || workspaceRoot;
-    if (!loadSettings().autoCommit || handled.has(id) || !folder || folder.includes("://")) return;
+    if (!loadSettings().autoCommit || handled.has(id) || !folder || /^(cloud:|github:)/.test(folder)) return;
     if (!events.some(({ type }) => type === "diff")) return;
     handled.add(id);
     await commitRun(folder, title).catch((error: unknown) => console.warn("Automatic commit failed.", error));

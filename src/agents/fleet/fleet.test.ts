@@ -95,6 +95,15 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
 });
 
+test("a prompt that comes while the files are still recorded for the one before keeps its own record", async () => {
+  const started = launch("first");
+  const id = fleet.sessions.getAll()[0]?.id as string;
+  const second = fleet.followUp(id, "second");
+  await Promise.all([started, second]);
+  await finished(id);
+  expect(get(id).checkpoints).toEqual([expect.any(String), expect.any(String)]);
+});
+
 test("a roll-back that git refuses keeps the thread and says so", async () => {
   const id = await launch("look");
   await finished(id);

@@ -73,6 +73,14 @@ function moved<T>(list: T[], from: number, to: number): T[] {
   return list.toSpliced(from, 1).toSpliced(to, 0, item);
 }
 
+/** For what is kept by prompt: `index` is the prompt's number, whatever came before it. */
+function withSlot<T>(list: readonly T[] | undefined, index: number, value: T): (T | null)[] {
+  const slots: (T | null)[] = [...(list ?? [])];
+  while (slots.length < index) slots.push(null);
+  slots[index] = value;
+  return slots;
+}
+
 /** Owns the local agent threads: starts their turns, follows their streams and carries out what the user asks. */
 export class Fleet implements Omit<AgentFleet, "agents"> {
   readonly sessions: SessionList;
@@ -143,8 +151,7 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
       watch: (event) => runSessionHooks(event, goal, hook),
     };
     this.turns.set(id, turn);
-    const checkpoint = await checkpointTurn(id, root, 0);
-    this.sessions.patch(id, { checkpoints: [checkpoint] });
+    await this.recordFiles(id, root, 0);
     await this.start(id, turn);
     return id;
   };
@@ -167,28 +174,26 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
       begin: (model) => this.continueOrResume(before, prompt, root, model, images),
     };
     this.turns.set(id, turn);
-    this.sessions.update(id, (session) => {
-      const promptImages = [...(session.promptImages ?? [])];
-      if (thumbnails?.length) {
-        while (promptImages.length < number) promptImages.push(null);
-        promptImages[number] = thumbnails;
-      }
-      return {
-        ...session,
-        status: "running",
-        finishedAt: undefined,
-        turnStartedAt: Date.now(),
-        followUps: [...(session.followUps ?? []), prompt],
-        promptImages,
-      };
-    });
-    const checkpoint = await checkpointTurn(id, root, number);
     this.sessions.update(id, (session) => ({
       ...session,
-      checkpoints: [...(session.checkpoints ?? []), checkpoint],
+      status: "running",
+      finishedAt: undefined,
+      turnStartedAt: Date.now(),
+      followUps: [...(session.followUps ?? []), prompt],
+      ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
+    await this.recordFiles(id, root, number);
     await this.start(id, turn);
   };
+
+  /** Takes time in a large repository, in which the next prompt may come already. */
+  private async recordFiles(id: string, root: string, prompt: number): Promise<void> {
+    const checkpoint = await checkpointTurn(id, root, prompt);
+    this.sessions.update(id, (session) => ({
+      ...session,
+      checkpoints: withSlot(session.checkpoints, prompt, checkpoint),
+    }));
+  }
 
   private async continueOrResume(
     session: AgentSession,

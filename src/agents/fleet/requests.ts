@@ -1,7 +1,13 @@
 /** What the fleet asks of the local service for a turn. */
-import type { AgentSpec, PromptImage, SessionSpec, TurnOptions } from "../../lib/orchestratorApi.ts";
-import { modelRequestParams } from "../../services/models/index.ts";
-import { loadSettings } from "../../services/settings/appSettings.ts";
+import type {
+  AgentSpec,
+  AgentWishes,
+  PromptImage,
+  SessionSpec,
+  TurnOptions,
+} from "../../lib/orchestratorApi.ts";
+import { findModel, modelRequestParams } from "../../services/models/index.ts";
+import { type AppSettings, loadSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import type { CommandRules } from "../permissions/rules.ts";
 import type { AgentSession } from "../types.ts";
@@ -17,10 +23,26 @@ export const singleAgent = (goal: string): AgentSpec[] => [
 export const modeForService = ({ mode }: Pick<AgentSession, "mode">): { mode?: string } =>
   mode && !mode.startsWith("custom:") ? { mode } : {};
 
+/** As much of the user's own rules as goes along with each turn. */
+const MAX_RULES = 20_000;
+
+function wishesOf(settings: Readonly<AppSettings>): AgentWishes {
+  const { exploreSubagentModel: explorer, browserAutomation } = settings;
+  const rules = settings.userRules.trim().slice(0, MAX_RULES);
+  return {
+    ...(rules && { rules }),
+    ...(explorer !== "auto" && findModel(explorer) && { explore_model: modelRequestParams(explorer) }),
+    ...(browserAutomation === "off" && { without_tools: ["open_browser"] }),
+    ...(settings.hierarchicalIgnore && { ignore_from_parents: true }),
+    ...(settings.ignoreSymlinks && { ignore_skips_links: true }),
+  };
+}
+
 type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode">;
 
 export function turnOptions(choices: Choices, model: string, images?: PromptImage[]): TurnOptions {
-  const { agentSpendWarningEnabled, agentSpendWarningUsd, privacyStrict } = loadSettings();
+  const settings = loadSettings();
+  const { agentSpendWarningEnabled, agentSpendWarningUsd, privacyStrict } = settings;
   return {
     ...(choices.permission && { permission: choices.permission }),
     ...(choices.reasoningEffort && { reasoning_effort: choices.reasoningEffort }),
@@ -30,6 +52,7 @@ export function turnOptions(choices: Choices, model: string, images?: PromptImag
     spend_chunk_usd: agentSpendWarningEnabled ? agentSpendWarningUsd : 0,
     ...modelRequestParams(model),
     ...(privacyStrict && { privacy_strict: true }),
+    wishes: wishesOf(settings),
   };
 }
 

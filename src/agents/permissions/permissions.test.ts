@@ -54,7 +54,7 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
   const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
   expect(await loadPermissionRules()).toEqual(user);
   trustRoot(root);
-  expect(await loadPermissionRules({ force: true })).toEqual({
+  expect(await loadPermissionRules()).toEqual({
     ...user,
     allow: ["npm test", "make"],
     defaultLevel: "full-auto",

@@ -5,7 +5,7 @@ import { rememberFor } from "../../lib/recentAnswers.ts";
 import { readConfigFiles } from "../../services/configFiles.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { isTrustedRoot } from "../folderTrust.ts";
+import { isTrustedRoot, onTrustedRootsChanged } from "../folderTrust.ts";
 import type { RunMode } from "./choices.ts";
 import { normalizeApprovalLevel } from "./levels.ts";
 
@@ -54,6 +54,8 @@ async function readRules(root: string): Promise<CommandRules> {
 }
 
 const recent = rememberFor(3000, readRules);
+// An agent may start right after the user's yes to its folder.
+onTrustedRootsChanged(recent.forget);
 
 export function loadPermissionRules({
   root = getWorkspaceRoot(),

@@ -22,29 +22,25 @@ export function onSessionsPersisted(listener: () => void): () => void {
   return () => savedListeners.delete(listener);
 }
 
+function toSession(entry: Partial<AgentSession> | null): AgentSession | null {
+  if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return null;
+  const events = tidyEvents(Array.isArray(entry.events) ? entry.events : []);
+  const isComplete = entry.events === events && entry.lanes && typeof entry.goal === "string";
+  const missing = { title: "", status: "completed", sessionId: null, createdAt: 0, lanes: {} } as const;
+  const session = isComplete ? entry : { ...missing, ...entry, goal: `${entry.goal ?? ""}`, events };
+  return dropLeadingEmptyTurns(session as AgentSession);
+}
+
 /** Drops what is no record; puts the events of the others in order, each once. */
 export function normalizeStoredSessions(list: unknown): AgentSession[] {
   if (!Array.isArray(list)) return [];
-  return list.flatMap((entry: Partial<AgentSession> | null) => {
-    if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return [];
-    const stored = Array.isArray(entry.events) ? entry.events : [];
-    const events = tidyEvents(stored);
-    const complete = entry.events === events && entry.lanes && typeof entry.goal === "string";
-    const session = (
-      complete
-        ? entry
-        : {
-            title: "",
-            status: "completed",
-            sessionId: null,
-            createdAt: 0,
-            lanes: {},
-            ...entry,
-            goal: entry.goal ?? "",
-            events,
-          }
-    ) as AgentSession;
-    return [dropLeadingEmptyTurns(session)];
+  return list.flatMap((entry) => {
+    try {
+      return toSession(entry) ?? [];
+    } catch {
+      // One damaged record must not keep the others from the user.
+      return [];
+    }
   });
 }
 

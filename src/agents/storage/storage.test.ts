@@ -61,6 +61,7 @@ test("sessions kept in the browser move into files, and stay away once deleted",
   writeFiles(shell.userData, {
     "sessions/new.json": JSON.stringify(session("new", { createdAt: 9 })),
     "sessions/torn.json": '{"id":"to',
+    "sessions/odd.json": '{"id":"odd","events":[null],"followUps":5}',
   });
   const storage = await start();
   expect(ids(storage.listSessions())).toEqual(["new", "old"]);

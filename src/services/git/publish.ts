@@ -88,8 +88,9 @@ export async function connectRemote(
   await fetchPrune(root);
   const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() || "main";
   const quoted = quoteShellArg(branch);
-  const existing = await runRemoteGit(`ls-remote --heads origin ${quoted}`, root);
-  if (existing.ok && existing.output) {
+  // By its full name: "main" alone would also find "work/main".
+  const existing = await runRemoteGit(`ls-remote origin ${quoteShellArg(`refs/heads/${branch}`)}`, root);
+  if (existing.ok && existing.output.includes("refs/heads/")) {
     const tracked = await runGit(`branch --set-upstream-to=origin/${quoted} ${quoted}`, root);
     const output = tracked.ok
       ? `Connected to ${page} — tracking origin/${branch}. Use Sync to reconcile.`

@@ -93,6 +93,10 @@ describe("connectRemote", () => {
     writeFiles(folder, { "a.txt": "1\n" });
     expect(await connectRemote(` ${empty} `, folder)).toMatchObject({ ok: true, published: true });
     expect(git(empty, "branch").trim()).toBe("* main");
+
+    // Only "work/main" is there: another branch, whose name ends alike.
+    git(empty, "branch", "-m", "main", "work/main");
+    expect(await connectRemote(empty, folder)).toMatchObject({ ok: true, published: true });
     expect(await connectRemote(origin, folder)).toMatchObject({
       ok: true,
       published: false,

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useMemo, useRef, useState } from "react";
+import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { type CompletionToken, completionTokenAt, EMPTY_COMPLETION_TOKEN } from "./completionToken.ts";
 import { suggestionsFor } from "./suggestions.ts";
@@ -43,7 +44,9 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
   };
 
   const recompute = (newText: string, caret: number) => {
-    const token = completionTokenAt(newText, caret);
+    const token = loadSettings().agentAutocomplete
+      ? completionTokenAt(newText, caret)
+      : EMPTY_COMPLETION_TOKEN;
     // The release of an arrow key comes here too, and must not take the highlight back.
     if (isSame(auto, token) || isSame(dismissed.current, token)) return;
     dismissed.current = null;

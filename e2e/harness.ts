@@ -112,6 +112,10 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
       (await connected.pages()).find((page) => page.url().startsWith("http")),
     );
     await page.waitForSelector("#root > *", { timeout: START_MS });
+    if (!options.entry) {
+      const services = [orchestratorUrl, controlPlaneUrl];
+      await Promise.all(services.map((url) => poll(`the service at ${url}`, () => fetch(url))));
+    }
     return {
       page,
       browser,

@@ -68,7 +68,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--disable-features=LocalNetworkAccessChecks,Translate,MediaRouter,OptimizationHints,GlobalMediaControls",
     // A registered page that never stops computing must not freeze the UI.
     "--isolate-origins=https://artifact.tarnwick.localhost",
-    ...(headless ? ["--headless=new", "--mute-audio"] : []),
+    ...(headless ? ["--headless=new", "--mute-audio", "--screen-info={1920x1080}"] : []),
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`, "--remote-debugging-address=127.0.0.1"] : []),
     // Chromium's sandbox refuses root; the second flag hides the warning about the first.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),

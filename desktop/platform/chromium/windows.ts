@@ -115,19 +115,22 @@ export function createWindows(options: WindowsOptions): Windows {
     }
   }
 
-  /** In the middle of its owner, else of the screen, when no place is given. */
-  function placement({ x, y, width, height, parent }: WindowOptions) {
-    const area = parent?.getBounds() ?? options.workArea();
-    const left = x ?? Math.round(area.x + (area.width - width) / 2);
-    const top = y ?? Math.round(area.y + (area.height - height) / 2);
-    return { left: Math.max(left, area.x), top: Math.max(top, area.y), width, height };
+  /** In the middle of its owner, else of the screen, when no place is given; never larger than the screen. */
+  function placement({ x, y, parent, ...wanted }: WindowOptions) {
+    const screen = options.workArea();
+    const width = Math.min(wanted.width, screen.width);
+    const height = Math.min(wanted.height, screen.height);
+    const area = parent?.getBounds() ?? screen;
+    const left = x ?? Math.max(area.x, Math.round(area.x + (area.width - width) / 2));
+    const top = y ?? Math.max(area.y, Math.round(area.y + (area.height - height) / 2));
+    return { left, top, width, height };
   }
 
   async function centre(window: ChromiumWindow, opened: Promise<unknown>, windowOptions: WindowOptions) {
     await opened.catch(() => {});
     await (await running?.catch(() => null))?.displays;
-    const { left, top } = placement(windowOptions);
-    window.host.setBounds({ x: left, y: top });
+    const { left, top, width, height } = placement(windowOptions);
+    window.host.setBounds({ x: left, y: top, width, height });
   }
 
   async function open(windowOptions: WindowOptions): Promise<OpenedWindow> {

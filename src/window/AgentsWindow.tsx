@@ -94,7 +94,7 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
   );
 }
 
-const openPath = (path: string) => openFile({ path });
+const openPath = (path: string, root?: string) => openFile({ path, root });
 const openTerminal = () => requestDockTool("terminal");
 
 function HomeView({ frame: { tiles, setTiles } }: { frame: Frame }) {

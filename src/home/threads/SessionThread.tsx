@@ -12,10 +12,11 @@ import { compactSession } from "../operations/sessionCommands.ts";
 import { SavedTasksMenu } from "../tasks/SavedTasksMenu.tsx";
 
 /** What opens in other parts of the window; a control shows only where there is such a part. */
-export type WindowTools = Pick<
-  AgentThreadProps,
-  "onOpenFile" | "onOpenTerminal" | "onOpenChanges" | "onOpenBrowser" | "onOpenMarketplace"
->;
+export interface WindowTools
+  extends Pick<AgentThreadProps, "onOpenTerminal" | "onOpenChanges" | "onOpenBrowser" | "onOpenMarketplace"> {
+  /** A path without a root belongs to the open folder. */
+  onOpenFile?: (path: string, root?: string) => void;
+}
 
 interface SessionThreadProps {
   session: AgentSession;
@@ -63,6 +64,9 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       onSetArchived: (on) => host.fleet.setArchived(id, on),
       onSetReviewed: (marks) => host.fleet.setReviewed(id, marks),
       onSetReverted: (marks) => host.fleet.setReverted(id, marks),
+      // A session may work in another folder than the open one.
+      onOpenFile: (path) =>
+        latest.current.tools.onOpenFile?.(path, now().worktree || now().workspaceRoot || undefined),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);

@@ -3,10 +3,10 @@ import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { subscribeDockTool } from "../../services/buses.ts";
+import { subscribeDockTool, subscribePages } from "../../services/buses.ts";
 import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
 import { DockPanel } from "./DockPanel.tsx";
-import { addDockTab, getDock, isDockTool, onDockChange } from "./dockTabs.ts";
+import { addDockTab, getDock, isDockTool, onDockChange, openPage } from "./dockTabs.ts";
 import "./dockColumn.css";
 
 interface DockColumnProps {
@@ -28,6 +28,10 @@ export function DockColumn({ shown, onRequest }: DockColumnProps) {
         if (!isDockTool(tool)) return;
         onRequest();
         addDockTab(tool);
+      }),
+      subscribePages((url) => {
+        onRequest();
+        openPage(url);
       }),
       onSshTerminalRequest((ssh) => {
         try {

@@ -1,9 +1,11 @@
 import type { editor } from "monaco-editor";
 import { useEffect, useRef, useState } from "react";
+import { editorOptionsFromSettings } from "../../app/codeEditor/editorOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
 import { readHeadVersion } from "../../services/git/diff.ts";
+import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { installLanguageServices } from "../language/index.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
 import type { TextDocument } from "./textDocument.ts";
@@ -26,11 +28,8 @@ interface CodeViewProps {
 
 const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   model: null,
-  fontSize: 13,
-  minimap: { enabled: false },
   scrollBeyondLastLine: false,
   automaticLayout: true,
-  tabSize: 2,
   formatOnPaste: true,
   autoClosingBrackets: "always",
   autoClosingQuotes: "always",
@@ -39,6 +38,12 @@ const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   autoSurround: "languageDefined",
   fixedOverflowWidgets: true,
 };
+
+/** The dock is narrow: a map of the file would take the text's room. */
+const userOptions = () => ({
+  ...editorOptionsFromSettings(loadEditorSettings()),
+  minimap: { enabled: false },
+});
 
 const viewStates = new WeakMap<editor.ITextModel, editor.ICodeEditorViewState | null>();
 
@@ -55,16 +60,22 @@ export function CodeView({ document, reveal, inRepository, refreshKey, onWidget 
       const monaco = await loadCodeEditor();
       if (left || !container.current) return;
       installLanguageServices(monaco);
-      created = monaco.editor.create(container.current, { ...OPTIONS, theme: editorThemeName() });
+      created = monaco.editor.create(container.current, {
+        ...OPTIONS,
+        ...userOptions(),
+        theme: editorThemeName(),
+      });
       gutter.current = attachGitGutter(created);
       setWidget(created);
       onWidget(created);
     };
     create().catch(showError);
     const stopTheme = onThemeChange(async () => (await loadCodeEditor()).editor.setTheme(editorThemeName()));
+    const stopSettings = onEditorSettingsChange(() => created?.updateOptions(userOptions()));
     return () => {
       left = true;
       stopTheme();
+      stopSettings();
       gutter.current?.dispose();
       onWidget(null);
       created?.dispose();

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Splitter } from "../../app/controls/Splitter.tsx";
@@ -13,7 +13,7 @@ import { FileSearch } from "./FileSearch.tsx";
 import { FileView } from "./FileView.tsx";
 import { placeOfFile, wholeRoot } from "./filePlaces.ts";
 import { NewFileBar } from "./NewFileBar.tsx";
-import { useFileHistory } from "./useFileHistory.ts";
+import { type OpenedFile, useFileHistory } from "./useFileHistory.ts";
 import { useRepositoryState } from "./useRepositoryState.ts";
 import { useWorkspaceRefresh } from "./useWorkspaceRefresh.ts";
 import "./dockFileEditor.css";
@@ -26,18 +26,25 @@ interface DockFileEditorProps {
 }
 
 const SIDE_WIDTH = { min: 150, def: 220, max: 520 };
+const ROOM_FOR_TREE = 440;
 
 /** Browses the open folders and edits one file at a time. */
 export function DockFileEditor({ request, shown }: DockFileEditorProps) {
   const history = useFileHistory();
-  const { file, open } = history;
+  const { file } = history;
+  const frame = useRef<HTMLDivElement>(null);
   const [treeShown, setTreeShown] = useState(true);
   const [search, setSearch] = useState<string | null>(null);
   const [creating, setCreating] = useState(false);
   const [sideWidth, splitter] = usePaneSize("dockEditorSideW", SIDE_WIDTH);
   const refreshKey = useWorkspaceRefresh(shown);
   const repository = useRepositoryState(refreshKey);
-  const latest = useLatest(history);
+  const open = (next: OpenedFile) => {
+    history.open(next);
+    // Without room for both the text comes first.
+    if ((frame.current?.offsetWidth ?? 0) < ROOM_FOR_TREE) setTreeShown(false);
+  };
+  const latest = useLatest({ open, close: history.close });
 
   useEffect(() => {
     if (!request) return;
@@ -51,7 +58,7 @@ export function DockFileEditor({ request, shown }: DockFileEditorProps) {
   const openHere = (path: string) => open({ path, root: getWorkspaceRoot() });
   const pickFolder = () => void openFolder().catch(showError);
   return (
-    <div className="dfe">
+    <div ref={frame} className="dfe">
       <div className="dfe-bar">
         <IconButton
           icon="list"

@@ -2,14 +2,13 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { createLocalStore } from "../../services/localStore.ts";
-import { openExternalUrl } from "../../services/openExternal.ts";
+import { openWebLink } from "../../services/openWebLink.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
 import { DescribeBar } from "./DescribeBar.tsx";
-import { isLocalServerUrl } from "./localServerUrl.ts";
 import { PtyTerminal } from "./PtyTerminal.tsx";
 import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
@@ -68,7 +67,6 @@ export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelPr
     event.stopPropagation();
     setDescribing(true);
   };
-  const openLink = (url: string) => (isLocalServerUrl(url) ? onPreview(url) : void openExternalUrl(url));
   return (
     <section className="term" onKeyDownCapture={onKey}>
       <header className="term-head">
@@ -96,7 +94,7 @@ export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelPr
         />
       )}
       {mode === "shell" ? (
-        <PtyTerminal ref={handle} program={program} openLink={openLink} />
+        <PtyTerminal ref={handle} program={program} openLink={openWebLink} />
       ) : (
         <CommandTerminal ref={handle} target={target} onPreview={onPreview} />
       )}

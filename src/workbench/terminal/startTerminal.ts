@@ -108,8 +108,10 @@ function copySelection(terminal: Terminal, event: KeyboardEvent): boolean {
 /** Much faster for programs that write a lot; without a graphics card it would be slower than the page's own elements. */
 function drawWithGraphicsCard(terminal: Terminal): void {
   const probe = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
-  if (!probe) return;
-  probe.getExtension("WEBGL_lose_context")?.loseContext();
+  const info = probe?.getExtension("WEBGL_debug_renderer_info");
+  const card = info ? String(probe?.getParameter(info.UNMASKED_RENDERER_WEBGL)) : "";
+  probe?.getExtension("WEBGL_lose_context")?.loseContext();
+  if (!probe || /swiftshader|llvmpipe|software/i.test(card)) return;
   const webgl = new WebglAddon();
   webgl.onContextLoss(() => webgl.dispose());
   terminal.loadAddon(webgl);

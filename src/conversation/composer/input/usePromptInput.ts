@@ -9,6 +9,7 @@ import {
 } from "../../../services/promptHistory.ts";
 import { onWorkspaceModelChanged, onWorkspaceRootChanged } from "../../../services/workspace/index.ts";
 import { type HistoryWalk, stepThroughHistory } from "./historyWalk.ts";
+import { useAddedText } from "./useAddedText.ts";
 
 export interface PromptInputOptions {
   /** Under which the unsent text is kept. */
@@ -81,6 +82,13 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
       field.current?.setSelectionRange(length, length);
     });
 
+  const writeAndFocus = (next: string) => {
+    write(next);
+    completion.reset();
+    focusEnd();
+  };
+  useAddedText(field, () => current.current, writeAndFocus);
+
   const recall = (direction: "older" | "newer"): boolean => {
     const present = { text: current.current, images: images.list };
     const step = stepThroughHistory(history.current, walk.current, direction, present);
@@ -98,11 +106,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     text,
     currentText: () => current.current,
     write,
-    writeAndFocus: (next) => {
-      write(next);
-      completion.reset();
-      focusEnd();
-    },
+    writeAndFocus,
     focusEnd,
     clear: () => {
       write("");

@@ -1,0 +1,141 @@
+/** The tools beside the conversations: a terminal, the file editor, a page of a development server. */
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+const LAMP = "export const lamp = 1;\n";
+const at = new Date().toISOString();
+const session = (root: string) => ({
+  id: "agent-1",
+  title: "Light the lamp",
+  goal: "Light the lamp",
+  sessionId: null,
+  status: "completed",
+  workspaceRoot: root,
+  events: [
+    { id: "1", session_id: "s", agent_id: null, at, type: "session_started", goal: "Light the lamp" },
+    {
+      id: "2",
+      session_id: "s",
+      agent_id: "main",
+      at,
+      type: "diff",
+      path: "src/lamp.ts",
+      unified:
+        "--- a/src/lamp.ts\n+++ b/src/lamp.ts\n@@ -1 +1 @@\n-export const lamp = 0;\n+export const lamp = 1;\n",
+    },
+    {
+      id: "3",
+      session_id: "s",
+      agent_id: "main",
+      at,
+      type: "agent_completed",
+      name: "Composer",
+      summary: "Lit.",
+    },
+  ],
+  lanes: {},
+  createdAt: Date.now() - 60_000,
+  finishedAt: Date.now() - 50_000,
+});
+
+const site = createServer((_request, response) => {
+  response.setHeader("content-type", "text/html");
+  response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
+});
+let app: Tarnwick;
+let project: string;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  app = await startTarnwick({
+    prepare: async (home) => {
+      project = path.join(home, "lighthouse");
+      await mkdir(path.join(project, "src"), { recursive: true });
+      await writeFile(path.join(project, "src", "lamp.ts"), LAMP);
+      const sessions = path.join(home, "data", "sessions");
+      await mkdir(sessions, { recursive: true });
+      await writeFile(path.join(sessions, "agent-1.json"), JSON.stringify(session(project)));
+    },
+  });
+  await signIn(app);
+  await app.page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(async () => {
+  await app?.stop();
+  site.close();
+  site.closeAllConnections();
+});
+
+const textOf = (selector: string) => app.page.$eval(selector, (element) => element.textContent ?? "");
+const shown = ".dock-tool:not([hidden])";
+
+it("runs a command in a terminal in the open folder", async () => {
+  const { page } = app;
+  await page.locator('aria/File[role="menuitem"]').click();
+  await page.locator('aria/New Terminal[role="menuitem"]').click();
+  await page.waitForSelector(`${shown} .xterm-helper-textarea:focus`);
+  await page.keyboard.type("ls src > listed.txt; echo light''house\r");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("lighthouse");
+  expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
+});
+
+it("opens a file of a conversation, and saves what is typed", async () => {
+  const { page } = app;
+  const file = path.join(project, "src", "lamp.ts");
+  await page.locator("::-p-text(Light the lamp)").click();
+  await page.locator('[data-tip="Open src/lamp.ts"]').click();
+  await page.waitForSelector(`${shown} .monaco-editor .view-line`);
+  await page.locator(`${shown} .view-lines`).click();
+  await page.keyboard.down("Control");
+  await page.keyboard.press("Home");
+  await page.keyboard.up("Control");
+  await page.keyboard.type("// Bright.\n");
+  await page.waitForSelector(".dfe-dirty");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("s");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(".dfe-dirty", { hidden: true });
+  expect(await readFile(file, "utf8")).toBe(`// Bright.\n${LAMP}`);
+});
+
+it("never writes over what somebody else wrote, nor loses what the user typed", async () => {
+  const { page } = app;
+  const file = path.join(project, "src", "lamp.ts");
+  await page.keyboard.type("// Mine.\n");
+  await writeFile(file, "// Theirs.\n");
+  await page.locator('aria/Keep Mine[role="button"]').wait();
+  expect(await readFile(file, "utf8")).toBe("// Theirs.\n");
+  await page.reload();
+  await page.waitForSelector(".aw");
+  await runCommand(page, "new editor tab");
+  await page.locator(".dfe-unsaved button").click();
+  await page.locator('aria/Keep Mine[role="button"]').click();
+  await expect.poll(() => readFile(file, "utf8")).toBe(`// Bright.\n// Mine.\n${LAMP}`);
+});
+
+it("shows a page of a development server with its console, and hands picked elements to the composer", async () => {
+  const { page } = app;
+  const url = `http://localhost:${(site.address() as AddressInfo).port}/`;
+  await runCommand(page, "open browser tab");
+  await page.locator('aria/Address[role="textbox"]').fill(url);
+  await page.keyboard.press("Enter");
+  await page.locator('aria/DevTools[role="button"]').click();
+  await expect.poll(() => textOf(".devtools-list"), { timeout: 20_000 }).toContain("out of bulbs");
+
+  await page.locator('aria/Pick elements[role="button"]').click();
+  await page.waitForSelector(".browser-design-row");
+  const frame = await (await page.$(".browser-frame"))?.contentFrame();
+  await frame?.locator("h1").click();
+  await page.locator('aria/What should change[role="textbox"]').fill("Make it larger");
+  await page.locator('aria/Send to agent[role="button"]').click();
+  await expect
+    .poll(() => page.$$eval("textarea", (fields) => fields.map(({ value }) => value).join("\n")))
+    .toContain(`Make it larger (picked in the browser at ${url}):`);
+});

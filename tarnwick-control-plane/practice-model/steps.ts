@@ -168,7 +168,7 @@ function fenced(text: string, info = ""): string {
   return text.trim() ? `${fence}${info}\n${text.trimEnd()}\n${fence}` : "(nothing)";
 }
 
-export function planSteps(goal: string): string[] {
+function planSteps(goal: string): string[] {
   const named = goal.split(/\s*[,;\n]\s*(?:and\s+|then\s+)*|\s+(?:and\s+then|and|then)\s+/).filter(Boolean);
   if (named.length > 1) return named.map((step) => step.charAt(0).toUpperCase() + step.slice(1));
   const subject = goal || "the change";

@@ -334,6 +334,24 @@ test("another agent explores on its own, and its steps are shown inside", async 
   expect(toolNames(model.requests[1])).not.toContain("shell");
 });
 
+test("agents follow the user's settings: own rules, another model to explore with, no browser", async () => {
+  await start((body) =>
+    String(body.messages[1]?.content) === "Find it" && body.messages.length === 2
+      ? { calls: [["subagent", { description: "Search", prompt: "Where is it?" }]] }
+      : { text: "Done." },
+  );
+  const wishes = {
+    rules: "Answer in rhyme.",
+    explore_model: { model_class: "quick" },
+    without_tools: ["open_browser"],
+  };
+  const spec = { model_class: "slow", model_override: "slow-1", wishes };
+  await client.finish(await client.createSession("Find it", folders.root, spec));
+  expect(model.requests.map((request) => request.model)).toEqual(["slow-1", "quick", "slow-1"]);
+  for (const request of model.requests) expect(String(request.messages[0]?.content)).toContain("in rhyme");
+  expect(toolNames(model.requests[0])).not.toContain("open_browser");
+});
+
 test("the project's rules, skills and notes reach the agent", async () => {
   await start(
     inOrder({

@@ -4,7 +4,7 @@ import path from "node:path";
 import WebSocket from "ws";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../src/lib/sessionEvents.ts";
-import { type Service, type ServiceClock, startService } from "../service.ts";
+import { type ServiceClock, startService } from "../service.ts";
 import { readSettings } from "../settings.ts";
 
 export interface TestFolders {
@@ -120,10 +120,6 @@ export class TestClient {
     await stream.closed;
     return stream.events;
   }
-}
-
-export interface TestService extends TestClient {
-  service: Service;
 }
 
 export async function startTestService(

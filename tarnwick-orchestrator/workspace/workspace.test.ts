@@ -1,4 +1,12 @@
-import { chmodSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import http from "node:http";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -53,14 +61,14 @@ test("fifty commands run at once, beside one that never ends", async () => {
   const reply = client.send("/v1/workspace/exec", request("sleep 600 & echo $! > endless; wait"), {
     signal: endless.signal,
   });
-  const started = performance.now();
-  const results = await Promise.all(
-    Array.from({ length: 50 }, (_, index) => exec(`sleep 0.3; echo ${index}`)),
+  mkdirSync(file("at"));
+  const results = Array.from({ length: 50 }, (_, index) =>
+    exec(`touch at/${index}; until [ -e go ]; do sleep 0.2; done; echo ${index}`),
   );
-  expect(results.map(({ stdout }) => Number(stdout))).toEqual(
-    Array.from({ length: 50 }, (_, index) => index),
-  );
-  expect(performance.now() - started).toBeLessThan(8000);
+  await vi.waitFor(() => expect(readdirSync(file("at"))).toHaveLength(50), 15_000);
+  writeFileSync(file("go"), "");
+  const outputs = (await Promise.all(results)).map(({ stdout }) => Number(stdout));
+  expect(outputs).toEqual(Array.from({ length: 50 }, (_, index) => index));
   const pid = Number(readFileSync(file("endless"), "utf8"));
   expect(isAlive(pid)).toBe(true);
   // The caller goes away, and so does the command.

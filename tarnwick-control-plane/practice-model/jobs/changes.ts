@@ -40,7 +40,7 @@ export function codeReview(prompt: string): string {
     }),
   );
   const lines = files.reduce((sum, file) => sum + file.added.length + file.removed.length, 0);
-  const head = `Changes ${files.length} file${files.length === 1 ? "" : "s"}, ${lines} lines.`;
+  const head = `Changes ${files.length} file${files.length === 1 ? "" : "s"}, ${lines} line${lines === 1 ? "" : "s"}.`;
   const none = "- No debug output, secret, swallowed error or open note found.";
   return `${head} *Checked by pattern only: the practice model can't judge code.*\n\n${notes.join("\n") || none}`;
 }

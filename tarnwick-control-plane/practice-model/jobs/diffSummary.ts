@@ -35,7 +35,7 @@ const NAME =
   /\b(?:function|class|interface|type|def|fn|func|struct)\s+([A-Za-z_]\w*)|^\s*(?:export )?const ([A-Za-z_]\w*) = (?:async )?\(/;
 
 /** Functions and types that a change introduces. */
-export function newNames({ added, removed }: ChangedFile): string[] {
+function newNames({ added, removed }: ChangedFile): string[] {
   const find = (lines: string[]) => lines.flatMap((line) => NAME.exec(line)?.slice(1).filter(Boolean) ?? []);
   const old = new Set(find(removed));
   return [...new Set(find(added))].filter((name) => !old.has(name));

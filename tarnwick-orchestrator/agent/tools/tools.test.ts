@@ -26,6 +26,8 @@ beforeAll(async () => {
   writeFileSync(file(".gitignore"), "out\n");
   mkdirSync(file("out"));
   writeFileSync(file("out/a.ts"), "const first = 1;\n");
+  writeFileSync(file("src/secret.ts"), "const first = 1;\n");
+  writeFileSync(file(".tarnwickignore"), "/src/secret.ts\n");
   writeFileSync(file("long.txt"), `${"x".repeat(3000)}\n`);
   git("init", "-q");
   git("add", ".");
@@ -59,7 +61,7 @@ async function run(calls: typeof nextCall): Promise<string[]> {
 }
 
 test.each<[string, object, string | RegExp]>([
-  ["list_dir", {}, ".git/\nout/\nsrc/\n.gitignore\nlong.txt"],
+  ["list_dir", {}, ".git/\nout/\nsrc/\n.gitignore\n.tarnwickignore\nlong.txt"],
   ["find_files", { pattern: "*.ts" }, "src/a.ts"],
   ["grep", { pattern: "first", glob: "*.ts" }, "src/a.ts:1:const first = 3;"],
   ["grep", { pattern: "nowhere" }, "Nothing found."],

@@ -4,7 +4,9 @@ import { IconButton } from "../app/controls/Button.tsx";
 import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { showError } from "../app/notices/notices.ts";
+import { useStored } from "../app/useStored.ts";
 import { HomeComposer, type HomeComposerProps } from "../conversation/composer/HomeComposer.tsx";
+import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import type { HomeHost } from "./operations/homeHost.ts";
 import { openInstructions } from "./operations/instructions.ts";
 import { launchInTrustedFolder } from "./operations/launch.ts";
@@ -32,6 +34,7 @@ interface HomeStartProps {
 export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, children }: HomeStartProps) {
   const [seed, setSeed] = useState<HomeComposerProps["seed"]>();
   const [arePlansOpen, setPlansOpen] = useState(false);
+  const hasTips = useStored(onSettingsChange, loadSettings).agentTips;
   const write = (text: string) => setSeed({ text, nonce: Date.now() });
   const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
     const id = await launchInTrustedFolder(host, goal, options, subSessionOf);
@@ -74,14 +77,16 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
             Saved Plans
           </button>
         </div>
-        <p className="home-hint">
-          Use <code>/shell</code> to run commands in the terminal
-          {tools.onOpenBrowser && (
-            <>
-              {" · "}Use <code>@browser</code> to inspect the integrated browser
-            </>
-          )}
-        </p>
+        {hasTips && (
+          <p className="home-hint">
+            Use <code>/shell</code> to run commands in the terminal
+            {tools.onOpenBrowser && (
+              <>
+                {" · "}Use <code>@browser</code> to inspect the integrated browser
+              </>
+            )}
+          </p>
+        )}
         {children}
       </div>
       {arePlansOpen && (

@@ -41,6 +41,20 @@ export interface PromptImage {
   data: string;
 }
 
+/** Settings of the user that agents follow in every folder. */
+export interface AgentWishes {
+  /** Standing instructions. */
+  rules?: string;
+  /** For agents that only look around; absent: the model of the turn. */
+  explore_model?: { model_class: string; model_override?: string };
+  /** Names of built-in tools that they do without. */
+  without_tools?: string[];
+  /** Searches also leave out what the ignore files in the folders above the root name. */
+  ignore_from_parents?: boolean;
+  /** Ignore files that are symbolic links don't count. */
+  ignore_skips_links?: boolean;
+}
+
 /** What a new session and a further turn have in common. */
 export interface TurnOptions {
   permission?: PermissionLevel;
@@ -54,6 +68,7 @@ export interface TurnOptions {
   model_override?: string;
   /** The model gateway must not keep or train on anything of this request. */
   privacy_strict?: boolean;
+  wishes?: AgentWishes;
 }
 export interface SessionSpec extends TurnOptions {
   goal: string;

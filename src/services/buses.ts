@@ -53,6 +53,11 @@ const dockTools = createBus<string>();
 export const requestDockTool = dockTools.publish;
 export const subscribeDockTool = dockTools.subscribe;
 
+/** Addresses to show in the browser pane. */
+const pages = createBus<string>();
+export const requestPage = pages.publish;
+export const subscribePages = pages.subscribe;
+
 const agents = createBus<string>();
 export const requestOpenAgent = (id: string): void => {
   if (id) agents.publish(id);

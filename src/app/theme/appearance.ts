@@ -15,6 +15,7 @@ export function applyAppearance(settings: Readonly<AppSettings> = loadSettings()
   classList.toggle("setx-reduce-motion", settings.reduceMotion === "on");
   classList.toggle("setx-motion-ok", settings.reduceMotion === "off");
   classList.toggle("setx-no-smoothing", !settings.fontSmoothing);
+  classList.toggle("setx-plain-diffs", !settings.themedDiffBackgrounds);
   style.fontSize = `${settings.uiFontSize}px`;
   style.fontFamily = settings.uiFontFamily.trim();
 }

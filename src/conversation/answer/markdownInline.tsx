@@ -1,6 +1,6 @@
 import type { Token } from "marked";
 import { Fragment, type MouseEvent, type ReactNode } from "react";
-import { openExternalUrl } from "../../services/openExternal.ts";
+import { openWebLink } from "../../services/openWebLink.ts";
 
 export function renderMarkdownInline(tokens: Token[] | undefined, key: string): ReactNode[] {
   return (tokens ?? []).map((token, index) => {
@@ -50,7 +50,7 @@ function AnswerLink({ href, title, children }: { href: string; title?: string; c
   if (!OPENED.test(href)) return <span title={title ?? href}>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();
-    void openExternalUrl(href);
+    openWebLink(href);
   };
   return (
     <a className="ap-link" href={href} title={title} target="_blank" rel="noopener noreferrer" onClick={open}>

@@ -4,6 +4,7 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { type DiffPrefs, diffEditorOptions, useDiffPrefs } from "./diffPrefs.ts";
+import "./diffEditor.css";
 
 interface Props {
   /** Tells the language. */

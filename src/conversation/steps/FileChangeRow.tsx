@@ -4,6 +4,7 @@ import { UnifiedDiffView } from "../diff/UnifiedDiffView.tsx";
 import { useKeptState, useOpen } from "../thread/keptState.tsx";
 import { useThreadActions } from "../thread/threadActions.ts";
 import { FileChip } from "./FileChip.tsx";
+import { useToolDetail } from "./toolDetail.ts";
 import "./fileChangeRow.css";
 
 interface Props {
@@ -20,7 +21,7 @@ interface Props {
 
 export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", failed, detail }: Props) {
   const { sendFeedback } = useThreadActions();
-  const [isDiffShown, toggleDiff] = useOpen("diff", false);
+  const [isDiffShown, toggleDiff] = useOpen("diff", useToolDetail() === "all");
   const [isAsking, toggleAsking] = useOpen("feedback", false);
   return (
     <div className="file-change">

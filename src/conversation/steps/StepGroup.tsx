@@ -3,6 +3,7 @@ import { type StepEntry, stepGroupSummary } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";
 import { useOpen } from "../thread/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
+import { useToolDetail } from "./toolDetail.ts";
 import "./stepGroup.css";
 
 interface Props {
@@ -17,7 +18,7 @@ interface Props {
 
 /** The routine steps of a finished turn, in one line until somebody wants to see them. */
 export function StepGroup({ name, rows, entries, forceOpen, drawRow }: Props) {
-  const [opened, toggle] = useOpen(name, false);
+  const [opened, toggle] = useOpen(name, useToolDetail() !== "folded");
   const open = opened || forceOpen;
   const summary = stepGroupSummary(
     entries.map(({ index }) => rows[index] as ThreadRow),

@@ -9,6 +9,7 @@ import type { TerminalCard, TerminalChunk } from "../rows/types.ts";
 import { useOpen } from "../thread/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import { detectOutputLanguage } from "./outputLanguage.ts";
+import { useToolDetail } from "./toolDetail.ts";
 import { useFollowEnd } from "./useFollowEnd.ts";
 import "./terminalBlock.css";
 
@@ -35,7 +36,8 @@ interface Props {
 export function TerminalBlock({ card, active }: Props) {
   const { chunks, done, exitCode } = card;
   const command = card.command.trim();
-  const [open, toggle] = useOpen("terminal", active || !done);
+  const showsAll = useToolDetail() === "all";
+  const [open, toggle] = useOpen("terminal", showsAll || active || !done);
   return (
     <section className="terminal-block" aria-label={`Terminal: ${command || "command"}`}>
       <Disclosure

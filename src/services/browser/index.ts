@@ -2,3 +2,4 @@
 export * from "./address.ts";
 export * from "./context.ts";
 export * from "./events.ts";
+export * from "./localServerUrl.ts";

@@ -12,12 +12,16 @@ beforeEach(() => localStorage.clear());
 
 it("drops what older versions stored under another meaning and keeps the rest", async () => {
   const cases: [stored: unknown, expected: Record<string, unknown>][] = [
-    ["no json", { reviewedFiles: "collapse", epoch: 1 }],
+    ["no json", { reviewedFiles: "collapse", epoch: 2 }],
     [
       { reviewedFiles: "hide", uiFontSize: 15, later: 1 },
       { reviewedFiles: "collapse", uiFontSize: 15, later: 1 },
     ],
-    [{ reviewedFiles: "hide", epoch: 1 }, { reviewedFiles: "hide" }],
+    [
+      { reviewedFiles: "hide", submitWithCmdEnter: true, epoch: 1 },
+      { reviewedFiles: "hide", submitWithCmdEnter: false },
+    ],
+    [{ submitWithCmdEnter: true, epoch: 2 }, { submitWithCmdEnter: true }],
     [{ commitAttribution: true }, { commitAttribution: false }],
     [{ commitAttribution: true, attributionStyle: "co-authored-by" }, { commitAttribution: true }],
   ];

@@ -5,7 +5,7 @@ export type PrivacyMode = "standard" | "privacy" | "ghost";
 export type CommitAction = "commit" | "commit-push" | "branch-commit-push" | "commit-push-pr";
 export type AutoCommit = Exclude<CommitAction, "commit-push-pr">;
 
-export const SETTINGS_EPOCH = 1;
+export const SETTINGS_EPOCH = 2;
 
 export const DEFAULT_SETTINGS = {
   // General, notifications and privacy
@@ -46,7 +46,8 @@ export const DEFAULT_SETTINGS = {
   // Agents and composer
   /** Always in an agent's context. */
   userRules: "",
-  submitWithCmdEnter: true,
+  /** Enter alone then starts a new line. */
+  submitWithCmdEnter: false,
   /** What sending does while an agent runs. */
   queueMessages: "after-current" as "after-current" | "immediately" | "off",
   agentAutocomplete: true,
@@ -129,7 +130,11 @@ export const DEFAULT_SETTINGS = {
 export type AppSettings = typeof DEFAULT_SETTINGS;
 
 /** Keys whose stored value is dropped when it was saved before the epoch, so that its new default applies. */
-export const RETIRED_SETTINGS: Record<number, readonly (keyof AppSettings)[]> = { 1: ["reviewedFiles"] };
+export const RETIRED_SETTINGS: Record<number, readonly (keyof AppSettings)[]> = {
+  1: ["reviewedFiles"],
+  // It was on for everybody, and nothing followed it.
+  2: ["submitWithCmdEnter"],
+};
 
 export const PRIVACY_MODE_DESCRIPTIONS: Record<PrivacyMode, string> = {
   standard:
@@ -150,8 +155,18 @@ const store = createLocalStore<AppSettings>({
 export const loadSettings = (): Readonly<AppSettings> => store.get();
 /** Replaces the whole object: merge an edit into `loadSettings()` first. */
 export const saveSettings = (settings: AppSettings): void => store.set({ ...settings });
+export const updateSettings = (patch: Partial<AppSettings>): void =>
+  store.set((settings) => ({ ...settings, ...patch }));
 export const onSettingsChange = (listener: (settings: AppSettings) => void): (() => void) =>
   store.subscribe(listener);
+
+/** "folded": one line for the steps of a finished turn; "steps": each of them; "all": with what it did. */
+export type ToolDetail = "folded" | "steps" | "all";
+
+export function toolDetailOf(density: AppSettings["toolCallDensity"]): ToolDetail {
+  if (density < 40) return "folded";
+  return density < 75 ? "steps" : "all";
+}
 
 /** The keys that change together with the privacy mode. */
 export const privacyFlags = (mode: PrivacyMode): Pick<AppSettings, "privacyStrict"> => ({

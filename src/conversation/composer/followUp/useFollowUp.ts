@@ -9,8 +9,10 @@ import {
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { foldImagesIntoMessage } from "../../../services/cloud/index.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
+import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { pathsToMentions } from "../../../services/workspace/index.ts";
 import type { FollowUpComposerProps } from "../FollowUpComposer.tsx";
+import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
@@ -18,6 +20,8 @@ import { usePromptInput } from "../input/usePromptInput.ts";
 import { attachImages, expandMessage, IMAGES_ONLY_PROMPT } from "../prepareMessage.ts";
 import { runOwnCommand } from "./ownCommands.ts";
 import { usePushToTalk } from "./usePushToTalk.ts";
+
+const STILL_WORKING = "The agent is still working. Your message stays here until you send it again.";
 
 /** What the user writes to a session, and how it gets there. */
 export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLElement | null>) {
@@ -34,7 +38,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     root: root || undefined,
     images: { list: images, set: setImages },
   });
-  const dictation = useDictation(input, setNotice);
+  const dictation = useDictation(input, setNotice, () => void submit(false));
   const pushToTalk = usePushToTalk(dictation);
   const models = useModelChoices(agent);
 
@@ -48,7 +52,9 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     const expanded = await expandMessage(applySkillMode(message, getSkillMode(agent.id)), root);
     // The agent may have come to its end meanwhile.
     const { running, onQueue, onSend } = latest.current;
-    if (!now && running && onQueue) {
+    const { queueMessages } = loadSettings();
+    if (!now && running && onQueue && queueMessages !== "immediately") {
+      if (queueMessages === "off") throw new Error(STILL_WORKING);
       onQueue(await foldImagesIntoMessage(expanded, images));
       return;
     }
@@ -90,10 +96,11 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (pushToTalk.takeKeyDown(event) || input.takeKey(event)) return;
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (!isSendKey(event)) return;
     event.preventDefault();
     if (event.altKey && takeSkillMode()) return;
-    void submit(event.metaKey || event.ctrlKey);
+    // Where it takes ⌘ to send at all, it can't mean "at once" as well.
+    void submit((event.metaKey || event.ctrlKey) && !loadSettings().submitWithCmdEnter);
   };
 
   return {

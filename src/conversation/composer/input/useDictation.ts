@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { useLatest } from "../../../app/popup/dismiss.ts";
+import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { isVoiceInputSupported, VoiceDictation } from "../../../services/voiceDictation.ts";
+import { withoutSendPhrase } from "./spokenSend.ts";
 import type { PromptInput } from "./usePromptInput.ts";
 
 export interface Dictation {
@@ -13,12 +15,16 @@ export interface Dictation {
   cancel(): void;
 }
 
-/** Spoken words, written behind the text of a composer. */
-export function useDictation(input: PromptInput, report: (problem: string) => void): Dictation {
+/** Spoken words, written behind the text of a composer; a phrase of the user's choice sends it. */
+export function useDictation(
+  input: PromptInput,
+  report: (problem: string) => void,
+  send: () => void,
+): Dictation {
   const [supported, setSupported] = useState(isVoiceInputSupported);
   const [listening, setListening] = useState(false);
   const recording = useRef<{ voice: VoiceDictation; before: string; cancelled: boolean } | null>(null);
-  const latest = useLatest({ input, report });
+  const latest = useLatest({ input, report, send });
   const stop = () => recording.current?.voice.stop();
   useEffect(() => () => recording.current?.voice.stop(), []);
 
@@ -32,8 +38,12 @@ export function useDictation(input: PromptInput, report: (problem: string) => vo
     const voice = new VoiceDictation({
       onInterim: (text) => write(base + text),
       onFinal: (text) => {
-        base += `${text} `;
+        const rest = withoutSendPhrase(text, loadSettings().voiceSubmitKeywords);
+        base += rest === "" ? "" : `${rest ?? text} `;
         write(base);
+        if (rest === null || own.cancelled) return;
+        voice.stop();
+        latest.current.send();
       },
       onError: (message) => {
         setSupported(isVoiceInputSupported());

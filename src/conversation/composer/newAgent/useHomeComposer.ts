@@ -8,6 +8,7 @@ import type { ImageAttachment } from "../../../services/images.ts";
 import { ingestRemoteModelCatalog } from "../../../services/models/index.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
+import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
@@ -64,7 +65,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     historyBeyond: "first and last line",
     images: { list: images, set: setImages },
   });
-  const dictation = useDictation(input, report);
+  const dictation = useDictation(input, report, () => void submit());
   const models = useModelChoices();
   const plan = useModelCatalog();
   // The state alone would let a second press through before the next drawing.
@@ -128,7 +129,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       launch.set({ mode: nextMode() });
     } else if (input.takeKey(event)) {
       return;
-    } else if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) {
+    } else if (isSendKey(event)) {
       event.preventDefault();
       void submit({ background: event.altKey });
     }

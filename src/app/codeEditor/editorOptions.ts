@@ -1,0 +1,29 @@
+import type { editor } from "monaco-editor";
+import { DEFAULT_EDITOR_SETTINGS, type EditorSettings } from "../../services/settings/editorSettings.ts";
+
+/** The code editor's options that the user can set. */
+export const editorOptionsFromSettings = (
+  settings: Readonly<EditorSettings>,
+): editor.IEditorOptions & editor.IGlobalEditorOptions => ({
+  fontSize: settings.fontSize,
+  fontFamily: settings.fontFamily || DEFAULT_EDITOR_SETTINGS.fontFamily,
+  fontLigatures: settings.fontLigatures,
+  lineHeight: settings.lineHeight,
+  tabSize: settings.tabSize,
+  wordWrap: settings.wordWrap,
+  lineNumbers: settings.lineNumbers,
+  renderWhitespace: settings.renderWhitespace,
+  smoothScrolling: settings.smoothScrolling,
+  folding: settings.folding,
+  linkedEditing: settings.linkedEditing,
+  cursorSmoothCaretAnimation: settings.cursorSmoothCaretAnimation ? "on" : "off",
+  minimap: { enabled: settings.minimap },
+  stickyScroll: { enabled: settings.stickyScroll },
+  bracketPairColorization: { enabled: settings.bracketPairColorization },
+  inlineSuggest: { enabled: settings.inlineSuggest },
+  guides: {
+    bracketPairs: settings.guides,
+    indentation: settings.guides,
+    highlightActiveIndentation: settings.guides,
+  },
+});

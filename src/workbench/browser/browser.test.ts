@@ -1,0 +1,64 @@
+// @vitest-environment jsdom
+import { expect, it, test } from "vitest";
+import { normalizeBrowserUrl } from "./browserAddress.ts";
+import { buildDesignChangePrompt } from "./design/changeRequest.ts";
+import {
+  DESIGN_PICKER_OFF_SCRIPT,
+  DESIGN_PICKER_SCRIPT,
+  READ_DESIGN_SELECTION_SCRIPT,
+} from "./design/pickerPage.ts";
+import { currentUrl, pageShown, startHistory, stepInHistory, visitPage } from "./pageHistory.ts";
+
+test.each([
+  ["  ", null],
+  ["https://a.b/c", "https://a.b/c"],
+  ["localhost:3000/x", "http://localhost:3000/x"],
+  ["example.org:80/x", "http://example.org:80/x"],
+  ["lamps", expect.stringMatching(/^https:.*\?q=lamps$/)],
+  ["red lamps.org", expect.stringMatching(/\?q=red%20lamps\.org$/)],
+])("%j leads to %j", (typed, url) => {
+  expect(normalizeBrowserUrl(typed)).toEqual(url);
+});
+
+it("follows the user through pages, and a page that sends its visitor on", () => {
+  let history = pageShown(startHistory("/old"), "/a");
+  expect(history.urls).toEqual(["/a"]);
+  history = pageShown(history, "/b");
+  history = pageShown(visitPage(history, "/c"), "/c");
+  history = pageShown(stepInHistory(history, -1), "/b");
+  expect([currentUrl(history), history.urls]).toEqual(["/b", ["/a", "/b", "/c"]]);
+  expect(visitPage(history, "/b")).toBe(history);
+  expect(visitPage(history, "/d").urls).toEqual(["/a", "/b", "/d"]);
+});
+
+it("picks elements of a page and words the wish for their change", () => {
+  Object.assign(globalThis, { CSS: { escape: (text: string) => text } });
+  const before = document.documentElement.innerHTML;
+  document.body.innerHTML = '<main id="m"><p class="x y z">One\n two</p><p>Three</p></main>';
+  const page = document.documentElement.innerHTML;
+  // biome-ignore lint/security/noGlobalEval: the scripts are made for it
+  const run = (script: string) => window.eval(script) as unknown;
+  const click = (index: number, shiftKey = false) =>
+    document
+      .querySelectorAll("p")
+      [index]?.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, shiftKey }));
+  run(DESIGN_PICKER_SCRIPT);
+  run(DESIGN_PICKER_SCRIPT);
+  click(0);
+  click(1);
+  click(0, true);
+  const { items } = JSON.parse(String(run(READ_DESIGN_SELECTION_SCRIPT)));
+  expect(items.map(({ selector }: { selector: string }) => selector)).toEqual([
+    "main#m > p:nth-of-type(2)",
+    "main#m > p:nth-of-type(1).x.y",
+  ]);
+  const [text] = buildDesignChangePrompt("http://a/", [{ ...items[1], styles: {} }], " Wider ", []).split(
+    "   html:",
+  );
+  expect(text).toBe(
+    'Wider (picked in the browser at http://a/):\n\n1. `main#m > p:nth-of-type(1).x.y` — <p> at 0,0 size 0×0\n   text: "One two"\n',
+  );
+  run(DESIGN_PICKER_OFF_SCRIPT);
+  expect(document.documentElement.innerHTML).toBe(page);
+  document.documentElement.innerHTML = before;
+});

@@ -1,0 +1,35 @@
+import { expect, it, test } from "vitest";
+import { localServerUrl } from "../../services/browser/localServerUrl.ts";
+import { type SshTarget, sshTerminalArgs, sshWrapCommand } from "../../services/ssh.ts";
+import { commandInReply } from "./describedCommand.ts";
+import { outputLines } from "./runCommandLine.ts";
+
+test.each([
+  [{ code: 0, stdout: "hello\n\n", stderr: "" }, [{ kind: "out", text: "hello\n" }]],
+  [{ code: 3, stdout: "", stderr: "" }, [{ kind: "out", text: "(exit 3)" }]],
+  [{ code: 1, stdout: "", stderr: "no\r\n" }, [{ kind: "err", text: "no" }]],
+])("output %j", (result, lines) => {
+  expect(outputLines(result)).toEqual(lines);
+});
+
+test.each([
+  ["ready on http://localhost:3000/app now", "http://localhost:3000/app"],
+  ["http://0.0.0.0:3000/", undefined],
+])("%s", (output, url) => {
+  expect(localServerUrl(output)).toBe(url);
+});
+
+test.each(["```bash\nls -la\n```", "ls -la", "\nls -la\nand so on"])(
+  "takes the command out of %j",
+  (reply) => {
+    expect(commandInReply(reply)).toBe("ls -la");
+  },
+);
+
+it("never hands ssh a host name that is an option", () => {
+  const target: SshTarget = { user: "ada", host: "devbox", port: 2222, label: "devbox" };
+  expect(sshTerminalArgs(target).slice(-3)).toEqual(["-p", "2222", "ada@devbox"]);
+  expect(sshWrapCommand(target, "echo 'a'")).toMatch(/ -p 2222 'ada@devbox' -- 'echo '\\''a'\\'''$/);
+  for (const bad of [{ host: "-oProxyCommand=x" }, { user: "-x", host: "a" }, { host: "" }])
+    expect(() => sshTerminalArgs({ ...bad, label: "" })).toThrow("no usable host name");
+});

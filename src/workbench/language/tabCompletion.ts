@@ -2,8 +2,10 @@
 import type { languages as EditorLanguages } from "monaco-editor";
 import { hasHooks } from "../../agents/hooks/hooksFile.ts";
 import { runHooks } from "../../agents/hooks/runHooks.ts";
+import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/cloud/index.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { findDocumentOfModel } from "../editor/documents.ts";
 
@@ -19,7 +21,18 @@ async function mayRead(path: string): Promise<boolean> {
   return (await runHooks("beforeTabFileRead", { file_path: path })).allow;
 }
 
-export function registerTabCompletion({ languages, Range }: CodeEditor): void {
+/** Where the user wants no suggestions. */
+function isQuietPlace({ editor }: CodeEditor, path: string, prefix: string, language: string): boolean {
+  const { tabIgnoredFiles, suggestionsWhileCommenting } = loadSettings();
+  // A comma within braces belongs to the pattern.
+  const globs = tabIgnoredFiles.split(/[\s,]+(?![^{]*\})/).filter(Boolean);
+  if (pathMatchesGlobs(globs, path)) return true;
+  if (suggestionsWhileCommenting) return false;
+  return editor.tokenize(prefix, language).flat().at(-1)?.type.includes("comment") ?? false;
+}
+
+export function registerTabCompletion(monaco: CodeEditor): void {
+  const { languages, Range } = monaco;
   let request = new AbortController();
   const shown = new WeakMap<InlineCompletions, { path: string; event: TabCompletionEvent }>();
   languages.registerInlineCompletionsProvider("*", {
@@ -35,10 +48,12 @@ export function registerTabCompletion({ languages, Range }: CodeEditor): void {
         return { items: [] };
 
       const language = model.getLanguageId();
+      if (isQuietPlace(monaco, path, prefix, language)) return { items: [] };
       const started = performance.now();
       const suffix = text.slice(offset, offset + SUFFIX_CHARACTERS);
       const suggestion = (await tabComplete(prefix, suffix, language, signal))?.text;
       if (!suggestion || signal.aborted) return { items: [] };
+      if (!suggestion.trim() && !loadSettings().whitespaceSuggestions) return { items: [] };
       const event = {
         accepted: false,
         latency_ms: Math.round(performance.now() - started),

@@ -24,6 +24,21 @@ export interface MergedMcpConfig {
   sources: Record<string, McpConfigSource>;
 }
 
+/** How each file is named to the user. */
+export const MCP_CONFIG_PATHS: Record<McpConfigSource, string> = {
+  "user-cursor": "~/.cursor/mcp.json",
+  user: "~/.tarnwick/mcp.json",
+  "project-cursor": ".cursor/mcp.json",
+  project: ".tarnwick/mcp.json",
+};
+
+/** "stdio", "sse", "http", or whatever else the definition says. */
+export function getMcpTransport({ type, url }: McpServerDef): string {
+  if (type) return type;
+  if (!url) return "stdio";
+  return url.includes("/sse") ? "sse" : "http";
+}
+
 /** Empty for a text that declares none. */
 export function parseMcpServersJson(text: string): Record<string, McpServerDef> {
   try {

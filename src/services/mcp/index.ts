@@ -2,5 +2,6 @@
 export * from "../orchestrator/mcp.ts";
 export * from "./brand.ts";
 export * from "./config.ts";
+export * from "./editConfig.ts";
 export * from "./references.ts";
 export * from "./toolNames.ts";

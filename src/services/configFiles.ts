@@ -15,7 +15,7 @@ export interface ConfigFile {
   text: string;
 }
 
-export const CONFIG_FOLDERS = [".tarnwick", ".cursor"] as const;
+const CONFIG_FOLDERS = [".tarnwick", ".cursor"] as const;
 
 async function readUserFile(path: string): Promise<ConfigFile | null> {
   const text = await getDesktopBridge()

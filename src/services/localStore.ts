@@ -5,6 +5,7 @@
  * replaced whole and watched by views. A missing, unreadable or odd value counts as the default, and a
  * storage that refuses to write never fails the operation: the value then lives as long as the window.
  */
+import { createListeners } from "../lib/listeners.ts";
 import { dropPromptHistoryImages } from "./storageSpace.ts";
 
 export interface LocalStore<T> {
@@ -62,7 +63,7 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
   const { key, read, storage, windowEvent } = options;
   const encode = options.encode ?? ((value: T) => JSON.stringify(value));
   const decode = options.decode ?? ((text: string) => JSON.parse(text) as unknown);
-  const listeners = new Set<(value: T) => void>();
+  const listeners = createListeners<T>();
   let current: { value: T } | null = null;
 
   const load = (text: string | null): T => {
@@ -74,7 +75,7 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
     }
   };
   const notify = (value: T) => {
-    for (const listener of [...listeners]) listener(value);
+    listeners.notify(value);
     if (windowEvent && typeof window !== "undefined") {
       window.dispatchEvent(new CustomEvent(windowEvent, { detail: value }));
     }
@@ -100,9 +101,6 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
       writeStorage(key, encode(value), storage);
       notify(value);
     },
-    subscribe(listener) {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    subscribe: listeners.add,
   };
 }

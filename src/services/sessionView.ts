@@ -1,4 +1,5 @@
 /** How the session list is grouped and filtered, and what in it counts as read or folded away. */
+import { createListeners } from "../lib/listeners.ts";
 import { createLocalStore, readStorage, writeStorage } from "./localStore.ts";
 
 export type SessionGroupBy = "workspace" | "repository" | "updated" | "status" | "environment";
@@ -89,12 +90,12 @@ export function markAllSessionsRead(
 
 /** Rises with every request to fold all groups of every session list on the page. */
 const COLLAPSE_TICK_KEY = "tarnwick.agents.collapseTick";
-const collapseListeners = new Set<() => void>();
+const collapseListeners = createListeners();
 export const getCollapseTick = (): number =>
   Number(readStorage(COLLAPSE_TICK_KEY, () => sessionStorage)) || 0;
 export function collapseAllSessionGroups(): void {
   writeStorage(COLLAPSE_TICK_KEY, String(getCollapseTick() + 1), () => sessionStorage);
-  for (const listener of [...collapseListeners]) listener();
+  collapseListeners.notify();
 }
 
 export const ARCHIVED_GROUP_KEY = "__archived__";
@@ -108,10 +109,8 @@ export const saveCollapsedGroups = (groups: ReadonlySet<string>): void => collap
 
 /** Called when anything changes that the list draws from here. */
 export function onSessionViewChange(listener: () => void): () => void {
-  const stops = [prefs.subscribe(listener), watermark.subscribe(listener)];
-  collapseListeners.add(listener);
+  const stops = [prefs.subscribe(listener), watermark.subscribe(listener), collapseListeners.add(listener)];
   return () => {
     for (const stop of stops) stop();
-    collapseListeners.delete(listener);
   };
 }

@@ -1,12 +1,10 @@
 // @vitest-environment jsdom
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { DEFAULT_SETTINGS, loadSettings, saveSettings } from "../../services/settings/appSettings.ts";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
-import { setWorkspaceRoot } from "../../services/workspace/root.ts";
-import { startTestGateway, type TestGateway } from "../testing/gateway.ts";
-import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { testProject } from "../testing/testProject.ts";
 import {
   applySkillMode,
   dispatchSlashCommand,
@@ -23,31 +21,9 @@ import {
   togglePinnedSkill,
 } from "./index.ts";
 
-let workspace: TestWorkspace;
-let shell: TestShell;
-let gateway: TestGateway;
-let root: string;
-let projects = 0;
-
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-  shell = installTestShell(path.join(workspace.folder, "shell"));
-  gateway = await startTestGateway();
-});
-afterAll(async () => {
-  shell.remove();
-  await gateway.close();
-  await workspace.close();
-});
-beforeEach(() => {
-  gateway.answers = [];
-  gateway.asked = [];
-  saveSettings(DEFAULT_SETTINGS);
-  root = path.join(workspace.folder, `project${++projects}`);
-  writeFiles(root, { "package.json": '{"name":"app"}' });
-  setWorkspaceRoot(root);
-});
-const fileText = (name: string) => readFileSync(path.join(root, name), "utf8");
+const project = testProject({ "package.json": '{"name":"app"}' });
+beforeEach(() => saveSettings(DEFAULT_SETTINGS));
+const fileText = (name: string) => readFileSync(path.join(project.root, name), "utf8");
 
 /** A composer that keeps what commands choose. */
 function composer(more: Partial<SlashCommandHost> = {}) {
@@ -116,7 +92,7 @@ test("choices of the composer follow the commands", async () => {
 });
 
 test("/mcp names what is configured, whether the service knows it or not", async () => {
-  writeFiles(root, { ".tarnwick/mcp.json": '{"mcpServers":{"Docs":{"url":"https://x.y"}}}' });
+  writeFiles(project.root, { ".tarnwick/mcp.json": '{"mcpServers":{"Docs":{"url":"https://x.y"}}}' });
   const { run } = composer();
   expect(await run("/mcp list")).toEqual({ kind: "info", title: "MCP servers", body: "? unknown   Docs" });
   expect(await run("/mcp enable docs")).toMatchObject({
@@ -133,8 +109,11 @@ test("feedback is added to what is there", async () => {
 
 describe("commands of the user's own", () => {
   test("are found in both places, the project's first, and take the user's words as they are", async () => {
-    writeFiles(shell.home, { ".tarnwick/commands/review.md": "old", ".cursor/commands/mine.md": "Mine" });
-    writeFiles(root, {
+    writeFiles(project.shell.home, {
+      ".tarnwick/commands/review.md": "old",
+      ".cursor/commands/mine.md": "Mine",
+    });
+    writeFiles(project.root, {
       ".tarnwick/commands/review.md": `---\ndescription: "Reviews"\n---\nReview $1, $\{ARGUMENTS} and $10.`,
     });
     expect(await expandCustomCommand("/Review costs $1 & $&")).toBe(
@@ -152,37 +131,37 @@ describe("commands of the user's own", () => {
   });
 
   test("can be written by a model", async () => {
-    gateway.answers = ["```markdown\n---\ndescription: x\n---\nDo $ARGUMENTS\n```"];
+    project.gateway.answers = ["```markdown\n---\ndescription: x\n---\nDo $ARGUMENTS\n```"];
     expect(await composer().run("/create-prompt Fix-Imports! tidy them")).toMatchObject({
       message: "Created .tarnwick/commands/fix-imports.md — use it with /fix-imports.",
     });
     expect(fileText(".tarnwick/commands/fix-imports.md")).toBe("---\ndescription: x\n---\nDo $ARGUMENTS\n");
-    expect(gateway.asked[0]?.user).toBe('Write a slash command named "fix-imports": tidy them');
+    expect(project.gateway.asked[0]?.user).toBe('Write a slash command named "fix-imports": tidy them');
   });
 });
 
 describe("files written by a model", () => {
   test("hold its answer", async () => {
-    gateway.answers = ["# App\n\n```sh\nnpm test\n```", "rule", "skill"];
+    project.gateway.answers = ["# App\n\n```sh\nnpm test\n```", "rule", "skill"];
     expect(await composer().run("/init")).toMatchObject({ message: "Created AGENTS.md." });
     expect(fileText("AGENTS.md")).toBe("# App\n\n```sh\nnpm test\n```\n");
-    expect(gateway.asked[0]?.user).toContain('# package.json\n{"name":"app"}');
+    expect(project.gateway.asked[0]?.user).toContain('# package.json\n{"name":"app"}');
     expect(await runActionSkill("/create-rule Use tabs!")).toBe("Created .tarnwick/rules/use-tabs.mdc");
     expect(await runBuiltinRuleCommand("/migrate-to-skills")).toBe(
       "Created .tarnwick/skills/migrated/SKILL.md",
     );
-    expect(gateway.asked[2]?.user).toMatch(
+    expect(project.gateway.asked[2]?.user).toMatch(
       /# \.tarnwick\/rules\/use-tabs\.mdc\nrule\n\n\n# AGENTS\.md\n# App/,
     );
   });
 
   test("stay as they are when it has no answer", async () => {
-    writeFiles(root, { "AGENTS.md": "mine" });
+    writeFiles(project.root, { "AGENTS.md": "mine" });
     await expect(composer().run("/init")).rejects.toThrow("nothing was written");
     expect(await runActionSkill("/create-skill x")).toMatch(/^Skill failed: /);
     expect(await runBuiltinRuleCommand("/generate-cursor-rules")).toMatch(/^Command failed: /);
     expect(fileText("AGENTS.md")).toBe("mine");
-    expect(existsSync(path.join(root, ".tarnwick/skills/x"))).toBe(false);
+    expect(existsSync(path.join(project.root, ".tarnwick/skills/x"))).toBe(false);
   });
 });
 
@@ -201,15 +180,15 @@ describe("a new hook", () => {
       { version: 1, hooks: { stop: [{ event: "stop", command: "a" }, { command: "b" }] } },
     ],
   ])("goes into %s", async (_, before, after) => {
-    if (before) writeFiles(root, { ".tarnwick/hooks.json": before });
-    gateway.answers = [answer];
+    if (before) writeFiles(project.root, { ".tarnwick/hooks.json": before });
+    project.gateway.answers = [answer];
     expect(await runActionSkill("/create-hook")).toBe("Added a stop hook to .tarnwick/hooks.json");
     expect(JSON.parse(fileText(".tarnwick/hooks.json"))).toEqual(after);
   });
 
   test("leaves a file alone that it can't read, and is refused when half made", async () => {
-    writeFiles(root, { ".tarnwick/hooks.json": "{,}" });
-    gateway.answers = [answer, "Sure!", '{"event":"stop"}'];
+    writeFiles(project.root, { ".tarnwick/hooks.json": "{,}" });
+    project.gateway.answers = [answer, "Sure!", '{"event":"stop"}'];
     const said = [
       await runActionSkill("/create-hook"),
       await runActionSkill("/create-hook"),

@@ -22,7 +22,7 @@ export interface CustomCommand {
 }
 
 /** Of both the home folder and the project. */
-export const COMMAND_FOLDERS = [".tarnwick/commands", ".cursor/commands"];
+const COMMAND_FOLDERS = [".tarnwick/commands", ".cursor/commands"];
 
 export function parseCommandFile(text: string): Pick<CustomCommand, "description" | "body"> {
   const { data, body } = parseFrontMatter(text);

@@ -25,7 +25,7 @@ export async function checkpointTurn(id: string, folder: string, turn: number): 
 const createsFile = (unified: string) => /^(--- \/dev\/null|new file mode)/m.test(unified);
 
 /** Files whose first diff among these events made them. */
-export function createdPaths(events: readonly SessionEvent[]): string[] {
+function createdPaths(events: readonly SessionEvent[]): string[] {
   const created = new Map<string, boolean>();
   for (const event of events) {
     if (event.type === "diff" && !created.has(event.path))

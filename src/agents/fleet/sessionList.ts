@@ -1,3 +1,4 @@
+import { createListeners } from "../../lib/listeners.ts";
 import type { AgentSession } from "../types.ts";
 
 /**
@@ -6,7 +7,7 @@ import type { AgentSession } from "../types.ts";
  */
 export class SessionList {
   private list: AgentSession[];
-  private readonly listeners = new Set<() => void>();
+  private readonly listeners = createListeners();
 
   constructor(initial: AgentSession[]) {
     this.list = initial;
@@ -41,13 +42,10 @@ export class SessionList {
     return removed.map(({ id }) => id);
   }
 
-  readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
-  };
+  readonly subscribe = this.listeners.add;
 
   private replace(list: AgentSession[]): void {
     this.list = list;
-    for (const listener of [...this.listeners]) listener();
+    this.listeners.notify();
   }
 }

@@ -1,54 +1,35 @@
 // @vitest-environment jsdom
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { writeFiles } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { setCustomizationEnabled } from "../customizations.ts";
 import { trustRoot } from "../folderTrust.ts";
-import { startTestGateway, type TestGateway } from "../testing/gateway.ts";
-import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import { testProject } from "../testing/testProject.ts";
 import { enumerateHooks, hasHooks, hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 import { watchOpenedFolders } from "./workspaceOpen.ts";
 
-let workspace: TestWorkspace;
-let shell: TestShell;
-let gateway: TestGateway;
-let root: string;
-let projects = 0;
-
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-  shell = installTestShell(path.join(workspace.folder, "shell"));
-  gateway = await startTestGateway();
-});
-afterAll(async () => {
-  shell.remove();
-  await gateway.close();
-  await workspace.close();
-});
-beforeEach(() => {
-  root = path.join(workspace.folder, `project${++projects}`);
-  writeFiles(root, { "a.txt": "" });
-  userHooks({});
-});
+const project = testProject({ "a.txt": "" });
+beforeEach(() => userHooks({}));
 
 type Hooks = Record<string, object[]>;
 const userHooks = (hooks: Hooks) => {
-  writeFiles(shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
+  writeFiles(project.shell.home, { ".tarnwick/hooks.json": JSON.stringify({ hooks }) });
   notifyWorkspaceChanged();
 };
 const projectHooks = (hooks: Hooks | object[]) => {
   const text = JSON.stringify(Array.isArray(hooks) ? hooks : { hooks });
-  writeFiles(root, { ".tarnwick/hooks.json": text });
+  writeFiles(project.root, { ".tarnwick/hooks.json": text });
   notifyWorkspaceChanged();
 };
-const run = (event: string, payload: Record<string, unknown> = {}) => runHooks(event, payload, { cwd: root });
+const run = (event: string, payload: Record<string, unknown> = {}) =>
+  runHooks(event, payload, { cwd: project.root });
 
 test("hooks get the event on their input, run in the folder, the user's first, and add context", async () => {
-  trustRoot(root);
+  trustRoot(project.root);
   projectHooks([
     { event: "beforeSubmitPrompt", command: "pwd" },
     { event: "beforeSubmitPrompt", command: "echo no", matcher: "^other" },
@@ -59,9 +40,9 @@ test("hooks get the event on their input, run in the folder, the user's first, a
     allow: true,
     permission: "allow",
     ran: true,
-    additionalContext: `first\n\n${root}\n\nsaid`,
+    additionalContext: `first\n\n${project.root}\n\nsaid`,
   });
-  expect(JSON.parse(readFileSync(path.join(root, "seen.json"), "utf8"))).toEqual({
+  expect(JSON.parse(readFileSync(path.join(project.root, "seen.json"), "utf8"))).toEqual({
     hook_event_name: "beforeSubmitPrompt",
     prompt: "hello",
   });
@@ -96,7 +77,7 @@ test.each([
     "Hook failed (failClosed): beforeShellExecution.",
   ],
 ])("%s", async (_, { answer, ...hook }: Record<string, unknown>, allow, userMessage) => {
-  if (answer) gateway.answers = [answer as string];
+  if (answer) project.gateway.answers = [answer as string];
   userHooks({ beforeShellExecution: [hook], afterFileEdit: [hook] });
   const result = await run("beforeShellExecution", { command: "ls" });
   expect([result.allow, result.userMessage]).toEqual([allow, userMessage]);
@@ -106,32 +87,39 @@ test.each([
 
 test("a stranger's folder runs nothing until it is trusted, and single hooks can be switched off", async () => {
   projectHooks({ afterFileEdit: [{ command: "touch ran" }] });
-  expect([await hasHooks("afterFileEdit", root), await hasUntrustedHooks(root)]).toEqual([false, true]);
+  expect([await hasHooks("afterFileEdit", project.root), await hasUntrustedHooks(project.root)]).toEqual([
+    false,
+    true,
+  ]);
   expect((await run("afterFileEdit")).ran).toBe(false);
-  trustRoot(root);
-  expect([await hasHooks("afterFileEdit", root), await hasUntrustedHooks(root)]).toEqual([true, false]);
-  const [hook] = await enumerateHooks(false, root);
+  trustRoot(project.root);
+  expect([await hasHooks("afterFileEdit", project.root), await hasUntrustedHooks(project.root)]).toEqual([
+    true,
+    false,
+  ]);
+  const [hook] = await enumerateHooks(false, project.root);
   expect(hook).toMatchObject({ id: "project:afterFileEdit#0", path: ".tarnwick/hooks.json" });
-  setCustomizationEnabled({ kind: "hook", id: "project:afterFileEdit#0" }, false, root);
+  setCustomizationEnabled({ kind: "hook", id: "project:afterFileEdit#0" }, false, project.root);
   expect((await run("afterFileEdit")).ran).toBe(false);
-  expect(existsSync(path.join(root, "ran"))).toBe(false);
+  expect(existsSync(path.join(project.root, "ran"))).toBe(false);
 });
 
 test("opening a folder with hooks asks once, and runs them after a yes", async () => {
   projectHooks({ workspaceOpen: [{ command: "cat >opened" }] });
   const ask = vi.fn(async (folder: string) => folder.endsWith("-yes"));
-  const stop = watchOpenedFolders(ask);
-  setWorkspaceRoot(root);
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(root));
   setWorkspaceRoot("");
-  setWorkspaceRoot(root);
+  const stop = watchOpenedFolders(ask);
+  setWorkspaceRoot(project.root);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(project.root));
+  setWorkspaceRoot("");
+  setWorkspaceRoot(project.root);
 
-  const refused = root;
-  root = `${refused}-yes`;
+  const refused = project.root;
+  project.root = `${refused}-yes`;
   projectHooks({ workspaceOpen: [{ command: "cat >opened" }] });
-  setWorkspaceRoot(root);
+  setWorkspaceRoot(project.root);
   await vi.waitFor(() =>
-    expect(readFileSync(path.join(root, "opened"), "utf8")).toContain(`"root":"${root}"`),
+    expect(readFileSync(path.join(project.root, "opened"), "utf8")).toContain(`"root":"${project.root}"`),
   );
   expect(ask).toHaveBeenCalledTimes(2);
   expect(existsSync(path.join(refused, "opened"))).toBe(false);

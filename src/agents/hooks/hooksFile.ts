@@ -51,7 +51,7 @@ function readHooksFile(text: string): HooksFile | null {
   return isRecord(hooks) ? { ...parsed, hooks } : null;
 }
 
-export function parseHooksFile(text: string): Record<string, HookDefinition[]> {
+function parseHooksFile(text: string): Record<string, HookDefinition[]> {
   const lists = Object.entries(readHooksFile(text)?.hooks ?? {}).filter(([, list]) => Array.isArray(list));
   return Object.fromEntries(
     lists.map(([event, list]) => [event, (list as unknown[]).filter(isRecord) as HookDefinition[]]),

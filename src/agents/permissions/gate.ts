@@ -1,4 +1,5 @@
 /** Decides whether a shell command that the user typed may run, asking where nothing else decides. */
+import { createListeners } from "../../lib/listeners.ts";
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/cloud/chat.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -19,18 +20,18 @@ export type CommandCheckResult = { allowed: true } | { allowed: false; reason: s
 
 let lastId = 0;
 let pending: ApprovalRequest | null = null;
-const listeners = new Set<(request: ApprovalRequest | null) => void>();
+const listeners = createListeners<ApprovalRequest | null>();
 
 function setPending(request: ApprovalRequest | null): void {
   pending = request;
-  for (const listener of [...listeners]) listener(request);
+  listeners.notify(request);
 }
 
 /** The listener also gets the present request, at once. */
 export function onCommandApproval(listener: (request: ApprovalRequest | null) => void): () => void {
-  listeners.add(listener);
+  const stop = listeners.add(listener);
   listener(pending);
-  return () => listeners.delete(listener);
+  return stop;
 }
 
 export function requestCommandApproval(command: string, reason: string): Promise<ApprovalDecision> {

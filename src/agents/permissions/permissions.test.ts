@@ -1,12 +1,10 @@
 // @vitest-environment jsdom
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
-import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { expect, test } from "vitest";
+import { writeFiles } from "../../services/testing/localService.ts";
 import { trustRoot } from "../folderTrust.ts";
-import { startTestGateway, type TestGateway } from "../testing/gateway.ts";
-import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import { testProject } from "../testing/testProject.ts";
 import { type Protections, saveProtections, setRunMode } from "./choices.ts";
 import { type ApprovalDecision, checkShellCommand, onCommandApproval } from "./gate.ts";
 import {
@@ -22,38 +20,19 @@ const ALL: Protections = { fileDeletion: true, dotfiles: true, externalFiles: tr
 const NONE: Protections = { fileDeletion: false, dotfiles: false, externalFiles: false, browser: false };
 const FILE = ".tarnwick/permissions.json";
 
-let workspace: TestWorkspace;
-let shell: TestShell;
-let gateway: TestGateway;
-let root: string;
-let projects = 0;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-  shell = installTestShell(path.join(workspace.folder, "shell"));
-  gateway = await startTestGateway();
-});
-afterAll(async () => {
-  shell.remove();
-  await gateway.close();
-  await workspace.close();
-});
-beforeEach(() => {
-  root = path.join(workspace.folder, `project${++projects}`);
-  writeFiles(root, { "a.txt": "" });
-  setWorkspaceRoot(root);
-});
+const project = testProject({ "a.txt": "" });
 
 test("rules of both scopes add up; a folder gives itself rights only once it is trusted", async () => {
-  writeFiles(shell.home, {
+  writeFiles(project.shell.home, {
     ".cursor/permissions.json":
       '{"permissions":{"allow":[" Shell ( npm test ) ","Read(x)"]},"defaultLevel":"auto-run"}',
   });
-  writeFiles(root, {
+  writeFiles(project.root, {
     [FILE]: '{"terminal":{"allow":["make"],"deny":["push"]},"defaultLevel":"full-auto"}',
   });
   const user = { allow: ["npm test"], deny: ["push"], defaultLevel: "bypass-approvals" };
   expect(await loadPermissionRules()).toEqual(user);
-  trustRoot(root);
+  trustRoot(project.root);
   expect(await loadPermissionRules()).toEqual({
     ...user,
     allow: ["npm test", "make"],
@@ -65,13 +44,13 @@ test("rules of both scopes add up; a folder gives itself rights only once it is 
 test("a pattern joins the project's rules, but never replaces a file that can't be read", async () => {
   await allowCommandInProject("npm test");
   await allowCommandInProject("npm test");
-  expect(readFileSync(path.join(root, FILE), "utf8")).toBe(
+  expect(readFileSync(path.join(project.root, FILE), "utf8")).toBe(
     '{\n  "terminal": {\n    "allow": [\n      "npm test"\n    ]\n  }\n}\n',
   );
   const text = '{"terminal":{"deny":["rm"],}}';
-  writeFiles(root, { [FILE]: text });
+  writeFiles(project.root, { [FILE]: text });
   await expect(allowCommandInProject("ls")).rejects.toThrow("not valid JSON");
-  expect(readFileSync(path.join(root, FILE), "utf8")).toBe(text);
+  expect(readFileSync(path.join(project.root, FILE), "utf8")).toBe(text);
 });
 
 test.each([
@@ -99,8 +78,8 @@ test("a typed command passes rules, protections, the classifier and the user, in
     asked.push(`${request.reason} ${request.suggestion}`);
     request.resolve(decision);
   });
-  trustRoot(root);
-  writeFiles(root, { [FILE]: '{"terminal":{"allow":["git status","rm"],"deny":["push"]}}' });
+  trustRoot(project.root);
+  writeFiles(project.root, { [FILE]: '{"terminal":{"allow":["git status","rm"],"deny":["push"]}}' });
   await loadPermissionRules({ force: true });
   saveProtections({ ...NONE, fileDeletion: true });
 
@@ -116,7 +95,7 @@ test("a typed command passes rules, protections, the classifier and the user, in
     reason: "Skipped by user (protection).",
   });
 
-  gateway.answers = ['Yes: {"safe": true}', '{"safe": "true"}'];
+  project.gateway.answers = ['Yes: {"safe": true}', '{"safe": "true"}'];
   expect(await checkShellCommand("ls")).toEqual({ allowed: true });
   expect(await checkShellCommand("git status; make all")).toEqual({
     allowed: false,

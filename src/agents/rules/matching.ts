@@ -39,7 +39,7 @@ export function pathMatchesGlobs(globs: readonly string[], path: string): boolea
 }
 
 /** Words of three letters and more, in lower case. */
-export const tokenizeWords = (text: string): string[] =>
+const tokenizeWords = (text: string): string[] =>
   text
     .toLowerCase()
     .split(/[^a-z0-9_]+/)

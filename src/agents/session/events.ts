@@ -2,7 +2,7 @@
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 
 export const MAX_SESSION_EVENTS = 100_000;
-export const MAX_TERMINAL_CHUNK = 32_768;
+const MAX_TERMINAL_CHUNK = 32_768;
 
 /** Room made at once when a list is full, so that not every further event has to cut it again. */
 const CUT_MARGIN = MAX_SESSION_EVENTS / 20;

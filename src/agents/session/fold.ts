@@ -25,8 +25,7 @@ function foldLane(lane: SessionLane | undefined, event: SessionEvent): SessionLa
   }
 }
 
-export const failsSession = (event: SessionEvent) =>
-  event.type === "agent_failed" && laneOf(event) === SESSION_LANE;
+const failsSession = (event: SessionEvent) => event.type === "agent_failed" && laneOf(event) === SESSION_LANE;
 export const endsSession = (event: SessionEvent) => event.type === "session_completed" || failsSession(event);
 
 function foldStatus(status: AgentStatus, event: SessionEvent): AgentStatus {

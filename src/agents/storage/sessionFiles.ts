@@ -2,6 +2,7 @@
  * Sessions outlive the window: one file each through the shell, or, in a plain browser, one list in local
  * storage that is cut until it fits.
  */
+import { createListeners } from "../../lib/listeners.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
 import { joinTokens, tidyEvents } from "../session/events.ts";
@@ -15,12 +16,9 @@ const SESSION_EVENT_BUDGETS = [5000, 2000, 800, 300, 100];
 const FULL_IN_LAST_RESORT = 25;
 
 let storedList: AgentSession[] | null = null;
-const savedListeners = new Set<() => void>();
+const savedListeners = createListeners();
 
-export function onSessionsPersisted(listener: () => void): () => void {
-  savedListeners.add(listener);
-  return () => savedListeners.delete(listener);
-}
+export const onSessionsPersisted = savedListeners.add;
 
 function toSession(entry: Partial<AgentSession> | null): AgentSession | null {
   if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return null;
@@ -126,7 +124,7 @@ export function persistSessions(list: AgentSession[]): void {
     storedList = list;
     void writeChanged();
   } else writeFallback(list);
-  for (const listener of [...savedListeners]) listener();
+  savedListeners.notify();
 }
 
 /** For a page that goes away and can't wait: everything that is not yet written is sent together. */

@@ -40,7 +40,7 @@ export function cloudErrorText(body: string, fallback: string): string {
   return cloudErrorDetail(body) ?? (body || fallback);
 }
 
-export function cloudErrorDetail(body: string): string | null {
+function cloudErrorDetail(body: string): string | null {
   try {
     const detail = (JSON.parse(body) as { detail?: unknown } | null)?.detail;
     return typeof detail === "string" && detail ? detail : null;

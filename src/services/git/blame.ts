@@ -18,7 +18,7 @@ export async function blameFile(path: string, root?: string): Promise<BlameLine[
 }
 
 /** A header line, "<key> <value>" lines, and the text behind a tab, for every line of the file. */
-export function parseBlame(output: string): BlameLine[] {
+function parseBlame(output: string): BlameLine[] {
   const lines: BlameLine[] = [];
   let current = { sha: "", author: "", date: "", line: 0 };
   for (const text of output.split("\n")) {

@@ -13,7 +13,7 @@ export async function readGhPages<T>(path: string, root?: string): Promise<T[]> 
 }
 
 /** The JSON values that stand one after the other in a text; none when any of it isn't JSON. */
-export function parseJsonPages(text: string | null): unknown[] {
+function parseJsonPages(text: string | null): unknown[] {
   const values: string[] = [];
   let depth = 0;
   let start = 0;

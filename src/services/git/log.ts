@@ -20,7 +20,7 @@ export interface CommitLogEntry {
 const LOG_FORMAT = "%H%x1f%h%x1f%s%x1f%an%x1f%ae%x1f%cI%x1f%cr%x1f%P%x1f%D%x1e";
 const FORMAT_ARG = `--pretty=format:${quoteShellArg(LOG_FORMAT)}`;
 
-export function parseLog(output: string): CommitLogEntry[] {
+function parseLog(output: string): CommitLogEntry[] {
   return output.split("\x1e").flatMap((record) => {
     const [
       sha = "",

@@ -22,7 +22,7 @@ export async function generatePullRequestText(root?: string): Promise<{ title: s
   return splitPullRequestText(withoutCodeFence(answer));
 }
 
-export function splitPullRequestText(text: string): { title: string; body: string } {
+function splitPullRequestText(text: string): { title: string; body: string } {
   const [title = "", ...body] = text.split("\n");
   return { title: title.replace(/^#+\s*/, "").trim(), body: body.join("\n").trim() };
 }

@@ -4,7 +4,7 @@ import { readGit } from "./run.ts";
 
 const AZURE_SSH = /^git@ssh\.(dev\.azure\.com):v3\/([^/]+)\/([^/]+)\/(.+)$/;
 
-export function repoIdOfRemote(url: string): string {
+function repoIdOfRemote(url: string): string {
   const [, azureHost, organization, project, repository] = AZURE_SSH.exec(url) ?? [];
   if (azureHost) return `${azureHost}/${organization}/${project}/_git/${repository}`;
   const plain = url.replace(/\.git$/, "");

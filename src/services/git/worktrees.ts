@@ -35,7 +35,7 @@ export async function listWorktrees(root?: string): Promise<WorktreeEntry[]> {
 }
 
 /** Blocks of "<key> <value>" lines, one for each worktree. */
-export function parseWorktrees(output: string): WorktreeEntry[] {
+function parseWorktrees(output: string): WorktreeEntry[] {
   return output
     .split("\n\n")
     .map(

@@ -1,4 +1,5 @@
 /** The account's notifications, kept by the cloud and polled while a bell shows them. */
+import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
 import { cloudRequest } from "../cloud/client.ts";
 import { createLocalStore } from "../localStore.ts";
@@ -19,15 +20,12 @@ export interface NotificationsState {
 }
 
 let state: NotificationsState = { items: [], unread: 0 };
-const listeners = new Set<(state: NotificationsState) => void>();
+const listeners = createListeners<NotificationsState>();
 export const getNotificationsState = (): NotificationsState => state;
-export function subscribeNotifications(listener: (state: NotificationsState) => void): () => void {
-  listeners.add(listener);
-  return () => listeners.delete(listener);
-}
+export const subscribeNotifications = listeners.add;
 export function setNotificationsState(next: NotificationsState): void {
   state = next;
-  for (const listener of [...listeners]) listener(next);
+  listeners.notify(next);
 }
 
 /** Time of the newest notification that was announced or passed over; null before the first fetch. */

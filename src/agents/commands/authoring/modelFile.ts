@@ -4,7 +4,7 @@ import { chatOnce } from "../../../services/cloud/chat.ts";
 import { writeFile } from "../../../services/orchestrator/index.ts";
 
 /** The model's answer without a fence around it. Throws when there is none: it would empty a file. */
-export async function askForText(system: string, user: string): Promise<string> {
+async function askForText(system: string, user: string): Promise<string> {
   const answer = await chatOnce([
     { role: "system", content: system },
     { role: "user", content: user },

@@ -1,8 +1,10 @@
 /** Choosers of the user's desktop where there are some; everything else is drawn in a window. */
+import { existsSync } from "node:fs";
+import path from "node:path";
 import type { ChromiumWindow } from "./chromium/window.ts";
-import type { Surface } from "./drawn/surface.ts";
-import { findSystemDialogs } from "./system/dialogs.ts";
-import type { Dialogs, HostWindow, WindowOptions } from "./types.ts";
+import { type Surface, withExtension } from "./drawn/surface.ts";
+import { findSystemDialogs, type SystemDialogs } from "./system/dialogs.ts";
+import type { Dialogs, HostWindow, SaveDialogOptions, WindowOptions } from "./types.ts";
 
 export interface DialogsOptions {
   headless: boolean;
@@ -30,12 +32,28 @@ export function createDialogs({ headless, windows, createWindow }: DialogsOption
     }
   }
 
+  const ask: Dialogs["message"] = (owner, options) =>
+    withSurface(owner, options.title, (surface) => surface.message(options));
+
+  /** Desktops save a name as it was typed, and have asked about replacing that one only. */
+  async function saveWith(system: SystemDialogs, owner: HostWindow | null, options: SaveDialogOptions) {
+    const chosen = await system.save(options);
+    if (chosen === null) return null;
+    const file = withExtension(chosen, options.filter?.extensions);
+    if (file === chosen || !existsSync(file)) return file;
+    const message = `“${path.basename(file)}” exists already. Replace it?`;
+    const answer = await ask(owner, { title: options.title, message, buttons: ["Replace", "Cancel"] });
+    return answer === 0 ? file : null;
+  }
+
   const system = headless ? null : findSystemDialogs();
   return {
     open: (owner, options) =>
       system?.open(options) ?? withSurface(owner, options.title, (surface) => surface.open(options)),
     save: (owner, options) =>
-      system?.save(options) ?? withSurface(owner, options.title, (surface) => surface.save(options)),
-    message: (owner, options) => withSurface(owner, options.title, (surface) => surface.message(options)),
+      system
+        ? saveWith(system, owner, options)
+        : withSurface(owner, options.title, (surface) => surface.save(options)),
+    message: ask,
   };
 }

@@ -31,6 +31,10 @@ interface OpenDialog {
   finish: (answer: { button: number; paths: string[] }) => void;
 }
 
+export function withExtension(file: string, [extension]: string[] = []): string {
+  return extension && !file.toLowerCase().endsWith(`.${extension}`) ? `${file}.${extension}` : file;
+}
+
 /** Where the last chooser ended, the natural place to go on. */
 let lastFolder = os.homedir();
 
@@ -73,9 +77,7 @@ export function createSurface(actions: {
     let result = paths.map((chosen) => path.resolve(dialog.folder, chosen));
     const [file] = result;
     if (spec.choose === "save" && file) {
-      const [extension] = dialog.listOptions.extensions;
-      const named =
-        extension && !file.toLowerCase().endsWith(`.${extension}`) ? `${file}.${extension}` : file;
+      const named = withExtension(file, dialog.listOptions.extensions);
       if (!replace && existsSync(named)) return tell({ type: "exists", id, name: path.basename(named) });
       result = [named];
     }

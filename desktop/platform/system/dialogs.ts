@@ -1,4 +1,5 @@
 /** File choosers and message boxes of the user's own desktop. */
+import os from "node:os";
 import path from "node:path";
 import type { OpenDialogOptions, SaveDialogOptions } from "../types.ts";
 import { isInstalled, type Outcome, run } from "./run.ts";
@@ -8,12 +9,15 @@ export interface SystemDialogs {
   save(options: SaveDialogOptions): Promise<string | null>;
 }
 
+/** Choosers begin in the user's home, not where the application was started. */
+const START = os.homedir() + path.sep;
+
 const lines = ({ code, stdout }: Outcome) => (code === 0 ? stdout.split("\n").filter(Boolean) : []);
 const patterns = (extensions: string[]) => extensions.map((extension) => `*.${extension}`).join(" ");
 
 const zenity: SystemDialogs = {
   async open({ title, kind, multiple, filter }) {
-    const args = ["--file-selection", `--title=${title}`, "--separator=\n"];
+    const args = ["--file-selection", `--title=${title}`, "--separator=\n", `--filename=${START}`];
     if (kind === "folder") args.push("--directory");
     if (multiple) args.push("--multiple");
     if (filter) args.push(`--file-filter=${filter.name} | ${patterns(filter.extensions)}`);
@@ -21,7 +25,7 @@ const zenity: SystemDialogs = {
   },
   async save({ title, defaultName, filter }) {
     const args = ["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`];
-    args.push(`--filename=${defaultName}`);
+    args.push(`--filename=${START}${defaultName}`);
     if (filter) args.push(`--file-filter=${filter.name} | ${patterns(filter.extensions)}`);
     return lines(await run("zenity", args))[0] ?? null;
   },
@@ -30,15 +34,17 @@ const zenity: SystemDialogs = {
 const kdialog: SystemDialogs = {
   async open({ title, kind, multiple, filter }) {
     const args = ["--title", title];
-    if (kind === "folder") args.push("--getexistingdirectory", ".");
-    else args.push("--getopenfilename", ".", filter ? `${filter.name} (${patterns(filter.extensions)})` : "");
+    if (kind === "folder") args.push("--getexistingdirectory", START);
+    else
+      args.push("--getopenfilename", START, filter ? `${filter.name} (${patterns(filter.extensions)})` : "");
     if (multiple && kind === "file") args.push("--multiple", "--separate-output");
     return lines(await run("kdialog", args));
   },
   async save({ title, defaultName, filter }) {
     const types = filter ? `${filter.name} (${patterns(filter.extensions)})` : "";
     return (
-      lines(await run("kdialog", ["--title", title, "--getsavefilename", defaultName, types]))[0] ?? null
+      lines(await run("kdialog", ["--title", title, "--getsavefilename", START + defaultName, types]))[0] ??
+      null
     );
   },
 };

@@ -50,6 +50,14 @@ it("follows new words at the end, and stays where the user reads", async () => {
   await say("A line.\n\n".repeat(30));
   expect((await place()).toEnd).toBeLessThan(2);
 
+  // Faster than the screen.
+  for (let step = 0; step < 40; step++) {
+    const event = token("Line after line.\n\n".repeat(5), Math.random());
+    await page.evaluate((next) => window.threads.append(0, [next]), event);
+  }
+  await settle();
+  expect((await place()).toEnd).toBeLessThan(2);
+
   await scrollBy(-80);
   const reading = await place();
   await say("More lines.\n\n".repeat(30));

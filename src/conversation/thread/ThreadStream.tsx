@@ -71,13 +71,19 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
       >
         <div ref={content} className="thread-content">
           <div className="thread-label">{(agent.name || agent.title || "Agent").toUpperCase()}</div>
-          <div ref={virtualizer.containerRef}>
-            {virtualizer.getVirtualItems().map(({ index, key }) => {
+          <div style={{ height: virtualizer.getTotalSize() }}>
+            {virtualizer.getVirtualItems().map(({ index, key, start }) => {
               const item = items[index];
               if (!item) return null;
               const isNewest = item.turnIndex === newest;
               return (
-                <div key={key} ref={virtualizer.measureElement} data-index={index} className="thread-entry">
+                <div
+                  key={key}
+                  ref={virtualizer.measureElement}
+                  data-index={index}
+                  className="thread-entry"
+                  style={{ top: start }}
+                >
                   <ThreadItemView
                     item={item}
                     forceOpen={find.openGroups.has(item.key)}

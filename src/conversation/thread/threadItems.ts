@@ -54,13 +54,13 @@ function buildTurnItems(turn: ThreadTurn, turnIndex: number): ThreadItem[] {
 }
 
 export function threadItems({ turns }: ThreadModel): ThreadItem[] {
-  return turns.flatMap((turn, index) => {
-    const known = itemsOfTurn.get(turn);
-    if (known) return known;
-    const items = buildTurnItems(turn, index);
-    itemsOfTurn.set(turn, items);
-    return items;
-  });
+  const items: ThreadItem[] = [];
+  for (const [index, turn] of turns.entries()) {
+    const own = itemsOfTurn.get(turn) ?? buildTurnItems(turn, index);
+    itemsOfTurn.set(turn, own);
+    for (const item of own) items.push(item);
+  }
+  return items;
 }
 
 const LINE = 22;

@@ -54,6 +54,14 @@ interface TurnFacts {
   eventCount: number;
 }
 
+/** Asked for each turn at each word of the newest one. */
+const isSameTurn = (a: TurnFacts, b: TurnFacts) =>
+  a.events === b.events &&
+  a.live === b.live &&
+  a.prompt === b.prompt &&
+  a.images === b.images &&
+  a.eventCount === b.eventCount;
+
 function buildTurn({ events, live, prompt, images, eventCount }: TurnFacts): ThreadTurn {
   const digest = events.length > 0 ? growThreadRows(events) : null;
   return {
@@ -111,9 +119,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
 
   const turnOf = (facts: TurnFacts, index: number) => {
     const before = known[index];
-    const isSame =
-      before && (Object.keys(facts) as (keyof TurnFacts)[]).every((key) => before.facts[key] === facts[key]);
-    return isSame ? before : { facts, turn: buildTurn(facts) };
+    return before && isSameTurn(before.facts, facts) ? before : { facts, turn: buildTurn(facts) };
   };
   return (session) => {
     const running = isBusy(session);

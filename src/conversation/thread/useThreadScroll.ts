@@ -1,5 +1,5 @@
 /** The scrolling of a thread: which entries are drawn, and where the view stands while they come and change. */
-import { type ReactVirtualizer, useVirtualizer } from "@tanstack/react-virtual";
+import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useKeptEntries } from "./keptEntries.ts";
@@ -11,7 +11,7 @@ const FOLLOW_DISTANCE = 80;
 export const STREAM_PADDING = 44;
 export const PROMPT_GAP = 8;
 
-type ThreadVirtualizer = ReactVirtualizer<HTMLElement, Element>;
+type ThreadVirtualizer = Virtualizer<HTMLElement, Element>;
 
 export interface ThreadScroll {
   scroller: RefObject<HTMLElement | null>;
@@ -50,18 +50,20 @@ export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
     paddingStart: STREAM_PADDING,
     // A thread opens at its end.
     initialOffset: Number.MAX_SAFE_INTEGER,
-    // A word more moves what stands below it, but draws nothing again.
-    directDomUpdates: true,
-    directDomUpdatesMode: "position",
     onChange: follow,
   });
 
+  const lastTop = useRef(0);
   const onScroll = useCallback(() => {
     const element = scroller.current;
     if (!element) return;
-    const distance = element.scrollHeight - element.scrollTop - element.clientHeight;
-    isFollowing.current = distance < FOLLOW_DISTANCE;
-    setAtEnd(isFollowing.current);
+    const { scrollTop } = element;
+    const distance = element.scrollHeight - scrollTop - element.clientHeight;
+    // Far from the end without having gone up: more has come since the last frame, and following goes on.
+    if (distance < FOLLOW_DISTANCE) isFollowing.current = true;
+    else if (scrollTop < lastTop.current) isFollowing.current = false;
+    lastTop.current = scrollTop;
+    setAtEnd(isFollowing.current || distance < FOLLOW_DISTANCE);
   }, []);
 
   useLayoutEffect(() => {

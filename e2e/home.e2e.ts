@@ -1,0 +1,154 @@
+/** Several agents at work in the real application: side by side, in lanes, stopped, repeated, split off. */
+import { execFileSync } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+const PLAN = `# Greeting
+
+- [ ] create greeting.txt with "Hello"
+- [ ] create other.txt with "Other"
+- [ ] append "World" to greeting.txt
+`;
+
+let app: Tarnwick;
+let project: string;
+beforeAll(async () => {
+  app = await startTarnwick({
+    env: { TARNWICK_MODELS_URL: "practice" },
+    async prepare(home) {
+      project = path.join(home, "project");
+      await mkdir(path.join(project, ".tarnwick/plans"), { recursive: true });
+      await writeFile(path.join(project, ".tarnwick/plans/greeting.md"), PLAN);
+      await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+      const git = (...args: string[]) =>
+        execFileSync("git", args, { cwd: project, env: { ...process.env, HOME: home } });
+      git("init", "-q");
+      git("add", "-A");
+      git("commit", "-qm", "start");
+    },
+  });
+  await signIn(app);
+  await app.page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(() => app?.stop());
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const newAgent = () => app.page.click(".aw-nav .aw-entry");
+
+async function launch(prompt: string): Promise<void> {
+  await newAgent();
+  const field = await app.page.waitForSelector(".composer textarea");
+  await field?.click();
+  await app.page.keyboard.sendCharacter(prompt);
+  await app.page.keyboard.press("Enter");
+}
+/** The composer is busy until the new thread is shown. */
+async function launchAndSee(prompt: string): Promise<void> {
+  await launch(prompt);
+  await waitForText(".tile.is-focused .thread, .tile:only-child .thread", prompt);
+}
+async function followUp(text: string): Promise<void> {
+  await app.page.click(".thread textarea");
+  await app.page.keyboard.sendCharacter(text);
+  await app.page.keyboard.press("Enter");
+}
+const textOf = (selector: string) =>
+  app.page.$$eval(selector, (all) => all.map((e) => e.textContent).join("\n"));
+const waitForText = (selector: string, text: string | RegExp, timeout = 30_000) =>
+  expect.poll(() => textOf(selector), { timeout }).toMatch(text);
+const projectFile = (name: string) => readFile(path.join(project, name), "utf8");
+
+async function openToSide(title: string): Promise<void> {
+  const rows = await app.page.$$(".sl-row");
+  const titles = await Promise.all(rows.map((row) => row.evaluate((e) => e.textContent ?? "")));
+  await rows[titles.findIndex((text) => text.includes(title))]?.click({ button: "right" });
+  await press("Open to Side", "menuitem");
+}
+
+it("asks once whether the folder is trusted; a refusal starts nothing", async () => {
+  await launch('say "one"');
+  await press("Cancel");
+  expect(await app.page.$$(".sl-row")).toHaveLength(0);
+  await launch('say "first answer" then wait 4 seconds then say "first end"');
+  await press("Yes, trust folder");
+  await waitForText(".thread", "first answer");
+});
+
+it("shows three live threads, whose drafts outlive what is opened and closed around them", async () => {
+  await launchAndSee('say "second answer" then wait 4 seconds then say "second end"');
+  await launchAndSee('say "third answer" then wait 4 seconds then say "third end"');
+  await app.page.type(".thread textarea", "my draft");
+  const field = await app.page.$(".thread textarea");
+  await openToSide("second answer");
+  await openToSide("first answer");
+  const tiles = () => app.page.$$eval(".tile", (all) => all.filter((e) => e.checkVisibility()).length);
+  await expect.poll(tiles).toBe(3);
+  await app.page.click('.tile.is-focused [aria-label^="Expand this tile"]');
+  await expect.poll(tiles).toBe(1);
+  await app.page.keyboard.down("Control");
+  await app.page.keyboard.down("Shift");
+  await app.page.keyboard.press("Enter");
+  await app.page.keyboard.up("Shift");
+  await app.page.keyboard.up("Control");
+  for (const name of ["first", "second", "third"]) await waitForText(".tile", `${name} end`);
+  // The very same element: nothing was mounted anew.
+  expect(await field?.evaluate((e) => [e.isConnected, (e as HTMLTextAreaElement).value])).toEqual([
+    true,
+    "my draft",
+  ]);
+  await press("Back");
+});
+
+it("builds a plan in lanes that wait for what they need", async () => {
+  await newAgent();
+  await press("Saved Plans");
+  await app.page.locator(".plans-item").click();
+  await press("Build in parallel");
+  await expect
+    .poll(() => projectFile("greeting.txt").catch(() => ""), { timeout: 40_000 })
+    .toContain("World");
+  expect(await projectFile("greeting.txt")).toMatch(/^Hello\n+World/);
+  expect(await projectFile("other.txt")).toContain("Other");
+});
+
+it("leaves an agent with an open goal alone once the user has stopped it", async () => {
+  await mkdir(path.join(project, ".tarnwick"), { recursive: true });
+  await writeFile(path.join(project, ".tarnwick/goal.md"), "- [ ] never done\n");
+  await launch("/goal wait 30 seconds");
+  await press("Stop the agent");
+  await waitForText(".thread", "Completed");
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(await textOf(".thread")).not.toContain("The goal is not met yet");
+});
+
+it("repeats a message also after a restart of the window", async () => {
+  await launchAndSee('say "looping"');
+  await waitForText(".thread", "Completed");
+  await followUp('/loop 1m say "again and again"');
+  await waitForText(".thread", /every 1m/);
+  await app.page.reload();
+  await waitForText(".thread", /every 1m/);
+  await waitForText(".thread", /again and again[\s\S]*again and again/, 30_000);
+});
+
+it("gives each queued message an agent with a worktree of its own", async () => {
+  await launchAndSee("wait 20 seconds");
+  await followUp('create split.txt with "A"');
+  await followUp('create split.txt with "B"');
+  await press("Run all in parallel");
+  const contents = async () => {
+    const trees = execFileSync("git", ["worktree", "list", "--porcelain"], {
+      cwd: project,
+      encoding: "utf8",
+    });
+    const folders = [...trees.matchAll(/^worktree (.*\/mt-.*)$/gm)].map(([, folder]) => folder as string);
+    const texts = folders.map((folder) => readFile(path.join(folder, "split.txt"), "utf8").catch(() => ""));
+    return (await Promise.all(texts)).map((text) => text.trim()).sort();
+  };
+  await expect.poll(contents, { timeout: 40_000 }).toEqual(["A", "B"]);
+});

@@ -151,7 +151,10 @@ export class PageProxy {
     response.on("close", () => upstream.destroy());
     upstream.on("error", (error) => {
       if (response.headersSent) response.destroy();
-      else this.#sendHtml(response, 502, {}, site, Buffer.from(failurePage(site, error.message)));
+      else {
+        const page = Buffer.from(failurePage(site, error.message));
+        this.#sendHtml(response, 502, {}, site, page, error.message);
+      }
     });
     upstream.on("response", (answer) => {
       const sent = this.#framedHeaders(answer, site);
@@ -185,6 +188,7 @@ export class PageProxy {
     headers: http.OutgoingHttpHeaders,
     site: URL,
     html: Buffer,
+    failure?: string,
   ): void {
     const { origins } = this.#options;
     const { "content-length": _length, "transfer-encoding": _encoding, ...rest } = headers;
@@ -193,7 +197,7 @@ export class PageProxy {
       ...rest,
       "content-security-policy": `frame-ancestors 'self' ${origins.join(" ")}`,
     });
-    const recorder = pageRecorder({ site: site.origin, origins });
+    const recorder = pageRecorder({ site: site.origin, origins, failure });
     // Latin 1 keeps every byte; the recorder is plain ASCII.
     response.end(withRecorder(html.toString("latin1"), recorder), "latin1");
   }

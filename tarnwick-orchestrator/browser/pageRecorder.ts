@@ -3,10 +3,12 @@ export interface PageConfig {
   site: string;
   /** Pages that may frame this one and run scripts in it. */
   origins: readonly string[];
+  /** Why this page stands in for the one that was asked for. */
+  failure?: string | undefined;
 }
 
 /** Runs in the proxied page before its own scripts; it is sent as text, so it may use nothing from outside. */
-function recordPage({ site, origins }: PageConfig): void {
+function recordPage({ site, origins, failure }: PageConfig): void {
   const own = location.origin;
   const report = (kind: string, payload: object) =>
     window.parent.postMessage({ __twdevtools: true, kind, t: Date.now(), payload }, "*");
@@ -152,6 +154,7 @@ function recordPage({ site, origins }: PageConfig): void {
     });
   }
 
+  if (failure) report("network", { method: "GET", status: 0, url: toSite(location.href), error: failure });
   recordConsole();
   recordRequests();
   keepCookies();

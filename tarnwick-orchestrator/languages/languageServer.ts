@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { pathToFileURL } from "node:url";
+import { readFile } from "node:fs/promises";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import {
   createProtocolConnection,
   type Definition,
@@ -83,12 +84,12 @@ export class LanguageServer {
   }
 
   async definition(place: TextPlace): Promise<Definition | LocationLink[] | null> {
-    this.#closeOthers(place);
+    await this.#rereadOthers(place);
     return this.#connection.sendRequest(DefinitionRequest.type, await this.#open(place));
   }
 
   async rename(place: TextPlace, newName: string): Promise<WorkspaceEdit | null> {
-    this.#closeOthers(place);
+    await this.#rereadOthers(place);
     return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
   }
 
@@ -128,25 +129,43 @@ export class LanguageServer {
     await this.#ready;
     const uri = pathToFileURL(file).href;
     const known = this.#texts.get(uri);
-    clearTimeout(known?.closing);
-    const version = (known?.version ?? 0) + 1;
     const closing = setTimeout(() => this.#close(uri), TEXT_IDLE_MS).unref();
-    this.#texts.set(uri, { version, text, closing });
-    if (!known) {
-      const languageId = languageIdOf(file, this.#language);
-      const textDocument = { uri, languageId, version, text };
+    if (known) {
+      clearTimeout(known.closing);
+      known.closing = closing;
+      this.#change(uri, text);
+    } else {
+      this.#texts.set(uri, { version: 1, text, closing });
+      const textDocument = { uri, languageId: languageIdOf(file, this.#language), version: 1, text };
       void this.#connection.sendNotification(DidOpenTextDocumentNotification.type, { textDocument });
-    } else if (known.text !== text) {
-      const change = { textDocument: { uri, version }, contentChanges: [{ text }] };
-      void this.#connection.sendNotification(DidChangeTextDocumentNotification.type, change);
     }
     return { textDocument: { uri }, position: { line, character } };
   }
 
-  /** Answers that lead into other files have to go by what is on disk, not by a text from a while ago. */
-  #closeOthers({ file }: TextPlace): void {
+  /**
+   * Answers that lead into other files have to go by what is on disk, not by a text from a while ago. The files stay
+   * open: without a project file the server knows no others.
+   */
+  async #rereadOthers({ file }: TextPlace): Promise<void> {
     const asked = pathToFileURL(file).href;
-    for (const uri of this.#texts.keys()) if (uri !== asked) this.#close(uri);
+    const others = [...this.#texts.keys()].filter((uri) => uri !== asked);
+    await Promise.all(
+      others.map(async (uri) => {
+        const text = await readFile(fileURLToPath(uri), "utf8").catch(() => null);
+        if (text === null) this.#close(uri);
+        else this.#change(uri, text);
+      }),
+    );
+  }
+
+  #change(uri: string, text: string): void {
+    const known = this.#texts.get(uri);
+    if (!known || known.text === text) return;
+    known.version += 1;
+    known.text = text;
+    const textDocument = { uri, version: known.version };
+    const change = { textDocument, contentChanges: [{ text }] };
+    void this.#connection.sendNotification(DidChangeTextDocumentNotification.type, change);
   }
 
   #close(uri: string): void {

@@ -108,6 +108,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
         <IconButton icon="refresh" label="Reload" onClick={reload} />
         <AutoRefreshSelect seconds={refreshSeconds} onChange={setRefreshSeconds} />
         <IconButton
+          className="is-spare"
           icon="home"
           label="Home"
           tip="Home (local dev server)"
@@ -139,7 +140,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
           label="Open in system browser"
           onClick={() => void openExternalUrl(shownUrl)}
         />
-        <IconButton icon="x" label="Close browser" onClick={onClose} />
+        <IconButton className="is-spare" icon="x" label="Close browser" onClick={onClose} />
       </div>
       <DesignBar picker={picker} />
       <iframe
@@ -161,7 +162,7 @@ interface AutoRefreshProps {
 
 const AutoRefreshSelect = ({ seconds, onChange }: AutoRefreshProps) => (
   <select
-    className={`browser-refresh ${seconds > 0 ? "is-on" : ""}`}
+    className={`browser-refresh is-spare ${seconds > 0 ? "is-on" : ""}`}
     aria-label="Auto-refresh"
     data-tip={seconds > 0 ? `Reloading every ${seconds}s` : "Auto-refresh is off"}
     value={seconds}

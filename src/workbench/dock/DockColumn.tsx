@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { showError } from "../../app/notices/notices.ts";
@@ -22,6 +22,7 @@ const WIDTH = { def: 520, min: 340, max: 960 };
 export function DockColumn({ shown, onRequest }: DockColumnProps) {
   const { open, tabs } = useStored(onDockChange, getDock);
   const [width, splitter] = usePaneSize("agentBrowserW", WIDTH, -1);
+  const column = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const stops = [
       subscribeDockTool((tool) => {
@@ -51,11 +52,13 @@ export function DockColumn({ shown, onRequest }: DockColumnProps) {
 
   if (tabs.length === 0) return null;
   return (
-    <div className="dock-column" style={{ width }} hidden={!open || !shown}>
+    <div ref={column} className="dock-column" style={{ width }} hidden={!open || !shown}>
       <Splitter
         orientation="vertical"
         title="Drag to resize the browser · double-click to reset"
         {...splitter}
+        // A small window may show less of it than the user has chosen.
+        onResizeStart={() => splitter.onResize(width - (column.current?.offsetWidth ?? width))}
       />
       <DockPanel />
     </div>

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useRef, useState } from "react";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
@@ -69,8 +69,12 @@ export function DockPanel() {
 
 function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
   const { icon, shortcut } = DOCK_TOOLS[tool];
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (active) frame.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [active]);
   return (
-    <div className={`dock-tab ${active ? "is-active" : ""}`}>
+    <div ref={frame} className={`dock-tab ${active ? "is-active" : ""}`}>
       <button
         type="button"
         role="tab"

@@ -5,8 +5,8 @@ import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { onSelectedRepoChanged, openFolder } from "../../services/repos/index.ts";
-import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { openFolder } from "../../services/repos/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { FileRequest } from "../dock/dockTabs.ts";
 import { EditorSide } from "./EditorSide.tsx";
 import { FileSearch } from "./FileSearch.tsx";
@@ -53,7 +53,7 @@ export function DockFileEditor({ request, shown }: DockFileEditorProps) {
     latest.current.open({ ...place, reveal: line ? { line, column } : undefined });
   }, [request, latest]);
   // What was typed is kept: it is back when the file is opened again.
-  useEffect(() => onSelectedRepoChanged(() => latest.current.close()), [latest]);
+  useEffect(() => onWorkspaceRootChanged(() => latest.current.close()), [latest]);
 
   const openHere = (path: string) => open({ path, root: getWorkspaceRoot() });
   const pickFolder = () => void openFolder().catch(showError);

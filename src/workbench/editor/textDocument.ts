@@ -3,7 +3,7 @@ import type { editor } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { readFile, readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { readFile, readFileIfExists, registerRoot, writeFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
@@ -40,7 +40,11 @@ export class TextDocument {
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
-    const { content } = await readFile(place.path, place.root);
+    const { content } = await readFile(place.path, place.root).catch(async () => {
+      // A definition may lead into a folder that the service doesn't know yet.
+      await registerRoot(place.root);
+      return readFile(place.path, place.root);
+    });
     const address = absolutePathOf(place, place.root);
     const uri = address.includes("://") ? Uri.parse(address) : Uri.file(address);
     const model = editor.createModel(content, languageForPath(place.path), uri);

@@ -109,12 +109,15 @@ function installPicker(): boolean {
     border: "2px solid #7c5cff",
     background: "rgba(124, 92, 255, 0.08)",
     transition: "all 0.05s",
+    visibility: "hidden",
   });
   const marks: HTMLElement[] = [];
   let layer: HTMLCanvasElement | null = null;
 
   const onOver = ({ target }: Event) => {
-    if (target instanceof Element && target !== layer) cover(hover, target.getBoundingClientRect());
+    if (!(target instanceof Element) || target === layer) return;
+    cover(hover, target.getBoundingClientRect());
+    hover.style.visibility = "visible";
   };
   const onClick = (event: MouseEvent) => {
     const { target } = event;

@@ -15,6 +15,7 @@ import { createSafeStorage } from "./safeStorage.ts";
 import { createScreen } from "./screen.ts";
 import { registerLinkHandler } from "./system/linkHandler.ts";
 import { openExternal, openPath, revealFile } from "./system/openers.ts";
+import { createStatusItem } from "./system/statusItem.ts";
 import { connectToX11, needsWindowManager, type X11Desktop } from "./system/x11Desktop.ts";
 import type { Platform } from "./types.ts";
 
@@ -136,8 +137,8 @@ export function createPlatform(): Platform {
       menu = next;
       for (const window of windows.all()) if (window.hasMenuBar) window.surface.setMenu(next.items);
     },
-    // Trays belong to each desktop's own bar, which a browser can't reach.
-    createTray: () => null,
+    createTray: ({ icon, tooltip }) =>
+      headless ? null : createStatusItem({ icon, tooltip, run: runMenuAction }),
     dialogs,
     safeStorage: createSafeStorage("Tarnwick"),
     notifications,

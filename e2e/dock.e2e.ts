@@ -81,8 +81,8 @@ it("runs a command in a terminal in the open folder", async () => {
   await page.locator('aria/File[role="menuitem"]').click();
   await page.locator('aria/New Terminal[role="menuitem"]').click();
   await page.waitForSelector(`${shown} .xterm-helper-textarea:focus`);
-  await page.keyboard.type("ls src > listed.txt; echo light''house\r");
-  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("lighthouse");
+  await page.keyboard.type("ls src > listed.txt; echo fin''ished\r");
+  await expect.poll(() => textOf(`${shown} .xterm-rows`), { timeout: 20_000 }).toContain("finished");
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
 });
 

@@ -11,13 +11,13 @@ const script = `
   import { acquireInstance } from ${JSON.stringify(module)};
   const [folder, ...args] = process.argv.slice(1);
   const lock = await acquireInstance(folder, args, (args) => console.log(JSON.stringify(args)));
-  console.log(lock ? "first" : "later");
-  if (lock) setInterval(() => {}, 1000);
   process.on("SIGTERM", () => {
     lock.retire();
     console.log("retired");
     setTimeout(() => process.exit(), 1000);
   });
+  console.log(lock ? "first" : "later");
+  if (lock) setInterval(() => {}, 1000);
 `;
 
 let folder: string;

@@ -3,29 +3,68 @@ import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
+import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
-import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
+import {
+  getSelectedRepo,
+  onSelectedRepoChanged,
+  reopenLastRepo,
+  rootDisplayName,
+} from "../services/repos/index.ts";
 import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
+import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
 
+/** What lies over the window; one at a time. */
+type Panel = { name: "palette" | "models" } | { name: "settings"; page: string };
+const FIRST_PAGE = "general";
+
 /** The main window of a signed-in user, with what it tells the shell and takes from it. */
 export function IdeRoot() {
-  const [paletteOpen, setPaletteOpen] = useState(false);
+  const [panel, setPanel] = useState<Panel | null>(null);
   useEffect(() => {
-    // The settings are in the palette.
-    const views = { showSettings: () => setPaletteOpen(true) };
-    return handleMenuCommands((command) => void routeMenuCommand(command, views).catch(showError));
+    const showSettings = () => setPanel({ name: "settings", page: FIRST_PAGE });
+    const stops = [
+      handleMenuCommands((command) => {
+        // What the command shows would stay behind the panel.
+        setPanel(null);
+        void routeMenuCommand(command, { showSettings }).catch(showError);
+      }),
+      subscribeSettings((page) => setPanel({ name: "settings", page })),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, []);
+  const close = () => setPanel(null);
+  const showModels = () => setPanel({ name: "models" });
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
   useEffect(() => {
+    reopenLastRepo();
     restoreWorkspace().catch(showError);
   }, []);
   return (
     <>
-      <AgentsWindow paletteOpen={paletteOpen} setPaletteOpen={setPaletteOpen} />
+      <AgentsWindow
+        paletteOpen={panel?.name === "palette"}
+        // A command of the palette may have opened another panel before the palette closes.
+        setPaletteOpen={(open) =>
+          setPanel((now) => (open ? { name: "palette" } : now?.name === "palette" ? null : now))
+        }
+        onLanguageModels={showModels}
+      />
+      {panel?.name === "settings" && (
+        <SettingsWindow
+          page={panel.page}
+          onShowPage={(page) => setPanel({ name: "settings", page })}
+          onManageModels={showModels}
+          onClose={close}
+        />
+      )}
+      {panel?.name === "models" && <LanguageModelsModal onClose={close} />}
       <ShellApprovalModal />
     </>
   );

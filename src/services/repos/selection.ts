@@ -1,11 +1,18 @@
 /** The repository that the user works in: also the active workspace root. */
 import { createListeners } from "../../lib/listeners.ts";
+import { createLocalStore } from "../localStore.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { recordRecentRepo } from "./recent.ts";
 
 let selected: string | null = null;
+/** What was open last, so that the next start begins where the user left off. */
+const lastOpen = createLocalStore<string | null>({
+  key: "tarnwick.repos.last",
+  read: (stored) => (typeof stored === "string" && stored ? stored : null),
+  followOtherWindows: false,
+});
 const selectionListeners = createListeners<string | null>();
 const openedListeners = createListeners<string>();
 
@@ -13,12 +20,17 @@ export const getSelectedRepo = (): string | null => selected;
 
 export function selectRepo(root: string | null): void {
   selected = root || null;
+  lastOpen.set(selected);
   if (selected && !isVirtualRoot(selected)) {
     void registerRoot(selected);
     recordRecentRepo(selected);
   }
   setWorkspaceRoot(selected);
   selectionListeners.notify(selected);
+}
+
+export function reopenLastRepo(): void {
+  if (!selected && lastOpen.get()) selectRepo(lastOpen.get());
 }
 
 export const onSelectedRepoChanged = (listener: (root: string | null) => void): (() => void) =>

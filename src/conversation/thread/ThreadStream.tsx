@@ -72,13 +72,14 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
         <div ref={content} className="thread-content">
           <div className="thread-label">{(agent.name || agent.title || "Agent").toUpperCase()}</div>
           <div style={{ height: virtualizer.getTotalSize() }}>
-            {virtualizer.getVirtualItems().map(({ index, key, start }) => {
+            {virtualizer.getVirtualItems().map(({ index, start }) => {
               const item = items[index];
               if (!item) return null;
               const isNewest = item.turnIndex === newest;
               return (
                 <div
-                  key={key}
+                  // The virtualizer may still hold the keys of the entries before the latest change.
+                  key={item.key}
                   ref={virtualizer.measureElement}
                   data-index={index}
                   className="thread-entry"

@@ -1,5 +1,5 @@
 /** The one browser process behind all windows, and the connection to it. */
-import puppeteer, { type CDPSession, type Protocol } from "puppeteer-core";
+import puppeteer, { type CDPSession, type LaunchOptions, type Protocol } from "puppeteer-core";
 import { removeOldMessages } from "./largeMessage.ts";
 
 export type TargetInfo = Protocol.Target.TargetInfo;
@@ -75,9 +75,8 @@ function browserArguments(options: BrowserOptions): string[] {
   ];
 }
 
-export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
-  await removeOldMessages(options.profile);
-  const browser = await puppeteer.launch({
+function startProcess(options: BrowserOptions) {
+  const settings: LaunchOptions = {
     executablePath: options.executable,
     args: browserArguments(options),
     ignoreDefaultArgs: true,
@@ -97,7 +96,20 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
+  };
+  return puppeteer.launch(settings).catch((error: Error) => {
+    const name = options.executable;
+    throw new Error(
+      `${name} ended before it showed a window (${error.message}).\n` +
+        "Start it in a terminal to see why, or name another program in TARNWICK_CHROMIUM.",
+      { cause: error },
+    );
   });
+}
+
+export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  await removeOldMessages(options.profile);
+  const browser = await startProcess(options);
   browser.on("disconnected", options.closed);
   const session = await browser.target().createCDPSession();
   const targets = new Map<string, TargetInfo>();

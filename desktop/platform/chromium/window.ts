@@ -132,7 +132,7 @@ export function createChromiumWindow(
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
   const connection = opened.then(connect);
-  connection.catch(() => {});
+  connection.catch(() => markClosed());
 
   const page: PagePort = {
     id,

@@ -81,6 +81,9 @@ export function signOut(): void {
   syncModelAuth();
 }
 
+/** Shows the first character and the domain only. */
+export const maskedEmail = (email: string): string => email.replace(/^(.?)[^@]*(?=@)/, "$1•••");
+
 export function isSignedIn(): boolean {
   const account = getAccount();
   return Boolean(account?.accessToken && account.email);

@@ -58,6 +58,11 @@ const pages = createBus<string>();
 export const requestPage = pages.publish;
 export const subscribePages = pages.subscribe;
 
+/** Ids of pages of the settings window. */
+const settings = createBus<string>();
+export const requestSettings = settings.publish;
+export const subscribeSettings = settings.subscribe;
+
 const agents = createBus<string>();
 export const requestOpenAgent = (id: string): void => {
   if (id) agents.publish(id);

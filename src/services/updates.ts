@@ -1,11 +1,26 @@
 /** Automatic updates as the shell reports them, and when a view shows something of them. */
-import type { UpdateStatus } from "../lib/bridgeTypes.ts";
+import type { UpdateStatus, UpdateTrack } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 
 /** The shell answers with its own dialogs. */
 export async function requestUpdateCheck(): Promise<void> {
   await getDesktopBridge()
     ?.update.check()
+    .catch(() => {});
+}
+
+/** null outside the shell. */
+export async function readUpdateTrack(): Promise<UpdateTrack | null> {
+  return (
+    (await getDesktopBridge()
+      ?.update.getChannel()
+      .catch(() => null)) ?? null
+  );
+}
+
+export async function setUpdateTrack(track: UpdateTrack): Promise<void> {
+  await getDesktopBridge()
+    ?.update.setChannel(track)
     .catch(() => {});
 }
 

@@ -25,10 +25,11 @@ import "./agentsWindow.css";
 interface AgentsWindowProps {
   paletteOpen: boolean;
   setPaletteOpen(open: boolean): void;
+  onLanguageModels(): void;
 }
 
 /** The frame of the agents window: the sidebar, and one view at a time beside it. */
-export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps) {
+export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: AgentsWindowProps) {
   const { agents } = useFleet();
   const repos = useRepos();
   /** The repository follows the thread that the user turns to. */
@@ -53,6 +54,7 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
         <Sidebar
           frame={frame}
           onSearch={() => setPaletteOpen(true)}
+          onLanguageModels={onLanguageModels}
           notice={update && <UpdatePill notice={update} />}
         >
           <SessionPane frame={frame} onOpened={selectRepoOf} />
@@ -86,6 +88,7 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen }: AgentsWindowProps)
           sessions={agents}
           repoCount={repos.length}
           showAbout={() => setAboutOpen(true)}
+          showLanguageModels={onLanguageModels}
           onClose={() => setPaletteOpen(false)}
         />
       )}
@@ -120,6 +123,7 @@ interface FramePaletteProps {
   sessions: readonly AgentSession[];
   repoCount: number;
   showAbout(): void;
+  showLanguageModels(): void;
   onClose(): void;
 }
 

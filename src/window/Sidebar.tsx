@@ -8,7 +8,8 @@ import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
 import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { UsagePill } from "../home/usage/UsagePill.tsx";
-import { getAccount, signOut } from "../services/account.ts";
+import { getAccount, maskedEmail, signOut } from "../services/account.ts";
+import { requestSettings } from "../services/buses.ts";
 import {
   MODULE_INFO,
   moduleShortcutLabel,
@@ -23,13 +24,14 @@ import "./sidebar.css";
 interface SidebarProps {
   frame: Frame;
   onSearch(): void;
+  onLanguageModels(): void;
   /** The sessions, and whatever else fills the middle. */
   children?: ReactNode;
   /** Notices above the account. */
   notice?: ReactNode;
 }
 
-export function Sidebar({ frame, onSearch, children, notice }: SidebarProps) {
+export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }: SidebarProps) {
   const { view, modules, tools } = frame;
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
   return (
@@ -95,7 +97,7 @@ export function Sidebar({ frame, onSearch, children, notice }: SidebarProps) {
       <div className="aw-side-main">{children}</div>
       <div className="aw-side-foot">
         {notice}
-        <AccountArea />
+        <AccountArea onLanguageModels={onLanguageModels} />
       </div>
     </aside>
   );
@@ -127,12 +129,12 @@ function NavEntry({ icon, label, keys, tip, active, onClick }: NavEntryProps) {
   );
 }
 
-function AccountArea() {
+function AccountArea({ onLanguageModels }: Pick<SidebarProps, "onLanguageModels">) {
   const navigate = useNavigate();
   const [isFeedbackOpen, setFeedbackOpen] = useState(false);
   const hideEmail = useStored(onSettingsChange, loadSettings).hideEmail;
   const account = getAccount();
-  const email = hideEmail ? maskedEmail(account?.email) : account?.email;
+  const email = hideEmail ? maskedEmail(account?.email ?? "") : account?.email;
   const name = account?.name?.trim() || account?.firstName;
   const leave = () => {
     signOut();
@@ -144,6 +146,8 @@ function AccountArea() {
         align="left"
         name={name}
         email={email}
+        onSettings={() => requestSettings("general")}
+        onLanguageModels={onLanguageModels}
         onFeedback={() => setFeedbackOpen(true)}
         onSignOut={leave}
       />
@@ -153,6 +157,3 @@ function AccountArea() {
     </div>
   );
 }
-
-/** First character, dots, and the part from "@". */
-const maskedEmail = (email = ""): string => email.replace(/^(.?)[^@]*/, "$1•••");

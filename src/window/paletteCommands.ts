@@ -6,7 +6,7 @@ import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
 import { getAccount } from "../services/account.ts";
-import { requestDockTool } from "../services/buses.ts";
+import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {
   isModuleVisible,
@@ -19,8 +19,8 @@ import {
 import { getSelectedRepo, openFolder } from "../services/repos/index.ts";
 import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
+import { SETTINGS_PAGES } from "../settings/index.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
-import { settingCommands } from "./settingCommands.ts";
 import type { Frame } from "./useFrame.ts";
 import { HAS_COMPOSER, PAGES } from "./views.tsx";
 import {
@@ -37,6 +37,7 @@ export interface PaletteTargets {
   sessionCount: number;
   repoCount: number;
   showAbout(): void;
+  showLanguageModels(): void;
 }
 
 export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
@@ -56,7 +57,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: () => void openFolder().catch(showError),
     },
     ...themeCommands(),
-    ...settingCommands(),
+    ...settingsCommands(targets),
     {
       id: "about",
       title: "About Tarnwick",
@@ -260,6 +261,36 @@ function themeCommands(): PaletteCommand[] {
     },
   ];
 }
+
+const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteCommand[] => [
+  {
+    id: "settings",
+    title: "Settings…",
+    section: "Settings",
+    icon: "settings",
+    shortcut: "⌘,",
+    keywords: "preferences options configuration",
+    run: () => requestSettings("general"),
+  },
+  {
+    id: "language-models",
+    title: "Language Models…",
+    section: "Settings",
+    icon: "layers",
+    keywords: "custom add hide picker cost context",
+    run: showLanguageModels,
+  },
+  ...SETTINGS_PAGES.map(
+    ({ id, label, icon }): PaletteCommand => ({
+      id: `settings-${id}`,
+      title: `Settings: ${label}`,
+      section: "Settings",
+      icon,
+      keywords: "preferences",
+      run: () => requestSettings(id),
+    }),
+  ),
+];
 
 const developerCommands: PaletteCommand[] = [
   {

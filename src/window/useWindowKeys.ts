@@ -24,8 +24,12 @@ export function useWindowKeys(targets: KeyTargets): void {
   }, [latest]);
 }
 
+/** Nothing happens behind a dialog, where nobody would see it. */
+const isCovered = () => document.querySelector('[aria-modal="true"]') !== null;
+
 function actOnKey(event: KeyboardEvent, { frame, paletteOpen, setPaletteOpen }: KeyTargets): boolean {
   if (!(event.metaKey || event.ctrlKey)) return false;
+  if (!paletteOpen && isCovered()) return false;
   const module = moduleForShortcut(event);
   if (module) return frame.openModule(module);
   if (event.altKey) return false;

@@ -1,5 +1,7 @@
 /** What pages of settings are built from: a heading, cards of rows, and a control at the end of each row. */
 import { type ReactNode, useId } from "react";
+import { Dropdown } from "./Dropdown.tsx";
+import { SettingsFilter, useIsFound } from "./SettingsFilter.tsx";
 import { Switch } from "./Switch.tsx";
 import "./settingsRows.css";
 
@@ -14,23 +16,32 @@ export function SettingsPageHeader({ title, text }: { title: string; text?: Reac
 
 export function SettingsSection({ title, children }: { title?: string; children: ReactNode }) {
   return (
-    <section className="settings-section" aria-label={title}>
-      {title && <h2>{title}</h2>}
-      <div className="settings-card">{children}</div>
-    </section>
+    <SettingsFilter heading={title}>
+      <section className="settings-section" aria-label={title}>
+        {title && <h2>{title}</h2>}
+        <div className="settings-card">{children}</div>
+      </section>
+    </SettingsFilter>
   );
 }
 
-interface SettingsRowProps {
+interface RowTexts {
   label: ReactNode;
   description?: ReactNode;
-  children: ReactNode;
+}
+interface SettingsRowProps extends RowTexts {
+  /** The control gets the whole width, below the texts. */
+  stacked?: boolean;
+  /** More words that a search finds it by. */
+  keywords?: string;
+  children?: ReactNode;
 }
 
-export function SettingsRow({ label, description, children }: SettingsRowProps) {
+export function SettingsRow({ label, description, stacked, keywords, children }: SettingsRowProps) {
+  if (!useIsFound(label, " ", description, " ", keywords)) return null;
   return (
-    <div className="settings-row">
-      <div>
+    <div className={`settings-row ${stacked ? "is-stacked" : ""}`}>
+      <div className="settings-text">
         <div className="settings-label">{label}</div>
         {description && <p>{description}</p>}
       </div>
@@ -39,9 +50,7 @@ export function SettingsRow({ label, description, children }: SettingsRowProps) 
   );
 }
 
-interface SettingsToggleRowProps {
-  label: string;
-  description?: ReactNode;
+interface SettingsToggleRowProps extends RowTexts {
   checked: boolean;
   onChange(on: boolean): void;
   disabled?: boolean;
@@ -53,6 +62,32 @@ export function SettingsToggleRow({ label, description, ...control }: SettingsTo
   return (
     <SettingsRow label={<span id={id}>{label}</span>} description={description}>
       <Switch aria-labelledby={id} {...control} />
+    </SettingsRow>
+  );
+}
+
+export interface SettingsChoiceRowProps<T extends string> extends RowTexts {
+  label: string;
+  value: T;
+  options: readonly { value: T; label: string }[];
+  onChange(value: T): void;
+  disabled?: boolean;
+}
+
+/** The row of a setting with a few values. */
+export function SettingsChoiceRow<T extends string>(props: SettingsChoiceRowProps<T>) {
+  const { label, description, options, onChange, ...control } = props;
+  const words = options.map((option) => option.label).join(" ");
+  return (
+    <SettingsRow label={label} description={description} keywords={words}>
+      <Dropdown
+        {...control}
+        className="is-framed"
+        label={label}
+        align="right"
+        groups={[{ options: [...options] }]}
+        onChange={(value) => onChange(value as T)}
+      />
     </SettingsRow>
   );
 }

@@ -1,5 +1,4 @@
-import type { CustomTheme } from "../../services/themes/customThemes.ts";
-import { saveCustomTheme } from "../../services/themes/customThemes.ts";
+import { type CustomTheme, saveCustomTheme } from "../../services/themes/customThemes.ts";
 import { importVsixThemes, parseVsCodeTheme } from "../../services/themes/importTheme.ts";
 import { showToast } from "../notices/notices.ts";
 import { setTheme } from "./theme.ts";
@@ -14,20 +13,34 @@ export function importThemesFromDialog(): void {
   input.click();
 }
 
-export async function importThemeFiles(files: readonly File[]): Promise<void> {
-  const themes: CustomTheme[] = [];
-  for (const file of files) {
-    try {
-      themes.push(...(await readThemes(file)));
-    } catch (error) {
-      showToast({ kind: "error", text: `${file.name}: ${(error as Error).message}` });
-    }
-  }
+async function importThemeFiles(files: readonly File[]): Promise<void> {
+  const { themes, problems } = await readThemeFiles(files);
+  for (const text of problems) showToast({ kind: "error", text });
   const last = themes.at(-1);
   if (!last) return;
   setTheme(`custom:${last.id}`);
   const others = themes.length - 1;
   showToast({ kind: "ok", text: `${last.name} is on.${others > 0 ? ` ${others} more imported.` : ""}` });
+}
+
+interface ReadThemes {
+  /** Saved, in the order of the files. */
+  themes: CustomTheme[];
+  /** One for each file that is no theme, in words for the user. */
+  problems: string[];
+}
+
+export async function readThemeFiles(files: readonly File[]): Promise<ReadThemes> {
+  const themes: CustomTheme[] = [];
+  const problems: string[] = [];
+  for (const file of files) {
+    try {
+      themes.push(...(await readThemes(file)));
+    } catch (error) {
+      problems.push(`${file.name}: ${(error as Error).message}`);
+    }
+  }
+  return { themes, problems };
 }
 
 async function readThemes(file: File): Promise<CustomTheme[]> {

@@ -69,7 +69,10 @@ test("appearance settings are applied as they are saved, within their bounds", (
   expect(root.style.getPropertyValue("--accent")).toBe("hsl(330 100% 57%)");
   expect(document.body.className).toBe("setx-motion-ok");
   expect(document.body.style.fontFamily).toBe("");
+  saveSettings({ ...DEFAULT_SETTINGS, accentHue: 60 });
+  expect(root.style.getPropertyValue("--on-accent")).toBe("#000");
   saveSettings({ ...DEFAULT_SETTINGS, reduceMotion: "on", fontSmoothing: false });
+  expect(root.style.getPropertyValue("--on-accent")).toBe("#fff");
   expect(document.body.className).toBe("setx-reduce-motion setx-no-smoothing");
 });
 

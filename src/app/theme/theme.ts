@@ -27,6 +27,7 @@ export function getStoredTheme(): ThemeChoice {
   return known ? stored : "system";
 }
 
+export const onThemeChoiceChange = (listener: () => void): (() => void) => choiceStore.subscribe(listener);
 export const setTheme = (choice: ThemeChoice): void => choiceStore.set(choice);
 
 /** Called once in every window, before it draws. */

@@ -27,6 +27,7 @@ const store = createLocalStore<CustomTheme[]>({
 });
 
 export const listCustomThemes = (): readonly CustomTheme[] => store.get();
+export const onCustomThemesChange = (listener: () => void): (() => void) => store.subscribe(listener);
 
 export function saveCustomTheme(theme: CustomTheme): readonly CustomTheme[] {
   store.set((themes) => [...themes.filter(({ id }) => id !== theme.id), theme]);

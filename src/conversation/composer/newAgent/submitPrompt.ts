@@ -6,6 +6,7 @@ import {
   type SlashCommandHost,
 } from "../../../agents/commands/index.ts";
 import { normalizeApprovalLevel } from "../../../agents/permissions/levels.ts";
+import { requestSettings } from "../../../services/buses.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
@@ -24,6 +25,9 @@ interface Submission {
   background: boolean;
 }
 type Composer = Omit<HomeComposerState, "submit" | "onKeyDown" | "toggleDictation">;
+
+/** Where a kind of customization is managed when there is no marketplace. */
+const SETTINGS_PAGES: Record<string, string> = { mcp: "tools", hook: "hooks" };
 
 const SHELL_PREFIX = "/shell ";
 
@@ -124,7 +128,10 @@ function commandHost(composer: Composer, host: HomeComposerProps): SlashCommandH
     setPermission: (level) => composer.setPermission(normalizeApprovalLevel(level) ?? launch.permission),
     currentEffort: () => models.effort,
     setEffort: models.setEffort,
-    openMarketplace: (filter) => host.onOpenMarketplace?.(filter),
+    openMarketplace: (filter) =>
+      host.onOpenMarketplace
+        ? host.onOpenMarketplace(filter)
+        : requestSettings(SETTINGS_PAGES[filter.kind] ?? "rules"),
     copyText: (text) =>
       copyToClipboard(text).then(
         () => true,

@@ -1,0 +1,137 @@
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { IconButton } from "../app/controls/Button.tsx";
+import { Modal } from "../app/controls/Modal.tsx";
+import { SettingsFilter } from "../app/controls/SettingsFilter.tsx";
+import { TextField } from "../app/controls/TextField.tsx";
+import { Icon } from "../app/icons/Icon.tsx";
+import { initialsFor } from "../app/menu/ProfileMenu.tsx";
+import { getAccount, signOut } from "../services/account.ts";
+import { webAppBase } from "../services/cloud/index.ts";
+import { openExternalUrl } from "../services/openExternal.ts";
+import { SETTINGS_NAV, SETTINGS_PAGES, type SettingsPageProps } from "./settingsPages.ts";
+import "./settingsWindow.css";
+
+interface SettingsWindowProps {
+  /** Id of the page to show; an unknown one shows the first. */
+  page: string;
+  onShowPage(id: string): void;
+  onManageModels(): void;
+  onClose(): void;
+}
+
+/** All settings, over the whole window. Every change is stored and acts at once. */
+export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: SettingsWindowProps) {
+  const navigate = useNavigate();
+  const [search, setSearch] = useState("");
+  const isSearching = search.trim() !== "";
+  const shown = SETTINGS_PAGES.find(({ id }) => id === page) ?? SETTINGS_PAGES[0];
+  const actions: SettingsPageProps = {
+    onManageModels,
+    onSignOut: () => {
+      signOut();
+      onClose();
+      navigate("/welcome", { replace: true });
+    },
+  };
+  const show = (id: string) => {
+    setSearch("");
+    onShowPage(id);
+  };
+  return (
+    <Modal plain title="Settings" width="auto" className="settings-window" onClose={onClose}>
+      <div className="settings-drag window-drag" aria-hidden="true" />
+      <div className="settings-side">
+        <button type="button" className="settings-entry settings-back" onClick={onClose}>
+          <Icon name="arrow-left" size={15} />
+          Back
+        </button>
+        <TextField
+          data-autofocus
+          icon="search"
+          className="settings-search"
+          aria-label="Search settings"
+          placeholder="Search settings"
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+        />
+        <nav className="settings-nav" aria-label="Settings">
+          {SETTINGS_NAV.map((group) => (
+            <div key={group[0]?.id} className="settings-group">
+              {group.map(({ id, label, icon }) => {
+                const isCurrent = !isSearching && id === shown?.id;
+                return (
+                  <button
+                    key={id}
+                    type="button"
+                    className={`settings-entry ${isCurrent ? "is-active" : ""}`}
+                    aria-current={isCurrent ? "page" : undefined}
+                    onClick={() => show(id)}
+                  >
+                    <Icon name={icon} size={15} />
+                    <span>{label}</span>
+                  </button>
+                );
+              })}
+            </div>
+          ))}
+          <button
+            type="button"
+            className="settings-entry"
+            onClick={() => void openExternalUrl(`${webAppBase()}/docs`)}
+          >
+            <Icon name="book" size={15} />
+            <span>Docs</span>
+            <Icon name="external-link" size={12} />
+          </button>
+        </nav>
+        <AccountFoot onSettings={() => show("general")} />
+      </div>
+      {isSearching ? (
+        <SearchResults query={search} actions={actions} />
+      ) : (
+        shown && (
+          <div key={shown.id} className="settings-content">
+            <div className="settings-page">
+              <shown.Page {...actions} />
+            </div>
+          </div>
+        )
+      )}
+    </Modal>
+  );
+}
+
+/** The rows themselves, ready to be changed; pages and sections without one hide by their style. */
+const SearchResults = ({ query, actions }: { query: string; actions: SettingsPageProps }) => (
+  <div className="settings-content">
+    <div className="settings-found">
+      <SettingsFilter query={query}>
+        {SETTINGS_PAGES.map(({ id, label, Page }) => (
+          <SettingsFilter key={id} heading={label}>
+            <div className="settings-page">
+              <Page {...actions} />
+            </div>
+          </SettingsFilter>
+        ))}
+      </SettingsFilter>
+      <p className="settings-none" role="status">
+        No settings match “{query.trim()}”.
+      </p>
+    </div>
+  </div>
+);
+
+function AccountFoot({ onSettings }: { onSettings(): void }) {
+  const account = getAccount();
+  const name = account?.name?.trim() || account?.firstName || "Tarnwick User";
+  return (
+    <div className="settings-account">
+      <span className="pm-avatar" aria-hidden="true">
+        {initialsFor(name)}
+      </span>
+      <strong>{name}</strong>
+      <IconButton icon="settings" label="Account settings" onClick={onSettings} />
+    </div>
+  );
+}

@@ -1,0 +1,106 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import {
+  type McpServerDef,
+  PROJECT_MCP_CONFIG,
+  saveMcpServer,
+  setMcpServerEnabled,
+} from "../../services/mcp/index.ts";
+
+const EXAMPLE = JSON.stringify(
+  { command: "npx", args: ["-y", "@modelcontextprotocol/server-filesystem", "."] },
+  null,
+  2,
+);
+
+function parseDefinition(text: string): McpServerDef {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch {
+    parsed = null;
+  }
+  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed))
+    throw new Error("definition is not valid JSON");
+  return parsed as McpServerDef;
+}
+
+interface AddServerFormProps {
+  root: string;
+  onAdded(): Promise<void>;
+}
+
+export function AddServerForm({ root, onAdded }: AddServerFormProps) {
+  const [isOpen, setOpen] = useState(false);
+  const [name, setName] = useState("");
+  const [definition, setDefinition] = useState(EXAMPLE);
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState("");
+  const add = async () => {
+    setBusy(true);
+    setProblem("");
+    try {
+      if (!name.trim()) throw new Error("name is required");
+      await saveMcpServer(name.trim(), parseDefinition(definition));
+      // Only this one: others that came with the folder wait for a word of their own.
+      await setMcpServerEnabled(name.trim(), true, root);
+      setName("");
+      setOpen(false);
+      await onAdded();
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+    setBusy(false);
+  };
+  return (
+    <SettingsRow
+      stacked={isOpen}
+      label="Add server"
+      description={
+        <>
+          Saved in <code>{PROJECT_MCP_CONFIG}</code>. Configured servers run; each tool call is confirmed
+          separately.
+        </>
+      }
+    >
+      {isOpen ? (
+        <form
+          className="mcp-add"
+          onSubmit={(event) => {
+            event.preventDefault();
+            void add();
+          }}
+        >
+          <TextField
+            autoFocus
+            aria-label="Server name"
+            placeholder="server name"
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+          />
+          <TextArea
+            className="is-code"
+            aria-label="Definition"
+            rows={6}
+            spellCheck={false}
+            value={definition}
+            error={problem}
+            onChange={(event) => setDefinition(event.target.value)}
+          />
+          <div className="mcp-controls">
+            <Button onClick={() => setOpen(false)}>Cancel</Button>
+            <Button type="submit" variant="primary" busy={isBusy}>
+              Add MCP server
+            </Button>
+          </div>
+        </form>
+      ) : (
+        <Button icon="plus" onClick={() => setOpen(true)}>
+          Add…
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}

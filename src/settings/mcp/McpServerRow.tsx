@@ -1,0 +1,118 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
+import { Switch } from "../../app/controls/Switch.tsx";
+import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { wait } from "../../lib/wait.ts";
+import {
+  getMcpTransport,
+  listMcpServers,
+  MCP_CONFIG_PATHS,
+  removeMcpServer,
+  setMcpServerEnabled,
+  startMcpAuthorization,
+} from "../../services/mcp/index.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { McpToolList, toolsOf } from "./McpToolList.tsx";
+import { mcpServerStateLabel } from "./serverTexts.ts";
+import type { McpServer } from "./useMcpServers.ts";
+import "./mcpServers.css";
+
+interface McpServerRowProps {
+  root: string;
+  server: McpServer;
+  /** Its tools are listed. */
+  isOpen: boolean;
+  onToggle(): void;
+  onChanged(): Promise<void>;
+}
+
+const SIGN_IN_POLL_MS = 2000;
+const SIGN_IN_POLLS = 60;
+
+async function signIn(name: string, root: string): Promise<void> {
+  await openExternalUrl(await startMcpAuthorization(name, root));
+  for (let poll = 0; poll < SIGN_IN_POLLS; poll += 1) {
+    await wait(SIGN_IN_POLL_MS);
+    const server = (await listMcpServers(root)).find((other) => other.name === name);
+    if (server && server.state !== "needs_auth") return;
+  }
+}
+
+export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpServerRowProps) {
+  const { name, def, source, status } = server;
+  const [busy, setBusy] = useState<"switch" | "sign-in" | "remove" | null>(null);
+  const [problem, setProblem] = useState("");
+  const run = async (what: NonNullable<typeof busy>, work: () => Promise<unknown>) => {
+    setBusy(what);
+    setProblem("");
+    try {
+      await work();
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+    await onChanged();
+    setBusy(null);
+  };
+  const tools = toolsOf(server);
+  const off = def.disabledTools?.length ?? 0;
+  const facts = [
+    getMcpTransport(def),
+    def.command ?? def.url ?? "—",
+    status && mcpServerStateLabel(status),
+    MCP_CONFIG_PATHS[source],
+  ];
+  return (
+    <>
+      <SettingsRow
+        label={
+          <span className="mcp-name">
+            <McpLogo id={name} size={22} />
+            {name}
+          </span>
+        }
+        description={
+          <>
+            {facts.filter(Boolean).join(" · ")}
+            {problem && (
+              <span className="set-problem" role="alert">
+                {problem}
+              </span>
+            )}
+          </>
+        }
+      >
+        <div className="mcp-controls">
+          {tools.length > 0 && (
+            <Button variant="quiet" aria-expanded={isOpen} onClick={onToggle}>
+              {isOpen ? "Hide" : "Show"} {tools.length} {tools.length === 1 ? "tool" : "tools"}
+              {off > 0 && ` · ${off} off`}
+            </Button>
+          )}
+          {status?.state === "needs_auth" && (
+            <Button busy={busy === "sign-in"} onClick={() => void run("sign-in", () => signIn(name, root))}>
+              {busy === "sign-in" ? "Waiting…" : "Sign in"}
+            </Button>
+          )}
+          {source === "project" && (
+            <Button
+              variant="quiet"
+              aria-label={`Remove ${name}`}
+              disabled={busy !== null}
+              onClick={() => void run("remove", () => removeMcpServer(name))}
+            >
+              Remove
+            </Button>
+          )}
+          <Switch
+            aria-label={`Enable ${name}`}
+            checked={status?.state !== "disabled"}
+            disabled={busy !== null}
+            onChange={(on) => void run("switch", () => setMcpServerEnabled(name, on, root))}
+          />
+        </div>
+      </SettingsRow>
+      {isOpen && <McpToolList root={root} server={server} tools={tools} onChanged={onChanged} />}
+    </>
+  );
+}

@@ -1,0 +1,32 @@
+import { useState } from "react";
+import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { AddServerForm } from "./AddServerForm.tsx";
+import { McpServerRow } from "./McpServerRow.tsx";
+import { useMcpServers } from "./useMcpServers.ts";
+
+export function McpServersSection() {
+  const { root, servers, problem, load } = useMcpServers();
+  const [openTools, setOpenTools] = useState("");
+  return (
+    <SettingsSection title="MCP Servers">
+      {servers?.length === 0 && (
+        <SettingsRow
+          label="No MCP servers configured"
+          description="They give agents tools beyond the workspace, such as an issue tracker or a database."
+        />
+      )}
+      {problem && <SettingsRow label="Not running" description={problem} />}
+      {servers?.map((server) => (
+        <McpServerRow
+          key={server.name}
+          root={root}
+          server={server}
+          isOpen={openTools === server.name}
+          onToggle={() => setOpenTools(openTools === server.name ? "" : server.name)}
+          onChanged={load}
+        />
+      ))}
+      {root && <AddServerForm root={root} onAdded={load} />}
+    </SettingsSection>
+  );
+}

@@ -1,0 +1,67 @@
+import { useState } from "react";
+import { SettingsToggleRow } from "../../app/controls/SettingsRows.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import {
+  getToolDisplayName,
+  humanizeToolName,
+  setMcpServerEnabled,
+  setMcpToolEnabled,
+} from "../../services/mcp/index.ts";
+import type { McpServer } from "./useMcpServers.ts";
+
+interface McpTool {
+  /** As the server itself names it. */
+  name: string;
+  title: string;
+}
+
+/** The service leaves out tools that are off: they come from the definition. */
+export function toolsOf({ def, status }: Pick<McpServer, "def" | "status">): McpTool[] {
+  const tools = new Map((def.disabledTools ?? []).map((name) => [name, humanizeToolName(name)]));
+  for (const qualified of status?.tools ?? []) {
+    const name = status?.tool_remote[qualified] ?? qualified;
+    tools.set(
+      name,
+      getToolDisplayName(qualified, { [qualified]: humanizeToolName(name), ...status?.tool_titles }),
+    );
+  }
+  return [...tools].map(([name, title]) => ({ name, title })).sort((a, b) => a.name.localeCompare(b.name));
+}
+
+interface McpToolListProps {
+  root: string;
+  server: McpServer;
+  tools: readonly McpTool[];
+  onChanged(): Promise<void>;
+}
+
+export function McpToolList({ root, server, tools, onChanged }: McpToolListProps) {
+  const [busy, setBusy] = useState("");
+  const off = server.def.disabledTools ?? [];
+  const turn = async (tool: string, on: boolean) => {
+    setBusy(tool);
+    try {
+      await setMcpToolEnabled(server.name, tool, on);
+      // The service asks about a changed definition anew; this change is the user's own.
+      await setMcpServerEnabled(server.name, server.status?.state !== "disabled", root);
+    } catch (error) {
+      showError(error);
+    }
+    await onChanged();
+    setBusy("");
+  };
+  return (
+    <div className="mcp-tools">
+      {tools.map(({ name, title }) => (
+        <SettingsToggleRow
+          key={name}
+          label={title}
+          description={<code>{name}</code>}
+          checked={!off.includes(name)}
+          disabled={busy !== ""}
+          onChange={(on) => void turn(name, on)}
+        />
+      ))}
+    </div>
+  );
+}

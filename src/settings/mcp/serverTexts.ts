@@ -1,0 +1,40 @@
+import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
+
+/** What a server is doing, in a few words. */
+export function mcpServerStateLabel({ state, tool_count, error }: McpServerStatus): string {
+  switch (state) {
+    case "ready":
+      return `${tool_count} ${tool_count === 1 ? "tool" : "tools"}`;
+    case "connecting":
+      return "connecting…";
+    case "disabled":
+      return "disabled";
+    case "needs_auth":
+      return "sign-in required";
+    case "missing_secret":
+      return "missing secret";
+    case "failed":
+      return error ? `failed: ${mcpErrorText(error)}` : "failed";
+  }
+}
+
+/** Servers like to answer with a whole JSON body: its message says it all. */
+export function mcpErrorText(text: string): string {
+  const start = text.indexOf("{");
+  if (start < 0) return text;
+  try {
+    return jsonErrorMessage(JSON.parse(text.slice(start))) ?? text;
+  } catch {
+    return text;
+  }
+}
+
+function jsonErrorMessage(value: unknown): string | null {
+  if (typeof value !== "object" || value === null) return null;
+  const { error, error_description, message } = value as Record<string, unknown>;
+  const said =
+    typeof error === "object" && error !== null
+      ? (error as Record<string, unknown>).message
+      : (error_description ?? message ?? error);
+  return typeof said === "string" && said.trim() ? said.trim() : null;
+}

@@ -1,0 +1,60 @@
+import { useCallback, useEffect, useState } from "react";
+import { useStored } from "../../app/useStored.ts";
+import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
+import {
+  fetchMcpServers,
+  loadMergedMcpConfig,
+  type McpConfigSource,
+  type McpServerDef,
+} from "../../services/mcp/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+
+export interface McpServer {
+  name: string;
+  def: McpServerDef;
+  source: McpConfigSource;
+  /** Absent while the service doesn't know it. */
+  status: McpServerStatus | undefined;
+}
+
+export interface McpServers {
+  root: string;
+  /** null until they are read. */
+  servers: McpServer[] | null;
+  problem: string;
+  load(): Promise<void>;
+}
+
+const STILL_CONNECTING_MS = 1500;
+
+/** The configured servers of the open folder, with what the local service makes of them. */
+export function useMcpServers(): McpServers {
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const [servers, setServers] = useState<McpServer[] | null>(null);
+  const [problem, setProblem] = useState("");
+  const load = useCallback(async () => {
+    const [{ mcpServers, sources }, statuses] = await Promise.all([
+      loadMergedMcpConfig(root),
+      fetchMcpServers(root).catch((error: Error) => error),
+    ]);
+    const known = statuses instanceof Error ? [] : statuses;
+    setProblem(statuses instanceof Error ? `The local service doesn't answer: ${statuses.message}` : "");
+    setServers(
+      Object.entries(mcpServers).map(([name, def]) => ({
+        name,
+        def,
+        source: sources[name] ?? "project",
+        status: known.find((status) => status.name === name),
+      })),
+    );
+  }, [root]);
+  useEffect(() => void load(), [load]);
+
+  const isConnecting = servers?.some(({ status }) => status?.state === "connecting") ?? false;
+  useEffect(() => {
+    if (!isConnecting) return;
+    const timer = setInterval(() => void load(), STILL_CONNECTING_MS);
+    return () => clearInterval(timer);
+  }, [isConnecting, load]);
+  return { root, servers, problem, load };
+}

@@ -1,0 +1,72 @@
+import { useCallback, useEffect, useState } from "react";
+import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
+import { isTrustedRoot } from "../../agents/folderTrust.ts";
+import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
+import {
+  SettingsPageHeader,
+  SettingsRow,
+  SettingsSection,
+  SettingsToggleRow,
+} from "../../app/controls/SettingsRows.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+
+export function HooksPage() {
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const [hooks, setHooks] = useState<HookEntry[] | null>(null);
+  const load = useCallback(() => enumerateHooks(false, root).then(setHooks, () => setHooks([])), [root]);
+  useEffect(() => void load(), [load]);
+  const hasUntrusted = hooks?.some(({ source }) => source === "project") && !isTrustedRoot(root);
+  return (
+    <>
+      <SettingsPageHeader
+        title="Hooks"
+        text={
+          <>
+            Lifecycle hooks from <code>.tarnwick/hooks.json</code> (and user/Cursor configs). Disable a hook
+            to skip it without editing the file.
+          </>
+        }
+      />
+      <SettingsSection title="Configured Hooks">
+        {hooks?.length === 0 && (
+          <SettingsRow
+            label="No hooks configured"
+            description="Hooks run your own commands when agents start, edit, run something or finish."
+          />
+        )}
+        {hasUntrusted && (
+          <SettingsRow
+            label="The project's hooks don't run"
+            description="You haven't trusted this folder. You are asked when you start an agent in it."
+          />
+        )}
+        {hooks?.map((hook) => (
+          <HookRow key={hook.id} hook={hook} root={root} />
+        ))}
+      </SettingsSection>
+    </>
+  );
+}
+
+function HookRow({ hook: { id, event, def, source }, root }: { hook: HookEntry; root: string }) {
+  const place = source === "project" ? root : undefined;
+  const [isOn, setOn] = useState(isCustomizationEnabled({ kind: "hook", id }, place));
+  const isPrompt = def.type === "prompt" || (def.prompt !== undefined && !def.command);
+  const kind = `${isPrompt ? "prompt" : "command"}${source === "user" ? " · user" : ""}`;
+  return (
+    <SettingsToggleRow
+      label={event}
+      description={
+        <>
+          {kind} · <code>{(isPrompt ? def.prompt : def.command) ?? ""}</code>
+        </>
+      }
+      checked={isOn}
+      onChange={(on) => {
+        setCustomizationEnabled({ kind: "hook", id }, on, place);
+        setOn(on);
+      }}
+    />
+  );
+}

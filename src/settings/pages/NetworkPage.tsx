@@ -1,0 +1,71 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { CopyButton } from "../../app/controls/CopyButton.tsx";
+import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { controlPlaneBase, cpFetch, webAppBase } from "../../services/cloud/index.ts";
+
+const hostOf = (address: string): string => URL.parse(address)?.host ?? address;
+
+const REQUIRED_DOMAINS = [
+  ...new Set(
+    [controlPlaneBase(), webAppBase(), buildSettings.downloadsBase, "https://openrouter.ai"].map(hostOf),
+  ),
+];
+
+/** Answers what the user reads. */
+async function checkConnection(): Promise<string> {
+  const started = performance.now();
+  try {
+    const { ok, status } = await cpFetch(`${controlPlaneBase()}/health`);
+    const ms = Math.round(performance.now() - started);
+    return ok
+      ? `Connected — control plane reachable in ${ms} ms.`
+      : `Reached control plane (HTTP ${status}) in ${ms} ms.`;
+  } catch (error) {
+    return `Failed to reach control plane: ${error instanceof Error ? error.message : String(error)}`;
+  }
+}
+
+export function NetworkPage() {
+  const [result, setResult] = useState("");
+  const [isRunning, setRunning] = useState(false);
+  const run = async () => {
+    setResult("");
+    setRunning(true);
+    setResult(await checkConnection());
+    setRunning(false);
+  };
+  return (
+    <>
+      <SettingsPageHeader title="Network" />
+      <SettingsSection title="Network Diagnostics">
+        <SettingsRow
+          label="Connectivity"
+          description={<span role="status">{result || "Check that the control plane is reachable."}</span>}
+        >
+          <Button busy={isRunning} onClick={() => void run()}>
+            {isRunning ? "Running…" : "Run Diagnostic"}
+          </Button>
+        </SettingsRow>
+      </SettingsSection>
+      <SettingsSection title="Required Domains">
+        <SettingsRow
+          label="Allowlist these domains"
+          description={
+            <>
+              Domains the desktop app must be able to reach.
+              <span className="set-domains selectable">
+                {REQUIRED_DOMAINS.map((domain) => (
+                  <code key={domain}>{domain}</code>
+                ))}
+              </span>
+            </>
+          }
+        >
+          <CopyButton className="btn is-secondary" text={REQUIRED_DOMAINS.join("\n")} />
+        </SettingsRow>
+      </SettingsSection>
+    </>
+  );
+}

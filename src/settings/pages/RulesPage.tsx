@@ -1,0 +1,155 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { type CustomCommand, listCustomCommands } from "../../agents/commands/customCommands.ts";
+import { importRuleFromUrl, loadProjectRules, loadSkills } from "../../agents/rules/index.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { updateSettings } from "../../services/settings/appSettings.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+import { useSettings } from "../settingRows.tsx";
+
+interface GuidanceEntry {
+  name: string;
+  description?: string | undefined;
+  path?: string | undefined;
+}
+
+export function RulesPage() {
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const { userRules } = useSettings();
+  const [changes, setChanges] = useState(0);
+  return (
+    <>
+      <SettingsPageHeader title="Rules & Skills" />
+      <SettingsSection title="Rules">
+        <SettingsRow stacked label="User Rule" description="Always in context, across every project.">
+          <TextArea
+            rows={5}
+            aria-label="User Rule"
+            placeholder="Personal, global rules applied to every project…"
+            value={userRules}
+            onChange={(event) => updateSettings({ userRules: event.target.value })}
+          />
+        </SettingsRow>
+        {root && <ImportRuleRow onImported={() => setChanges(changes + 1)} />}
+      </SettingsSection>
+      {root && (
+        <GuidanceSection
+          key={`rules ${root} ${changes}`}
+          title="Project Rules"
+          load={() => loadProjectRules(root)}
+          empty={
+            <>
+              Rules are <code>.mdc</code> files in <code>.tarnwick/rules</code>; agents also follow the
+              folder's <code>AGENTS.md</code>.
+            </>
+          }
+        />
+      )}
+      <GuidanceSection
+        key={`skills ${root}`}
+        title="Skills"
+        load={() => loadSkills(root)}
+        empty={
+          <>
+            A skill is a folder with a <code>SKILL.md</code> in <code>~/.tarnwick/skills</code> or the
+            project's <code>.tarnwick/skills</code>.
+          </>
+        }
+      />
+      <GuidanceSection
+        key={`commands ${root}`}
+        title="Commands"
+        load={() => listCustomCommands(root).then(asEntries)}
+        empty={
+          <>
+            A command is a Markdown file in <code>~/.tarnwick/commands</code> or the project's{" "}
+            <code>.tarnwick/commands</code>.
+          </>
+        }
+      />
+    </>
+  );
+}
+
+const asEntries = (commands: CustomCommand[]): GuidanceEntry[] =>
+  commands.map(({ name, description, path, source }) => ({
+    name: `/${name}`,
+    description,
+    path: path ?? (source === "user" ? "yours, in every project" : undefined),
+  }));
+
+interface GuidanceSectionProps {
+  title: string;
+  /** Called once; another key asks again. */
+  load(): Promise<GuidanceEntry[]>;
+  empty: ReactNode;
+}
+
+/** What the agents find, with where it lies. */
+function GuidanceSection({ title, load, empty }: GuidanceSectionProps) {
+  const [entries, setEntries] = useState<GuidanceEntry[] | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see `load`
+  useEffect(() => {
+    load().then(setEntries, () => setEntries([]));
+  }, []);
+  return (
+    <SettingsSection title={title}>
+      {entries?.length === 0 && <SettingsRow label={`No ${title.toLowerCase()} yet`} description={empty} />}
+      {entries?.map(({ name, description, path }) => (
+        <SettingsRow
+          key={path ?? name}
+          label={name}
+          description={[description, path].filter(Boolean).join(" · ")}
+        />
+      ))}
+    </SettingsSection>
+  );
+}
+
+function ImportRuleRow({ onImported }: { onImported(): void }) {
+  const [address, setAddress] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const [result, setResult] = useState({ note: "", problem: "" });
+  const run = async () => {
+    setBusy(true);
+    setResult({ note: "", problem: "" });
+    try {
+      const path = await importRuleFromUrl(address.trim());
+      setAddress("");
+      setResult({ note: `Imported → ${path}`, problem: "" });
+      onImported();
+    } catch (error) {
+      setResult({ note: "", problem: (error as Error).message });
+    }
+    setBusy(false);
+  };
+  return (
+    <SettingsRow
+      stacked
+      label="Import remote rule"
+      description="Adds a rule file from the web to this project."
+    >
+      <form
+        className="set-line"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void run();
+        }}
+      >
+        <TextField
+          aria-label="Address of the rule"
+          placeholder="https://…/rule.mdc"
+          value={address}
+          error={result.problem}
+          hint={result.note}
+          onChange={(event) => setAddress(event.target.value)}
+        />
+        <Button type="submit" busy={isBusy} disabled={!address.trim()}>
+          Import
+        </Button>
+      </form>
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,58 @@
+import {
+  SettingsPageHeader,
+  SettingsRow,
+  SettingsSection,
+  SettingsToggleRow,
+} from "../../app/controls/SettingsRows.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { updateSettings } from "../../services/settings/appSettings.ts";
+import {
+  loadEditorSettings,
+  onEditorSettingsChange,
+  updateEditorSettings,
+} from "../../services/settings/editorSettings.ts";
+import { SwitchSetting, useSettings } from "../settingRows.tsx";
+
+export function TabPage() {
+  // The editor follows its own setting, which an import from another editor may change.
+  const isOn = useStored(onEditorSettingsChange, loadEditorSettings).inlineSuggest;
+  const { tabIgnoredFiles } = useSettings();
+  return (
+    <>
+      <SettingsPageHeader title="Tab" />
+      <SettingsSection>
+        <SettingsToggleRow
+          label="Varo Tab"
+          description="AI autocomplete suggestions as you type."
+          checked={isOn}
+          onChange={(on) => {
+            updateSettings({ cursorTab: on });
+            updateEditorSettings({ inlineSuggest: on });
+          }}
+        />
+        <SwitchSetting
+          name="suggestionsWhileCommenting"
+          label="Suggestions While Commenting"
+          description="Offer completions inside comments."
+          disabled={!isOn}
+        />
+        <SwitchSetting
+          name="whitespaceSuggestions"
+          label="Whitespace-Only Suggestions"
+          description="Allow suggestions that only change indentation."
+          disabled={!isOn}
+        />
+        <SettingsRow label="Ignored Files" description="Glob patterns where Tab is disabled.">
+          <TextField
+            className="set-medium is-code"
+            aria-label="Ignored Files"
+            placeholder="**/*.env, dist/**"
+            value={tabIgnoredFiles}
+            onChange={(event) => updateSettings({ tabIgnoredFiles: event.target.value })}
+          />
+        </SettingsRow>
+      </SettingsSection>
+    </>
+  );
+}

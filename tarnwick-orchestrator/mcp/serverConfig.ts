@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { z } from "zod";
+import { parseJsonc } from "../../src/lib/jsonc.ts";
 
 const texts = z.record(z.string(), z.string());
 const serverDefinition = z.object({
@@ -50,7 +51,7 @@ function faultOf(name: string, def: McpServerDef): string {
 
 async function readServers(file: string): Promise<[string, unknown][]> {
   try {
-    const { mcpServers } = JSON.parse(await readFile(file, "utf8")) as { mcpServers?: unknown };
+    const { mcpServers } = parseJsonc(await readFile(file, "utf8")) as { mcpServers?: unknown };
     return typeof mcpServers === "object" && mcpServers !== null ? Object.entries(mcpServers) : [];
   } catch {
     return [];

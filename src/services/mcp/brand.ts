@@ -1,26 +1,19 @@
+import { KNOWN_BRANDS } from "./knownBrands.ts";
+
 /** How an MCP server is named and tinted where its tools appear. */
 export interface McpBrand {
   id: string;
   label: string;
   /** "#" and six hexadecimal digits. */
   hex: string;
-  /** Stands in for a logo. */
+  /** Address of a one-coloured image; absent for most. */
+  markUrl?: string;
+  /** Stands in for it. */
   monogram: string;
   /** Colour of the monogram. */
   ink: string;
 }
 
-const BRAND_COLORS: Record<string, string> = {
-  github: "#181717",
-  "github-cli": "#181717",
-  stripe: "#635BFF",
-  linear: "#5E6AD2",
-  slack: "#4A154B",
-  atlassian: "#0052CC",
-  supabase: "#3FCF8E",
-  vercel: "#000000",
-  notion: "#000000",
-};
 const FALLBACK_COLORS = [
   "#58a6ff",
   "#3fb950",
@@ -69,6 +62,14 @@ const readableInk = (hex: string): string =>
 
 export function getMcpBrand(id: string, label?: string): McpBrand {
   const shown = label?.trim() || defaultConnectorLabel(id);
-  const hex = BRAND_COLORS[id] ?? fallbackBrandColor(id);
-  return { id, label: shown, hex, monogram: brandMonogram(shown), ink: readableInk(hex) };
+  const known = Object.hasOwn(KNOWN_BRANDS, id) ? KNOWN_BRANDS[id] : undefined;
+  const hex = known?.color ?? fallbackBrandColor(id);
+  return {
+    id,
+    label: shown,
+    hex,
+    ...(known?.mark && { markUrl: `/mcp/${id}.svg` }),
+    monogram: brandMonogram(shown),
+    ink: readableInk(hex),
+  };
 }

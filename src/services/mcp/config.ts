@@ -1,4 +1,5 @@
 /** The MCP servers that the user and the project have declared. */
+import { parseJsonc } from "../../lib/jsonc.ts";
 import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
@@ -42,7 +43,7 @@ export function getMcpTransport({ type, url }: McpServerDef): string {
 /** Empty for a text that declares none. */
 export function parseMcpServersJson(text: string): Record<string, McpServerDef> {
   try {
-    const { mcpServers } = JSON.parse(text) as { mcpServers?: unknown };
+    const { mcpServers } = parseJsonc(text) as { mcpServers?: unknown };
     return typeof mcpServers === "object" && mcpServers !== null && !Array.isArray(mcpServers)
       ? (mcpServers as Record<string, McpServerDef>)
       : {};

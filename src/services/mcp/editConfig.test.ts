@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
+import { loadMergedMcpConfig } from "./config.ts";
 import { removeMcpServer, saveMcpServer, setMcpToolEnabled, validateMcpServerDef } from "./editConfig.ts";
 
 let workspace: TestWorkspace;
@@ -34,6 +35,26 @@ test("a switch on another file's server takes its definition over", async () => 
   writeFileSync(file(".cursor/mcp.json"), JSON.stringify({ mcpServers: { x: { url: "http://x", own: 1 } } }));
   await setMcpToolEnabled("x", "read", false);
   expect(saved().mcpServers.x).toEqual({ url: "http://x", own: 1, disabledTools: ["read"] });
+});
+
+test("what the user wrote by hand stays around a change", async () => {
+  const text = `{
+  // the team's servers
+  "mcpServers": {
+    // keep me
+    "own": { "command": "own" },
+    "old": { "command": "old" }
+  },
+  "note": 1
+}
+`;
+  writeFileSync(file(".tarnwick/mcp.json"), text);
+  await removeMcpServer("old");
+  await saveMcpServer("new", { command: "new" });
+  const written = readFileSync(file(".tarnwick/mcp.json"), "utf8");
+  expect(written).toMatch(/the team's servers[\s\S]*keep me[\s\S]*"note": 1/);
+  const { mcpServers } = await loadMergedMcpConfig();
+  expect(Object.keys(mcpServers)).toEqual(["x", "own", "new"]);
 });
 
 test("a file that can't be read is left alone", async () => {

@@ -1,4 +1,7 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
+import { applyEdits, modify } from "jsonc-parser";
+import { parseJsonc } from "../../lib/jsonc.ts";
+import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getMcpTransport, loadMergedMcpConfig, type McpServerDef } from "./config.ts";
@@ -11,30 +14,45 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** A file that can't be read is the user's to mend: writing it anew would lose their servers. */
-function readConfigText(text: string | null): Record<string, unknown> & { mcpServers: Servers } {
-  let config: unknown = {};
+function readServers(text: string): Servers {
+  let config: unknown;
   try {
-    if (text?.trim()) config = JSON.parse(text);
+    config = parseJsonc(text);
   } catch {
     config = null;
   }
   const { mcpServers = {} } = isRecord(config) ? config : { mcpServers: null };
   if (!isRecord(mcpServers))
     throw new Error(`${PROJECT_MCP_CONFIG} is not valid, so it was left as it is. Mend it, then try again.`);
-  return { ...(config as object), mcpServers: mcpServers as Servers };
+  return mcpServers as Servers;
+}
+
+const STYLE = { formattingOptions: { insertSpaces: true, tabSize: 2, eol: "\n" } };
+
+/** Only what differs is written anew: comments and other members stay where they are. */
+function withServers(text: string, before: Servers, after: Servers): string {
+  const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
+  return changed.reduce(
+    (now, name) => applyEdits(now, modify(now, ["mcpServers", name], after[name], STYLE)),
+    text,
+  );
 }
 
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /** One change at a time: each begins with what the one before has written. */
-function changeServers(change: (servers: Servers) => Servers | Promise<Servers>): Promise<void> {
-  const root = getWorkspaceRoot();
+function changeServers(
+  change: (servers: Servers) => Servers | Promise<Servers>,
+  root = getWorkspaceRoot(),
+): Promise<void> {
   const work = async () => {
-    if (!root) throw new Error("Open a folder first: the servers are kept with it.");
-    const config = readConfigText(await readFileIfExists(PROJECT_MCP_CONFIG, root));
-    const mcpServers = await change(config.mcpServers);
-    if (mcpServers === config.mcpServers) return;
-    await writeFile(PROJECT_MCP_CONFIG, `${JSON.stringify({ ...config, mcpServers }, null, 2)}\n`, root);
+    if (!root || isVirtualRoot(root))
+      throw new Error("Open a folder on this computer first: the servers are kept with it.");
+    const stored = await readFileIfExists(PROJECT_MCP_CONFIG, root);
+    const text = stored?.trim() ? stored : '{\n  "mcpServers": {}\n}\n';
+    const before = readServers(text);
+    const after = await change(before);
+    if (after !== before) await writeFile(PROJECT_MCP_CONFIG, withServers(text, before, after), root);
   };
   const result = lastChange.then(work);
   lastChange = result.catch(() => {});
@@ -47,19 +65,19 @@ export function validateMcpServerDef(def: McpServerDef): string | null {
   return /^https?:\/\//.test(def.url ?? "") ? null : "a valid http(s) url is required for remote servers";
 }
 
-/** Takes the place of a server of that name. */
-export async function saveMcpServer(name: string, def: McpServerDef): Promise<void> {
+/** Takes the place of a server of that name. `root`: another folder than the open one. */
+export async function saveMcpServer(name: string, def: McpServerDef, root?: string): Promise<void> {
   const problem = validateMcpServerDef(def);
   if (problem) throw new Error(`invalid MCP server "${name}": ${problem}`);
-  await changeServers((servers) => ({ ...servers, [name]: def }));
+  await changeServers((servers) => ({ ...servers, [name]: def }), root);
 }
 
 /** A server that another file declares stays. */
-export const removeMcpServer = (name: string): Promise<void> =>
+export const removeMcpServer = (name: string, root?: string): Promise<void> =>
   changeServers((servers) => {
     const { [name]: removed, ...others } = servers;
     return removed ? others : servers;
-  });
+  }, root);
 
 /** `tool` by the server's own name for it. A server of another file is taken over into this one. */
 export const setMcpToolEnabled = (server: string, tool: string, on: boolean): Promise<void> =>

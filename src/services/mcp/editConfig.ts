@@ -59,6 +59,19 @@ function changeServers(
   return result;
 }
 
+/** A definition as a user types it. */
+export function parseMcpServerDef(text: string): McpServerDef {
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(text);
+  } catch {
+    parsed = null;
+  }
+  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed))
+    throw new Error("definition is not valid JSON");
+  return parsed as McpServerDef;
+}
+
 /** What is wrong with a definition; null when it can be used. */
 export function validateMcpServerDef(def: McpServerDef): string | null {
   if (getMcpTransport(def) === "stdio") return def.command?.trim() ? null : "command is required";

@@ -4,4 +4,6 @@ export * from "./brand.ts";
 export * from "./config.ts";
 export * from "./editConfig.ts";
 export * from "./references.ts";
+export * from "./serverTexts.ts";
+export * from "./signIn.ts";
 export * from "./toolNames.ts";

@@ -3,19 +3,16 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
-import { wait } from "../../lib/wait.ts";
+import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
+import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import {
   getMcpTransport,
-  listMcpServers,
   MCP_CONFIG_PATHS,
+  mcpServerStateLabel,
   removeMcpServer,
   setMcpServerEnabled,
-  startMcpAuthorization,
+  signInToMcpServer,
 } from "../../services/mcp/index.ts";
-import { openExternalUrl } from "../../services/openExternal.ts";
-import { McpToolList, toolsOf } from "./McpToolList.tsx";
-import { mcpServerStateLabel } from "./serverTexts.ts";
-import type { McpServer } from "./useMcpServers.ts";
 import "./mcpServers.css";
 
 interface McpServerRowProps {
@@ -25,18 +22,6 @@ interface McpServerRowProps {
   isOpen: boolean;
   onToggle(): void;
   onChanged(): Promise<void>;
-}
-
-const SIGN_IN_POLL_MS = 2000;
-const SIGN_IN_POLLS = 60;
-
-async function signIn(name: string, root: string): Promise<void> {
-  await openExternalUrl(await startMcpAuthorization(name, root));
-  for (let poll = 0; poll < SIGN_IN_POLLS; poll += 1) {
-    await wait(SIGN_IN_POLL_MS);
-    const server = (await listMcpServers(root)).find((other) => other.name === name);
-    if (server && server.state !== "needs_auth") return;
-  }
 }
 
 export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpServerRowProps) {
@@ -90,7 +75,10 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
             </Button>
           )}
           {status?.state === "needs_auth" && (
-            <Button busy={busy === "sign-in"} onClick={() => void run("sign-in", () => signIn(name, root))}>
+            <Button
+              busy={busy === "sign-in"}
+              onClick={() => void run("sign-in", () => signInToMcpServer(name, root))}
+            >
               {busy === "sign-in" ? "Waiting…" : "Sign in"}
             </Button>
           )}

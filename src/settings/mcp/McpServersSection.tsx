@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
-import { AddServerForm } from "./AddServerForm.tsx";
+import { AddServerForm } from "../../app/mcp/AddServerForm.tsx";
+import { useMcpServers } from "../../app/mcp/useMcpServers.ts";
 import { McpServerRow } from "./McpServerRow.tsx";
-import { useMcpServers } from "./useMcpServers.ts";
 
 export function McpServersSection() {
   const { root, servers, problem, load } = useMcpServers();

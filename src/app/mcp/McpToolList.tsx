@@ -1,13 +1,14 @@
 import { useState } from "react";
-import { SettingsToggleRow } from "../../app/controls/SettingsRows.tsx";
-import { showError } from "../../app/notices/notices.ts";
 import {
   getToolDisplayName,
   humanizeToolName,
   setMcpServerEnabled,
   setMcpToolEnabled,
 } from "../../services/mcp/index.ts";
+import { SettingsToggleRow } from "../controls/SettingsRows.tsx";
+import { showError } from "../notices/notices.ts";
 import type { McpServer } from "./useMcpServers.ts";
+import "./mcpToolList.css";
 
 interface McpTool {
   /** As the server itself names it. */

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from "react";
-import { useStored } from "../../app/useStored.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import {
   fetchMcpServers,
@@ -8,6 +7,7 @@ import {
   type McpServerDef,
 } from "../../services/mcp/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+import { useStored } from "../useStored.ts";
 
 export interface McpServer {
   name: string;

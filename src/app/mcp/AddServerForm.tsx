@@ -1,31 +1,20 @@
 import { useState } from "react";
-import { Button } from "../../app/controls/Button.tsx";
-import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
-import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import {
-  type McpServerDef,
   PROJECT_MCP_CONFIG,
+  parseMcpServerDef,
   saveMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
+import { Button } from "../controls/Button.tsx";
+import { SettingsRow } from "../controls/SettingsRows.tsx";
+import { TextArea, TextField } from "../controls/TextField.tsx";
+import "./addServerForm.css";
 
 const EXAMPLE = JSON.stringify(
   { command: "npx", args: ["-y", "@modelcontextprotocol/server-filesystem", "."] },
   null,
   2,
 );
-
-function parseDefinition(text: string): McpServerDef {
-  let parsed: unknown;
-  try {
-    parsed = JSON.parse(text);
-  } catch {
-    parsed = null;
-  }
-  if (typeof parsed !== "object" || parsed === null || Array.isArray(parsed))
-    throw new Error("definition is not valid JSON");
-  return parsed as McpServerDef;
-}
 
 interface AddServerFormProps {
   root: string;
@@ -43,7 +32,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
     setProblem("");
     try {
       if (!name.trim()) throw new Error("name is required");
-      await saveMcpServer(name.trim(), parseDefinition(definition));
+      await saveMcpServer(name.trim(), parseMcpServerDef(definition));
       // Only this one: others that came with the folder wait for a word of their own.
       await setMcpServerEnabled(name.trim(), true, root);
       setName("");
@@ -81,7 +70,6 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
             onChange={(event) => setName(event.target.value)}
           />
           <TextArea
-            className="is-code"
             aria-label="Definition"
             rows={6}
             spellCheck={false}
@@ -89,7 +77,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
             error={problem}
             onChange={(event) => setDefinition(event.target.value)}
           />
-          <div className="mcp-controls">
+          <div className="mcp-add-foot">
             <Button onClick={() => setOpen(false)}>Cancel</Button>
             <Button type="submit" variant="primary" busy={isBusy}>
               Add MCP server

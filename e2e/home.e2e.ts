@@ -95,7 +95,7 @@ it("shows three live threads, whose drafts outlive what is opened and closed aro
   await app.page.keyboard.press("Enter");
   await app.page.keyboard.up("Shift");
   await app.page.keyboard.up("Control");
-  for (const name of ["first", "second", "third"]) await waitForText(".tile", `${name} end`);
+  await waitForText(".tile", /(Completed[\s\S]*){3}/);
   // The very same element: nothing was mounted anew.
   expect(await field?.evaluate((e) => [e.isConnected, (e as HTMLTextAreaElement).value])).toEqual([
     true,
@@ -126,16 +126,6 @@ it("leaves an agent with an open goal alone once the user has stopped it", async
   expect(await textOf(".thread")).not.toContain("The goal is not met yet");
 });
 
-it("repeats a message also after a restart of the window", async () => {
-  await launchAndSee('say "looping"');
-  await waitForText(".thread", "Completed");
-  await followUp('/loop 1m say "again and again"');
-  await waitForText(".thread", /every 1m/);
-  await app.page.reload();
-  await waitForText(".thread", /every 1m/);
-  await waitForText(".thread", /again and again[\s\S]*again and again/, 30_000);
-});
-
 it("gives each queued message an agent with a worktree of its own", async () => {
   await launchAndSee("wait 20 seconds");
   await followUp('create split.txt with "A"');
@@ -151,4 +141,14 @@ it("gives each queued message an agent with a worktree of its own", async () => 
     return (await Promise.all(texts)).map((text) => text.trim()).sort();
   };
   await expect.poll(contents, { timeout: 40_000 }).toEqual(["A", "B"]);
+});
+
+it("repeats a message also after a restart of the window", async () => {
+  await launchAndSee('say "looping"');
+  await waitForText(".thread", "Completed");
+  await followUp('/loop 1m say "again and again"');
+  await waitForText(".thread", /every 1m/);
+  await app.page.reload();
+  await waitForText(".thread", /every 1m/);
+  await waitForText(".thread", /again and again[\s\S]*again and again/, 30_000);
 });

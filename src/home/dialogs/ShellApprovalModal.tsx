@@ -38,8 +38,10 @@ function ApprovalDialog({ request }: { request: ApprovalRequest }) {
       onClose={() => resolve("skip")}
       footer={
         <>
-          <Button onClick={() => resolve("skip")}>Skip</Button>
-          <AllowButton suggestion={request.suggestion} answer={resolve} />
+          <Button data-autofocus={isDangerous || undefined} onClick={() => resolve("skip")}>
+            Skip
+          </Button>
+          <AllowButton isExpected={!isDangerous} suggestion={request.suggestion} answer={resolve} />
         </>
       }
     >
@@ -55,11 +57,13 @@ function ApprovalDialog({ request }: { request: ApprovalRequest }) {
 }
 
 interface AllowButtonProps {
+  /** Has the focus at first. */
+  isExpected: boolean;
   suggestion: string;
   answer(decision: ApprovalDecision): void;
 }
 
-function AllowButton({ suggestion, answer }: AllowButtonProps) {
+function AllowButton({ isExpected, suggestion, answer }: AllowButtonProps) {
   const [isOpen, setOpen] = useState(false);
   const [pattern, setPattern] = useState(suggestion);
   const split = useRef<HTMLSpanElement>(null);
@@ -73,7 +77,7 @@ function AllowButton({ suggestion, answer }: AllowButtonProps) {
   };
   return (
     <span ref={split} className="approval-allow">
-      <Button variant="primary" data-autofocus onClick={() => answer("run")}>
+      <Button variant="primary" data-autofocus={isExpected || undefined} onClick={() => answer("run")}>
         Allow
       </Button>
       <Button

@@ -1,9 +1,10 @@
-import { useEffect, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import type { AgentThreadProps } from "../thread/types.ts";
+import { isKeyFor } from "../thread/windowKeys.ts";
 import { SubSessionTabs } from "./SubSessionTabs.tsx";
 import { ThreadContextMenu } from "./ThreadContextMenu.tsx";
 import "./threadHeader.css";
@@ -17,7 +18,8 @@ export function ThreadHeader(props: Props) {
   const [isMenuOpen, setMenuOpen] = useState(false);
   const [isEditing, setEditing] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
-  useArchiveShortcut(() => onSetArchived?.(!agent.archived));
+  const header = useRef<HTMLElement>(null);
+  useArchiveShortcut(header, () => onSetArchived?.(!agent.archived));
   const title = agent.name || agent.title || "Agent";
 
   const rename = (text: string) => {
@@ -26,7 +28,7 @@ export function ThreadHeader(props: Props) {
     if (name && name !== agent.name) onRename?.(name);
   };
   return (
-    <header className="thread-header">
+    <header ref={header} className="thread-header">
       {isEditing ? (
         <TitleField title={agent.name || agent.title} onDone={rename} onCancel={() => setEditing(false)} />
       ) : (
@@ -110,15 +112,16 @@ function TitleField({ title, onDone, onCancel }: TitleFieldProps) {
   );
 }
 
-function useArchiveShortcut(toggle: () => void): void {
+function useArchiveShortcut(header: RefObject<HTMLElement | null>, toggle: () => void): void {
   const latest = useLatest(toggle);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== "e") return;
+      if (!isKeyFor(header.current, event)) return;
       event.preventDefault();
       latest.current();
     };
     window.addEventListener("keydown", onKey);
     return () => window.removeEventListener("keydown", onKey);
-  }, [latest]);
+  }, [header, latest]);
 }

@@ -14,6 +14,7 @@ import type { AgentThreadProps } from "./types.ts";
 import { useReveal } from "./useReveal.ts";
 import { useStickyPrompt } from "./useStickyPrompt.ts";
 import { useThreadScroll } from "./useThreadScroll.ts";
+import { isKeyFor } from "./windowKeys.ts";
 
 const RESTORE_QUESTION =
   "Restore to this checkpoint?\n\nFiles will be reverted to their state before this request, and this request and everything after it will be removed from the conversation.";
@@ -148,7 +149,7 @@ function useFindKeys(
   const onKey = useCallback(
     (event: KeyboardEvent) => {
       // A code editor has taken the keys for its own search.
-      if (!isFindKey(event) || event.defaultPrevented) return;
+      if (!isFindKey(event) || event.defaultPrevented || !isKeyFor(frame.current, event)) return;
       event.preventDefault();
       const thread = frame.current?.closest(".thread");
       if (!event.shiftKey && event.target instanceof Node && thread?.contains(event.target))

@@ -239,6 +239,9 @@ test("the tray lists the five newest usable agents, long names cut", async () =>
   await host.invoke(main, "tray:recent-agents", "nonsense");
   const labels = host.trayMenu.map((item) => item.label).slice(0, 7);
   expect(labels).toEqual(["Recent Agents", `${"n".repeat(39)}…`, "n".repeat(40), "c", "d", "e", undefined]);
+  await host.invoke(main, "tray:shown", false);
+  expect(host.trayMenu).toEqual([]);
+  await host.invoke(main, "tray:shown", true);
   host.trayMenu[1]?.click?.();
   await main.fire("loaded");
   expect(commands(main)).toEqual([{ command: "open-agent", arg: "0" }]);

@@ -44,9 +44,11 @@ export function trayMenu(recentAgents: RecentAgent[], actions: TrayActions): Men
   ];
 }
 
-/** Listens for recent agents at once; the icon comes with `buildTray`. */
+/** Listens for recent agents at once; the icon comes with `buildTray`, unless the user wants none. */
 export function registerTray(platform: Platform, actions: TrayActions) {
   let tray: Tray | null = null;
+  let bundle: string | null = null;
+  let isWanted = true;
   let recentAgents: RecentAgent[] = [];
   const rebuildTrayMenu = () => tray?.setMenu(trayMenu(recentAgents, actions));
 
@@ -56,8 +58,19 @@ export function registerTray(platform: Platform, actions: TrayActions) {
     recentAgents = parsed;
     rebuildTrayMenu();
   });
+  listen(platform.ipc, "tray:shown", (_event, on) => {
+    isWanted = on !== false;
+    showOrHide();
+  });
 
-  function buildTray(bundleFolder: string): void {
+  function showOrHide(): void {
+    if (!isWanted) {
+      tray?.destroy();
+      tray = null;
+    } else if (!tray && bundle !== null) showTray(bundle);
+  }
+
+  function showTray(bundleFolder: string): void {
     const isMac = process.platform === "darwin";
     try {
       tray = platform.createTray({
@@ -70,6 +83,11 @@ export function registerTray(platform: Platform, actions: TrayActions) {
     }
     if (!isMac) tray?.onClick(actions.focusMainWindow);
     rebuildTrayMenu();
+  }
+
+  function buildTray(bundleFolder: string): void {
+    bundle = bundleFolder;
+    showOrHide();
   }
   return { buildTray };
 }

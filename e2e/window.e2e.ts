@@ -60,9 +60,9 @@ it("takes commands of the menu bar", async () => {
   const { page } = app;
   await page.locator('aria/File[role="menuitem"]').click();
   await page.locator('aria/Settings…[role="menuitem"]').click();
-  await page.waitForSelector(".palette input:focus");
+  await page.waitForSelector(".settings-window input:focus");
   await page.keyboard.press("Escape");
-  await page.waitForSelector(".palette", { hidden: true });
+  await page.waitForSelector(".settings-window", { hidden: true });
 });
 
 it("puts on a colour theme from a package", async () => {
@@ -100,7 +100,9 @@ it("lets a paired phone watch and steer an agent", async () => {
   const until = <T>(read: () => Promise<T | undefined>): Promise<T> =>
     expect.poll(read, { timeout: 20_000 }).toBeTruthy().then(read) as Promise<T>;
 
-  await runCommand(page, "turn on remote control");
+  await runCommand(page, "settings: general");
+  await page.locator('aria/Remote Control[role="switch"]').click();
+  await page.keyboard.press("Escape");
   const device = await until(async () => (await phone<{ id: string }[]>("")).at(0));
   const { code } = await phone<{ code: string }>(`/${device.id}/pair`, {});
   const question = await page.waitForSelector('[role="alertdialog"]', { timeout: 20_000 });

@@ -237,7 +237,9 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
         host.trayMenu = menu;
       },
       onClick: () => () => {},
-      destroy: () => {},
+      destroy: () => {
+        host.trayMenu = [];
+      },
     }),
     dialogs: {
       open: async () => choose,

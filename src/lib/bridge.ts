@@ -161,6 +161,7 @@ export const bridgeTable = {
     onCommand: event("menu:command").as<(command: MenuCommand) => void>(),
   },
   tray: {
+    setShown: send("tray:shown").as<(on: boolean) => void>(),
     setRecentAgents: send("tray:recent-agents").as<(agents: RecentAgent[]) => void>(),
   },
   varoOverlay: {

@@ -11,6 +11,7 @@ import {
   reopenLastRepo,
   rootDisplayName,
 } from "../services/repos/index.ts";
+import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
 import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
@@ -42,6 +43,7 @@ export function IdeRoot() {
   const showModels = () => setPanel({ name: "models" });
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
+  useEffect(followTrayIcon, []);
   useEffect(() => {
     reopenLastRepo();
     restoreWorkspace().catch(showError);
@@ -85,6 +87,12 @@ function followWorkspaceTitle(): () => void {
   return () => {
     for (const stop of stops) stop();
   };
+}
+
+function followTrayIcon(): () => void {
+  const tell = ({ menuBarIcon } = loadSettings()) => getDesktopBridge()?.tray.setShown(menuBarIcon);
+  tell();
+  return onSettingsChange(tell);
 }
 
 const RECENT_AGENTS = 5;

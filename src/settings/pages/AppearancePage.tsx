@@ -4,6 +4,7 @@ import { useStored } from "../../app/useStored.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { type ToolDetail, toolDetailOf, updateSettings } from "../../services/settings/appSettings.ts";
 import {
+  DEFAULT_EDITOR_SETTINGS,
   loadEditorSettings,
   onEditorSettingsChange,
   updateEditorSettings,
@@ -115,7 +116,7 @@ function TypographySection() {
           className="set-medium is-code"
           aria-label="Code Font Family"
           placeholder="System monospace"
-          value={editor.fontFamily}
+          value={editor.fontFamily === DEFAULT_EDITOR_SETTINGS.fontFamily ? "" : editor.fontFamily}
           onChange={(event) => updateEditorSettings({ fontFamily: event.target.value })}
         />
       </SettingsRow>

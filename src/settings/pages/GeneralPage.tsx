@@ -54,6 +54,11 @@ export function GeneralPage({ onSignOut }: SettingsPageProps) {
             description="Play a sound with the notification when an agent finishes a task."
             disabled={!systemNotifications}
           />
+          <SwitchSetting
+            name="menuBarIcon"
+            label="Menu Bar Icon"
+            description="Show the Tarnwick icon in the system's menu bar or tray."
+          />
         </SettingsSection>
       )}
       <PrivacySection />

@@ -1,0 +1,115 @@
+/** Settings in the real application: changed in their window, seen to act, and still there after a restart. */
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+const OTHER_EDITOR = {
+  ".config/Code/User/settings.json":
+    '{ // mine\n "editor.fontSize": 17, "editor.wordWrap": "on", "git.autofetch": true, "workbench.colorTheme": "Sand", }',
+  ".vscode/extensions/sand-1.0.0/package.json": JSON.stringify({
+    displayName: "Sand Theme",
+    contributes: { themes: [{ label: "Sand", path: "./sand.json" }] },
+  }),
+  ".vscode/extensions/sand-1.0.0/sand.json": JSON.stringify({
+    type: "light",
+    colors: { "editor.background": "#fdf6e3", "editor.foreground": "#333333" },
+  }),
+};
+
+let home: string;
+let app: Tarnwick;
+beforeAll(async () => {
+  home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-settings-"));
+  await mkdir(path.join(home, "project"));
+  for (const [name, text] of Object.entries(OTHER_EDITOR)) {
+    await mkdir(path.dirname(path.join(home, name)), { recursive: true });
+    await writeFile(path.join(home, name), text);
+  }
+  await writeFile(path.join(home, "project/notes.txt"), "one\n");
+  app = await startTarnwick({ home });
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, path.join(home, "project"));
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const background = () => app.page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+const shownText = () => app.page.$eval(".settings-content", (content) => content.textContent ?? "");
+
+async function openSettings(): Promise<void> {
+  const { page } = app;
+  await page.keyboard.down("Control");
+  await page.keyboard.press(",");
+  await page.keyboard.up("Control");
+  await page.waitForSelector(".settings-window input:focus");
+}
+async function closeSettings(): Promise<void> {
+  await app.page.keyboard.press("Escape");
+  await app.page.waitForSelector(".settings-window", { hidden: true });
+}
+
+it("opens by key, finds settings by their words, and each change acts at once", async () => {
+  const { page } = app;
+  const composer = ".composer textarea";
+  await page.waitForSelector(".home-hint");
+  await openSettings();
+  await page.keyboard.type("submit enter");
+  await press("Submit with Ctrl+Enter", "switch");
+  await press("Agents");
+  await press("Tips", "switch");
+  await press("Appearance");
+  await page.locator('.set-stepper [aria-label="Increase"]').click();
+  await closeSettings();
+
+  expect(await page.$(".home-hint")).toBeNull();
+  expect(await page.evaluate(() => getComputedStyle(document.body).fontSize)).toBe("14px");
+  await page.click(composer);
+  await page.keyboard.type("one");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("two");
+  expect(await page.$eval(composer, (field) => (field as HTMLTextAreaElement).value)).toBe("one\ntwo");
+});
+
+it("brings settings and the theme across from another editor", async () => {
+  await openSettings();
+  await press("Import from VS Code");
+  await expect.poll(shownText).toContain("Now using Sand.");
+  expect(await shownText()).toContain("2 settings applied.");
+  expect(await shownText()).toContain("no equivalent here: git.autofetch.");
+  expect(await background()).toBe("rgb(253, 246, 227)");
+  await press("Import from Cursor");
+  await expect.poll(shownText).toContain("No Cursor configuration was found");
+  await closeSettings();
+});
+
+it("keeps everything over a restart, and the editor wears it", async () => {
+  await app.stop();
+  app = await startTarnwick({ home });
+  const { page } = app;
+  await page.waitForSelector(".aw");
+  expect(await background()).toBe("rgb(253, 246, 227)");
+  expect(await page.$(".home-hint")).toBeNull();
+  await openSettings();
+  await press("Agents");
+  await page.waitForSelector('.switch[aria-checked="true"]');
+  expect(
+    await page.$$eval(".settings-section:first-of-type .switch", (switches) =>
+      switches.map((element) => element.getAttribute("aria-checked")),
+    ),
+  ).toEqual(["true", "true", "false"]);
+  await closeSettings();
+
+  await runCommand(page, "new editor tab");
+  await page.locator("::-p-text(notes.txt)").click();
+  const lines = await page.waitForSelector(".monaco-editor .view-lines");
+  const fontSize = () => lines?.evaluate((element) => getComputedStyle(element).fontSize);
+  await expect.poll(fontSize).toBe("17px");
+});

@@ -1,6 +1,7 @@
 import { type ReactNode, useMemo, useState } from "react";
 import { useFleet } from "../agents/index.ts";
 import type { AgentSession } from "../agents/types.ts";
+import { showToast } from "../app/notices/notices.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
 import { useChatLookup, useGoalNudges, useSessionLoops } from "./automation/useAutomation.ts";
 import { HomeStart } from "./HomeStart.tsx";
@@ -8,7 +9,7 @@ import type { HomeHost } from "./operations/homeHost.ts";
 import { useReadMarks } from "./sessions/useReadMarks.ts";
 import type { WindowTools } from "./threads/SessionThread.tsx";
 import { ThreadTiles } from "./threads/ThreadTiles.tsx";
-import { tilesOf } from "./threads/tiles.ts";
+import { MOST_SIDE_THREADS, tilesOf } from "./threads/tiles.ts";
 
 export interface AgentsHomeProps extends WindowTools {
   selected: string | null;
@@ -38,7 +39,14 @@ export function AgentsHome(props: AgentsHomeProps) {
         return latest.current.selected;
       },
       select: (id) => latest.current.onSelect(id),
-      openToSide: (id) => latest.current.onOpenToSide(id),
+      openToSide(id) {
+        const { panes, onOpenToSide, onSelect } = latest.current;
+        onOpenToSide(id);
+        if (panes.length >= MOST_SIDE_THREADS && !panes.includes(id)) {
+          const action = { label: "Show", run: () => onSelect(id) };
+          showToast({ text: "There is no room for a fourth conversation: it is in the list.", action });
+        }
+      },
       close(id) {
         const { selected, panes, onSelect, onCloseSide } = latest.current;
         if (id === selected) onSelect(panes[0] ?? null);

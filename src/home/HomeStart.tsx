@@ -41,6 +41,11 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
     if (id) onSubSessionOver();
     return id;
   };
+  const launchAndShow: typeof launch = async (goal, options) => {
+    const id = await launch(goal, options);
+    if (id) host.select(id);
+    return id;
+  };
   const run = (work: Promise<unknown>) => void work.catch(showError);
   const { onOpenFile, onOpenMarketplace } = tools;
   return (
@@ -92,11 +97,11 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
       {arePlansOpen && (
         <PlansModal
           onClose={() => setPlansOpen(false)}
-          onBuild={(plan) => run(buildPlan(plan, launch))}
-          onBuildParallel={(plan) => run(buildPlanInParallel(plan, launch))}
+          onBuild={(plan) => run(buildPlan(plan, launchAndShow))}
+          onBuildParallel={(plan) => run(buildPlanInParallel(plan, launchAndShow))}
           onRefine={({ markdown }) => write(markdown)}
           canRestart={(plan) => lastPlanBuild(plan, host.fleet.agents) !== undefined}
-          onRestart={(plan) => run(rebuildPlan(plan, host.fleet, launch))}
+          onRestart={(plan) => run(rebuildPlan(plan, host.fleet, launchAndShow))}
         />
       )}
     </div>

@@ -1,4 +1,5 @@
 /** Which threads are open side by side: plain data, and the steps between its states. */
+import { MOST_SIDE_THREADS } from "../home/threads/tiles.ts";
 import { createLocalStore } from "../services/localStore.ts";
 
 export interface Tiles {
@@ -7,7 +8,6 @@ export interface Tiles {
   side: readonly string[];
 }
 
-export const MOST_SIDE_THREADS = 2;
 export const NO_TILES: Tiles = { sel: null, side: [] };
 
 export const selectThread = (tiles: Tiles, id: string | null): Tiles => ({

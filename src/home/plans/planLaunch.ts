@@ -1,6 +1,7 @@
 /** Sends agents to build a plan. */
 import { buildAgentPlan } from "../../agents/modes/index.ts";
 import type { AgentFleet } from "../../agents/types.ts";
+import { showToast } from "../../app/notices/notices.ts";
 import type { LaunchAgent } from "../../conversation/composer/newAgent/launchPrompt.ts";
 import { splitPlan } from "./lanes.ts";
 import { lastPlanBuild, rememberPlanBuild } from "./planBuilds.ts";
@@ -25,7 +26,9 @@ export async function buildPlanInParallel(
   { markdown, title: name }: PlanRecord,
   launch: LaunchAgent,
 ): Promise<void> {
+  const endNotice = showToast({ text: "Looking for parts that can be built at the same time…", duration: 0 });
   const lanes = await splitPlan(markdown);
+  endNotice();
   const { goal, displayGoal, ...single } = buildAgentPlan("build", markdown);
   const title = name.slice(0, 36);
   await launch(goal, {

@@ -51,7 +51,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       onSideChat: (question) => run(startSideChat(host, now(), question)),
       onFindIssues: () => run(findIssues(host, now())),
       onKeepCompared: () => keepCompared(host, now()),
-      onCompact: () => run(compactSession(host, id).then(showToast)),
+      onCompact: () => run(compactAndTell(host, id)),
       onRestore: (turn, eventCount) => run(host.fleet.restoreToTurn(id, turn, eventCount)),
       onForkAt: (turn, eventCount) => selectCopy(host.fleet.forkAtTurn(id, turn, eventCount)),
       onFork: () => selectCopy(host.fleet.fork(id)),
@@ -109,6 +109,12 @@ const TileControls = ({ isExpanded, onToggle, onClose }: TileControlsProps) => (
     <IconButton icon="x" label="Close this tile" onClick={onClose} />
   </>
 );
+
+async function compactAndTell(host: HomeHost, id: string): Promise<void> {
+  const endNotice = showToast({ text: "Summarizing the conversation…", duration: 0 });
+  const result = await compactSession(host, id).finally(endNotice);
+  showToast(result);
+}
 
 async function exportAndShow(session: AgentSession, { onOpenFile }: WindowTools): Promise<void> {
   const path = await exportChat(session);

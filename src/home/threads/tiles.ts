@@ -1,6 +1,9 @@
 /** Which sessions the home shows side by side. */
 import type { AgentSession } from "../../agents/types.ts";
 
+/** Beside the selected session. */
+export const MOST_SIDE_THREADS = 2;
+
 /** The selected session first; without one there are no tiles, whatever else is open. */
 export function tilesOf(
   sessions: readonly AgentSession[],

@@ -23,6 +23,7 @@ const SHOTS: Shot[] = [
   { name: "window-grey", theme: "grey", size: WIDE },
   { name: "window-small", theme: "dark", size: SMALLEST },
   { name: "palette", theme: "dark", size: WIDE, show: openPalette },
+  { name: "settings", theme: "dark", size: WIDE, show: (page) => runCommand(page, "settings: agents") },
   { name: "account", theme: "light", size: SMALLEST, show: (page) => page.click(".pm-avatar") },
 ];
 

@@ -13,6 +13,8 @@ const START_MS = 60_000;
 const STOP_MS = 15_000;
 
 export interface StartOptions {
+  /** Where an earlier start has left its data. Without it a new home is made, which goes away at the end. */
+  home?: string;
   args?: string[];
   env?: Record<string, string>;
   /** Another entry script than the application's. */
@@ -48,9 +50,9 @@ async function freePorts(count: number): Promise<number[]> {
 }
 
 export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwick> {
-  const home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
+  const home = options.home ?? (await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-")));
   const userData = path.join(home, "data");
-  await mkdir(userData);
+  await mkdir(userData, { recursive: true });
   await options.prepare?.(home);
   const [debugPort, orchestratorPort, controlPlanePort] = await freePorts(3);
   const orchestratorUrl = `http://127.0.0.1:${orchestratorPort}`;
@@ -99,7 +101,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
         await ended;
       }
     }
-    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
   }
 
   try {

@@ -1,0 +1,163 @@
+/** One conversation with all that a user does in it, which goes on past the end of every process. */
+import { execFileSync, spawn } from "node:child_process";
+import { existsSync, readFileSync, readlinkSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+const GREETING = 'say "hello"';
+
+let home: string;
+let project: string;
+let app: Tarnwick;
+const start = async () => {
+  app = await startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
+};
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(tmpdir(), "tarnwick-conversation-"));
+  project = path.join(home, "project");
+  await mkdir(project);
+  await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+  await writeFile(path.join(project, "a.txt"), "one\n");
+  for (const args of [
+    ["init", "-q"],
+    ["add", "-A"],
+    ["commit", "-qm", "first"],
+  ])
+    execFileSync("git", args, { cwd: project, env: { ...process.env, HOME: home } });
+  await start();
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
+const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
+async function say(text: string): Promise<void> {
+  const field = await app.page.waitForSelector(".composer textarea, .thread textarea");
+  await field?.click();
+  await app.page.keyboard.sendCharacter(text);
+  await app.page.keyboard.press("Enter");
+}
+/** Shows the session that this file is about. */
+async function openGreeting(): Promise<void> {
+  await app.page.waitForSelector(".sl-open");
+  const rows = await app.page.$$(".sl-open");
+  const titles = await Promise.all(rows.map((row) => row.evaluate((button) => button.textContent ?? "")));
+  await rows[titles.findIndex((title) => title.includes(GREETING) && !title.includes("(fork)"))]?.click();
+}
+const isStopped = () => app.page.$('[aria-label="Stop the agent"]').then((button) => button === null);
+const finished = () => expect.poll(isStopped, { timeout: 30_000 }).toBe(true);
+
+/** Kills one of the shell's services as a crash would, and starts it again. */
+function crash(service: string): void {
+  const { pid: shell } = app.shell;
+  const lines = (pid: string, file: string) => readFileSync(`/proc/${pid}/${file}`, "utf8").split("\0");
+  const folderOf = (pid: string) => readlinkSync(`/proc/${pid}/cwd`);
+  const children = readFileSync(`/proc/${shell}/task/${shell}/children`, "utf8").trim().split(" ");
+  const pid = children.find((child) => `${folderOf(child)} ${lines(child, "cmdline")}`.includes(service));
+  if (!pid) throw new Error(`${service} doesn't run.`);
+  const [command = "", ...args] = lines(pid, "cmdline").slice(0, -1);
+  const env = Object.fromEntries(lines(pid, "environ").map((line) => line.split(/=(.*)/s).slice(0, 2)));
+  const cwd = folderOf(pid);
+  process.kill(Number(pid), "SIGKILL");
+  spawn(command, args, { cwd, env, stdio: "ignore" });
+}
+
+it("waits for the user's approval and answer, and is saved when it is done", async () => {
+  await say('run `touch made` then ask "Which colour?" with red or blue');
+  await press("Yes, trust folder");
+  await app.page.locator("aria/Allow").click();
+  await app.page.locator(".question-option").click();
+  await shows("You answered: red");
+  await finished();
+  expect(existsSync(path.join(project, "made"))).toBe(true);
+  const folder = path.join(app.userData, "sessions");
+  const saved = async () => {
+    const [name = ""] = await readdir(folder);
+    return JSON.parse(await readFile(path.join(folder, name), "utf8"));
+  };
+  await expect.poll(saved, { timeout: 5000 }).toMatchObject({ status: "completed", workspaceRoot: project });
+});
+
+it("takes further messages while it works: at once, afterwards, or none any more", async () => {
+  await say('wait 4 seconds then read a.txt then say "first done"');
+  await say('say "with tabs"');
+  // The agent takes it as soon as it has begun.
+  const sendNow = async () => {
+    await (await app.page.$("aria/Send now"))?.click();
+    return app.page.$(".queue");
+  };
+  await expect.poll(sendNow, { interval: 500, timeout: 4000 }).toBeNull();
+  await say('say "second done"');
+  await shows(/first done\s*with tabs[\s\S]*second done/);
+  await finished();
+
+  await say('wait 2 seconds then create late.txt with "late"');
+  await app.page.locator('[aria-label="Stop the agent"]').click();
+  await finished();
+  await pause(3000);
+  expect(existsSync(path.join(project, "late.txt"))).toBe(false);
+});
+
+it("goes on in a copy from before a message, or back to there with the files", async () => {
+  const made = () => existsSync(path.join(project, "b.txt"));
+  await app.page.click(".aw-nav .aw-entry");
+  await say(GREETING);
+  await shows(/hello[\s\S]*hello/);
+  await finished();
+  await say('create b.txt with "B"');
+  await expect.poll(made, { timeout: 30_000 }).toBe(true);
+  await finished();
+
+  await (await app.page.$$("aria/Fork")).at(-1)?.click();
+  await shows("(fork)");
+  expect(await threadText()).not.toContain("create b.txt");
+  await say('say "in the copy"');
+  await shows(/in the copy[\s\S]*in the copy/);
+
+  await openGreeting();
+  await shows("create b.txt");
+  app.page.once("dialog", (dialog) => void dialog.accept());
+  await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
+  await expect.poll(threadText).not.toContain("create b.txt");
+  expect(made()).toBe(false);
+  expect(existsSync(path.join(project, "made"))).toBe(true);
+});
+
+it("outlives the service that runs it, and the one behind the models", async () => {
+  await say('say "before the crash" then wait 60 seconds');
+  await shows(/before the crash[\s\S]*before the crash/);
+  crash("tarnwick-orchestrator");
+  await shows("restarted while this was running");
+  await say('say "after the crash" then wait 3 seconds then say "to the end"');
+  await shows(/after the crash[\s\S]*after the crash/);
+  crash("tarnwick-control-plane");
+  await shows(/to the end[\s\S]*to the end/);
+  await finished();
+});
+
+it("outlives the window and the whole application", async () => {
+  await app.page.reload();
+  await openGreeting();
+  await say('say "after the window"');
+  await shows(/after the window[\s\S]*after the window/);
+  await finished();
+  await app.stop();
+  await start();
+  await openGreeting();
+  await shows("after the window");
+  await say('say "after everything"');
+  await shows(/after everything[\s\S]*after everything/);
+});

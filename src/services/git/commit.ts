@@ -39,13 +39,15 @@ export interface CommitOptions {
   noVerify?: boolean;
 }
 
+/** Without a message an amended commit keeps its own. */
 export function commitWithOptions(
   message: string,
   { amend, signoff, noVerify }: CommitOptions,
   root?: string,
 ): Promise<GitActionResult> {
   const flags = [amend && "--amend", signoff && "--signoff", noVerify && "--no-verify"].filter(Boolean);
-  return runGit(["commit", ...flags, "-m", quoteShellArg(message)].join(" "), root);
+  const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
+  return runGit(["commit", ...flags, words].join(" "), root);
 }
 
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>

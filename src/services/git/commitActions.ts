@@ -12,6 +12,8 @@ export interface CommitActionResult {
   ok: boolean;
   /** What to tell the user. */
   note: string;
+  /** All that git said, where a step failed. */
+  output?: string;
   /** The caller opens its pull-request form. */
   openPr?: boolean;
 }
@@ -21,6 +23,7 @@ const NOTE_LENGTH = 200;
 const resultOf = ({ ok, output }: GitActionResult, note: string): CommitActionResult => ({
   ok,
   note: ok ? note : output.slice(-NOTE_LENGTH),
+  ...(!ok && { output }),
 });
 
 /** Only what is staged, when anything is; else everything. */

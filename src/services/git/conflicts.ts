@@ -25,11 +25,16 @@ export async function getConflictVersions(path: string, root?: string): Promise<
 export const markResolved = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);
 
+/** A side that has deleted the file is taken by deleting it. */
 export async function resolveConflictWithSide(
   path: string,
   side: "ours" | "theirs",
   root?: string,
 ): Promise<GitActionResult> {
+  const file = quoteShellArg(changedPath(path));
+  const versions = await readGit(`--literal-pathspecs ls-files --unmerged -- ${file}`, root);
+  const hasVersion = new RegExp(`^\\d+ \\w+ ${side === "ours" ? 2 : 3}\t`, "m").test(versions ?? "");
+  if (versions && !hasVersion) return runGitOnPaths("rm -qf", [changedPath(path)], root);
   const taken = await runGitOnPaths(`checkout --${side}`, [changedPath(path)], root);
   if (!taken.ok) return taken;
   const { ok, output } = await markResolved(path, root);

@@ -1,4 +1,4 @@
-import { changedPath } from "./paths.ts";
+import { changedPath, changedPaths } from "./paths.ts";
 import { quoteShellArg, readGit, runQuery } from "./run.ts";
 
 export interface BranchDiff {
@@ -10,7 +10,9 @@ export interface BranchDiff {
 }
 
 const read = async (args: string, root?: string) => (await readGit(args, root)) ?? "";
-const onFile = (path: string) => `-- ${quoteShellArg(changedPath(path))}`;
+/** What `git apply` reads again, whatever the user's own settings make of diffs. */
+const PATCH =
+  "--literal-pathspecs -c diff.suppressBlankEmpty=false diff --no-color --no-ext-diff --no-textconv --no-relative --src-prefix=a/ --dst-prefix=b/";
 
 export const getHeadDiff = (root?: string): Promise<string> => read("diff HEAD", root);
 
@@ -19,11 +21,12 @@ export async function getStagedOrHeadDiff(root?: string): Promise<string> {
   return staged.trim() ? staged : getHeadDiff(root);
 }
 
+/** With both names of a rename, so that it shows what has changed in the file. */
 export const getStagedFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`--literal-pathspecs diff --cached ${onFile(path)}`, root);
+  read(`${PATCH} --cached -M -- ${changedPaths(path).map(quoteShellArg).join(" ")}`, root);
 
 export const getFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`--literal-pathspecs diff ${onFile(path)}`, root);
+  read(`${PATCH} -- ${quoteShellArg(changedPath(path))}`, root);
 
 /** Shell text that names a file in a commit; "./" makes git count from the opened folder. */
 const versionOf = (ref: string, path: string) => quoteShellArg(`${ref}:./${changedPath(path)}`);

@@ -8,7 +8,7 @@
 const ESCAPES: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** `"\303\251.md"` → é.md; a name without quotes stays as it is. */
-function unquotePath(text: string): string {
+export function unquotePath(text: string): string {
   if (!/^".*"$/s.test(text)) return text;
   const inner = new TextEncoder().encode(text.slice(1, -1));
   const bytes: number[] = [];

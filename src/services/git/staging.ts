@@ -7,7 +7,8 @@ export const stageFile = (path: string, root?: string): Promise<GitActionResult>
 
 /** Both names of a rename, so that the old file doesn't stay deleted in the index. */
 export const unstageFile = (path: string, root?: string): Promise<GitActionResult> =>
-  runGitOnPaths("restore --staged", changedPaths(path), root);
+  // Unlike "restore" it also works before the first commit.
+  runGitOnPaths("reset -q", changedPaths(path), root);
 
 export const stageAll = (root?: string): Promise<GitActionResult> => runGit("add -A", root);
 export const unstageAll = (root?: string): Promise<GitActionResult> => runGit("reset", root);
@@ -17,6 +18,10 @@ export async function discardFileChanges(path: string, root?: string): Promise<G
   const restored = await runGitOnPaths("restore --staged --worktree", paths, root);
   return restored.ok ? restored : runGitOnPaths("checkout", paths, root);
 }
+
+/** Deletes a file, or folder, that git doesn't know. */
+export const deleteUntracked = (path: string, root?: string): Promise<GitActionResult> =>
+  runGitOnPaths("clean -fdq", [changedPath(path)], root);
 
 export const discardAll = (root?: string): Promise<GitActionResult> =>
   runAction("git reset --hard HEAD 2>&1 && git clean -fd 2>&1", root);
@@ -29,7 +34,9 @@ export function applyPatch(
   { cached = false, reverse = false }: { cached?: boolean; reverse?: boolean } = {},
   root?: string,
 ): Promise<GitActionResult> {
-  const flags = [cached && "--cached", reverse && "--reverse", "--unidiff-zero"].filter(Boolean).join(" ");
+  const flags = [cached && "--cached", reverse && "--reverse", "--unidiff-zero --whitespace=nowarn"]
+    .filter(Boolean)
+    .join(" ");
   const text = patch.endsWith("\n") ? patch : `${patch}\n`;
   return runAction(`printf %s ${quoteShellArg(text)} | git apply ${flags} - 2>&1`, root);
 }

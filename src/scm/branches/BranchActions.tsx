@@ -1,0 +1,76 @@
+import { useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { MenuItem } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { deleteBranch, mergeBranch, rebaseOnto, renameBranch } from "../../services/git/branches.ts";
+import { pushCurrentBranch } from "../../services/git/remotes.ts";
+import type { GitActionResult } from "../../services/git/run.ts";
+import { ask, askText } from "../repository/ask.ts";
+import type { RepositoryProps } from "../repository/useRepository.ts";
+
+interface BranchActionsProps extends RepositoryProps {
+  branch: string;
+  current: string;
+  /** Closes the menu that the branch stands in, before anything runs or is asked. */
+  onChosen(): void;
+}
+
+/** The menu of one local branch. */
+export function BranchActions({ repository, branch, current, onChosen }: BranchActionsProps) {
+  const [open, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const isCurrent = branch === current;
+  const { root } = repository;
+  const act = (action: () => Promise<GitActionResult>) => () => {
+    onChosen();
+    void repository.run(action);
+  };
+  const rename = async () => {
+    onChosen();
+    const name = (await askText("Rename branch to:", branch))?.trim();
+    if (name && name !== branch)
+      await repository.run(() => renameBranch(name, isCurrent ? "" : branch, root));
+  };
+  const remove = async () => {
+    onChosen();
+    if (!(await ask(`Delete branch ${branch}?`, "Delete"))) return;
+    const { ok, output } = await repository.run(() => deleteBranch(branch, false, root));
+    if (ok || !/not fully merged/i.test(output)) return;
+    if (await ask(`${branch} is not fully merged. Force delete?`, "Force Delete"))
+      await repository.run(() => deleteBranch(branch, true, root));
+  };
+  return (
+    <>
+      <IconButton
+        ref={button}
+        icon="more-horizontal"
+        size={13}
+        label={`Actions for ${branch}`}
+        tip="Branch actions"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      />
+      {open && (
+        <Popup
+          anchor={button}
+          placement={{ align: "end" }}
+          role="menu"
+          aria-label={`Actions for ${branch}`}
+          onClose={() => setOpen(false)}
+        >
+          {isCurrent ? (
+            <MenuItem label="Publish Branch" onClick={act(() => pushCurrentBranch(root))} />
+          ) : (
+            <>
+              <MenuItem label={`Merge into ${current}`} onClick={act(() => mergeBranch(branch, root))} />
+              <MenuItem label={`Rebase ${current} onto this`} onClick={act(() => rebaseOnto(branch, root))} />
+            </>
+          )}
+          <MenuItem label="Rename…" onClick={() => void rename()} />
+          {!isCurrent && <MenuItem label="Delete" danger onClick={() => void remove()} />}
+        </Popup>
+      )}
+    </>
+  );
+}

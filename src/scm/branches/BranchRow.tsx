@@ -1,0 +1,69 @@
+import { useRef, useState } from "react";
+import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { createBranch } from "../../services/git/branches.ts";
+import { syncBranch } from "../../services/git/remotes.ts";
+import { askText } from "../repository/ask.ts";
+import type { Repository } from "../repository/repository.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+import { BranchMenu } from "./BranchMenu.tsx";
+import "./branches.css";
+
+export async function askForNewBranch(repository: Repository): Promise<void> {
+  const name = (await askText("New branch name:"))?.trim();
+  if (name) await repository.run(() => createBranch(name, repository.root));
+}
+
+/** The branch with its way to all others, and with what separates it from the remote. */
+export function BranchRow({ repository }: RepositoryProps) {
+  const { status, busy, hasOrigin } = useRepositoryState(repository);
+  const [open, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const { branch = "", upstream = "" } = status ?? {};
+  return (
+    <div className="branch-row">
+      <button
+        ref={button}
+        type="button"
+        className="branch-button"
+        disabled={busy}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        aria-label={`Branch ${branch}`}
+        data-tip={upstream ? `${branch} → ${upstream}` : `${branch} (no upstream)`}
+        onClick={() => setOpen(!open)}
+      >
+        <Icon name="git-branch" size={14} />
+        <span>{branch || "—"}</span>
+        <Icon name="chevron-down" size={13} />
+      </button>
+      <IconButton
+        icon="plus"
+        label="Create branch"
+        disabled={busy}
+        onClick={() => void askForNewBranch(repository)}
+      />
+      {status && hasOrigin && <SyncButton repository={repository} />}
+      {open && <BranchMenu repository={repository} anchor={button} onClose={() => setOpen(false)} />}
+    </div>
+  );
+}
+
+function SyncButton({ repository }: RepositoryProps) {
+  const { status, busy } = useRepositoryState(repository);
+  const { ahead = 0, behind = 0 } = status ?? {};
+  const texts = { working: "Syncing…", done: "Synced with origin." };
+  return (
+    <Button
+      icon="refresh"
+      className="branch-sync"
+      disabled={busy}
+      data-tip="Sync Changes (pull from origin, then push)"
+      onClick={() => void repository.run(() => syncBranch(behind, ahead, repository.root), texts)}
+    >
+      {behind > 0 && <span>↓{behind}</span>}
+      {ahead > 0 && <span>↑{ahead}</span>}
+      <span className="branch-sync-label">{ahead || behind ? "Sync Changes" : "Up to date"}</span>
+    </Button>
+  );
+}

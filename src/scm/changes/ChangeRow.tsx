@@ -1,0 +1,117 @@
+import { useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { FileIcon } from "../../app/icons/FileIcon.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { LineCount } from "../../conversation/steps/LineCount.tsx";
+import { baseName, parentPath } from "../../lib/paths.ts";
+import { appendToGitignore } from "../../services/git/gitignore.ts";
+import { changedPath } from "../../services/git/paths.ts";
+import { deleteUntracked, discardFileChanges, stageFile, unstageFile } from "../../services/git/staging.ts";
+import type { FileChange } from "../../services/git/status.ts";
+import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
+import { ask } from "../repository/ask.ts";
+import type { RepositoryProps } from "../repository/useRepository.ts";
+import { ignoreRuleFor, oldPathOf, scmStatusLetter, statusName } from "./changeRows.ts";
+import { InlineFileDiff } from "./InlineFileDiff.tsx";
+
+interface ChangeRowProps extends RepositoryProps {
+  change: FileChange;
+  /** The row shows the staged part of the change. */
+  staged: boolean;
+  busy: boolean;
+  onOpenFile(path: string): void;
+}
+
+export function ChangeRow(props: ChangeRowProps) {
+  const { repository, change, staged } = props;
+  const [expanded, setExpanded] = useState(false);
+  const { path, status, additions = 0, deletions = 0 } = change;
+  const file = changedPath(path).replace(/\/$/, "");
+  const oldPath = oldPathOf(path);
+  const place = oldPath ? `← ${oldPath}` : parentPath(file);
+  const letter = scmStatusLetter(status);
+  return (
+    <>
+      <div className="change">
+        <button
+          type="button"
+          className="change-name"
+          aria-expanded={expanded}
+          data-tip={`${path} — ${expanded ? "collapse" : "expand"} diff`}
+          onClick={() => setExpanded(!expanded)}
+        >
+          <Icon name={expanded ? "chevron-down" : "chevron-right"} size={12} />
+          {file === changedPath(path) ? (
+            <FileIcon name={baseName(file)} size={15} />
+          ) : (
+            <Icon name="folder" size={15} />
+          )}
+          <span className={`change-file ${letter === "D" ? "is-deleted" : ""}`}>{baseName(file)}</span>
+          {place && <small className="change-place">{place}</small>}
+          {status === "??" && <span className="new-badge">New</span>}
+        </button>
+        <LineCount add={additions} del={deletions} />
+        <abbr className={`change-letter is-${letter}`} title={statusName(letter)}>
+          {letter}
+        </abbr>
+        <ChangeTools {...props} />
+      </div>
+      {expanded && <InlineFileDiff repository={repository} change={change} staged={staged} />}
+    </>
+  );
+}
+
+function ChangeTools({ repository, change: { path, status }, staged, busy, onOpenFile }: ChangeRowProps) {
+  const [showsDiff, setShowsDiff] = useState(false);
+  const { root, run } = repository;
+  const file = changedPath(path);
+  const isUntracked = status === "??";
+  const isFolder = file.endsWith("/");
+  const isDeleted = scmStatusLetter(status) === "D";
+  const tool = { size: 14, disabled: busy };
+  const discard = async () => {
+    if (isUntracked) {
+      const question = `Delete ${path}? git has no copy of it, so this cannot be undone.`;
+      if (await ask(question, "Delete")) await run(() => deleteUntracked(path, root));
+    } else if (await ask(`Discard all changes to ${path}? This cannot be undone.`, "Discard")) {
+      await run(() => discardFileChanges(path, root));
+    }
+  };
+  return (
+    <span className="change-tools">
+      {!isFolder && (
+        <IconButton {...tool} icon="git-compare" label="Open full diff" onClick={() => setShowsDiff(true)} />
+      )}
+      {!isFolder && !isDeleted && (
+        <IconButton {...tool} icon="files" label="Open file" onClick={() => onOpenFile(file)} />
+      )}
+      {isUntracked && (
+        <IconButton
+          {...tool}
+          icon="eye-off"
+          label="Add to .gitignore"
+          onClick={() => run(() => appendToGitignore(ignoreRuleFor(path), root))}
+        />
+      )}
+      {!staged && <IconButton {...tool} icon="undo" label="Discard changes" onClick={discard} />}
+      {staged ? (
+        <IconButton
+          {...tool}
+          icon="minus"
+          label="Unstage"
+          onClick={() => run(() => unstageFile(path, root))}
+        />
+      ) : (
+        <IconButton {...tool} icon="plus" label="Stage" onClick={() => run(() => stageFile(path, root))} />
+      )}
+      {showsDiff && (
+        <FileDiffDialog
+          repository={repository}
+          path={path}
+          staged={staged}
+          onClose={() => setShowsDiff(false)}
+        />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,81 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { stageAll, unstageAll } from "../../services/git/staging.ts";
+import type { FileChange } from "../../services/git/status.ts";
+import { useGrowingCount } from "../diff/useGrowingCount.ts";
+import { ask } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+import { ChangeRow } from "./ChangeRow.tsx";
+import { conflictedFiles, splitChanges } from "./changeRows.ts";
+import "./changes.css";
+
+interface ChangesListProps extends RepositoryProps {
+  onOpenFile(path: string): void;
+}
+
+export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
+  const { status, busy } = useRepositoryState(repository);
+  const changes = status?.changes ?? [];
+  const { staged, unstaged } = splitChanges(changes);
+  const { root, run } = repository;
+  const stageEverything = async () => {
+    const question = "Stage all changes? Files that are still in conflict will count as resolved.";
+    if (!conflictedFiles(changes).length || (await ask(question, "Stage All")))
+      await run(() => stageAll(root));
+  };
+  return (
+    <div className="changes">
+      {staged.length > 0 && (
+        <section aria-label="Staged">
+          <header>
+            <h3>Staged</h3>
+            <small className="changes-count">{staged.length}</small>
+            <IconButton
+              icon="minus"
+              size={14}
+              label="Unstage all"
+              disabled={busy}
+              onClick={() => run(() => unstageAll(root))}
+            />
+          </header>
+          <Rows repository={repository} changes={staged} staged onOpenFile={onOpenFile} />
+        </section>
+      )}
+      <section aria-label="Changes">
+        <header>
+          <h3>Changes</h3>
+          <small className="changes-count">{unstaged.length}</small>
+          {unstaged.length > 0 && (
+            <IconButton icon="plus" size={14} label="Stage all" disabled={busy} onClick={stageEverything} />
+          )}
+        </header>
+        <Rows repository={repository} changes={unstaged} staged={false} onOpenFile={onOpenFile} />
+        {status && changes.length === 0 && <p className="changes-none">No changes.</p>}
+      </section>
+    </div>
+  );
+}
+
+interface RowsProps extends ChangesListProps {
+  changes: readonly FileChange[];
+  staged: boolean;
+}
+
+function Rows({ repository, changes, staged, onOpenFile }: RowsProps) {
+  const { busy } = useRepositoryState(repository);
+  const [count, end] = useGrowingCount(changes.length, 200);
+  return (
+    <>
+      {changes.slice(0, count).map((change) => (
+        <ChangeRow
+          key={change.path}
+          repository={repository}
+          change={change}
+          staged={staged}
+          busy={busy}
+          onOpenFile={onOpenFile}
+        />
+      ))}
+      {count < changes.length && <div ref={end}>…</div>}
+    </>
+  );
+}

@@ -1,0 +1,138 @@
+import { useRef, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuItem } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { COMMIT_ACTIONS } from "../../conversation/commit/commitActionList.ts";
+import { PullRequestDialog } from "../../conversation/commit/PullRequestDialog.tsx";
+import type { CommitAction } from "../../services/settings/appSettings.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+import { CommitMessageBox } from "./CommitMessageBox.tsx";
+import {
+  commitBeforePullRequest,
+  commitHere,
+  commitOnNewBranch,
+  commitWithDraftOptions,
+} from "./commitFlows.ts";
+import "./commit.css";
+
+export function CommitArea({ repository }: RepositoryProps) {
+  const { busy, draft } = useRepositoryState(repository);
+  return (
+    <div className="commit">
+      <CommitMessageBox
+        root={repository.root}
+        value={draft.message}
+        disabled={busy}
+        onChange={(message) => repository.setDraft({ message })}
+      />
+      <CommitOptions repository={repository} />
+      <CommitButtons repository={repository} />
+    </div>
+  );
+}
+
+function CommitOptions({ repository }: RepositoryProps) {
+  const { busy, draft } = useRepositoryState(repository);
+  const { message, amend, signoff } = draft;
+  const box = (label: string, key: "amend" | "signoff") => (
+    <label>
+      <input
+        type="checkbox"
+        checked={draft[key]}
+        onChange={(event) => repository.setDraft({ [key]: event.target.checked })}
+      />
+      {label}
+    </label>
+  );
+  return (
+    <div className="commit-options">
+      {box("Amend", "amend")}
+      {box("Sign off", "signoff")}
+      {(amend || signoff) && (
+        <Button
+          disabled={busy || (!amend && !message.trim())}
+          data-tip={amend ? "Amend last commit" : "Commit with sign-off"}
+          onClick={() => void commitWithDraftOptions(repository)}
+        >
+          {amend ? "Amend" : "Commit (signed)"}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function CommitButtons({ repository }: RepositoryProps) {
+  const { busy, draft, status } = useRepositoryState(repository);
+  const [open, setOpen] = useState(false);
+  const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
+  const caret = useRef<HTMLButtonElement>(null);
+  const hasMessage = Boolean(draft.message.trim());
+  const hasChanges = Boolean(status?.changes.length);
+  const flows: Record<CommitAction, () => unknown> = {
+    "branch-commit-push": () => commitOnNewBranch(repository),
+    "commit-push": () => commitHere(repository, true),
+    commit: () => commitHere(repository),
+    "commit-push-pr": async () => setPullRequestTitle(await commitBeforePullRequest(repository)),
+  };
+  const hints: Partial<Record<CommitAction, string>> = {
+    "commit-push": `Commit on ${status?.branch || "current branch"} · push`,
+  };
+  return (
+    <div className="commit-buttons">
+      <Button
+        variant="primary"
+        disabled={busy || !hasMessage || !hasChanges}
+        onClick={flows["branch-commit-push"]}
+      >
+        Create Branch & Commit
+      </Button>
+      <Button
+        ref={caret}
+        variant="primary"
+        disabled={busy}
+        data-tip="More commit actions"
+        aria-label="More commit actions"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        <Icon name="chevron-down" size={14} />
+      </Button>
+      {open && (
+        <Popup
+          anchor={caret}
+          placement={{ align: "end" }}
+          role="menu"
+          aria-label="Commit actions"
+          onClose={() => setOpen(false)}
+        >
+          {COMMIT_ACTIONS.map(({ id, label, hint }) => (
+            <MenuItem
+              key={id}
+              label={label}
+              hint={hints[id] ?? hint}
+              disabled={!hasMessage || (id === "commit" && !hasChanges)}
+              onClick={() => {
+                setOpen(false);
+                flows[id]();
+              }}
+            />
+          ))}
+        </Popup>
+      )}
+      {pullRequestTitle !== null && (
+        <PullRequestDialog
+          root={repository.root}
+          title={pullRequestTitle}
+          onClose={() => setPullRequestTitle(null)}
+          onCreated={(text) => {
+            repository.setNote({ kind: "info", text });
+            void repository.refresh();
+            void repository.refreshPullRequest();
+          }}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+// @vitest-environment jsdom
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
+import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { getRepository } from "../repository/repository.ts";
+import { commitHere, commitOnNewBranch, commitWithDraftOptions, withIssueReference } from "./commitFlows.ts";
+import { completionPlace, createCompletions } from "./completions.ts";
+
+let workspace: TestWorkspace;
+let gh: FakeGh;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  gh = installFakeGh(workspace.folder);
+});
+afterAll(async () => {
+  gh.restore();
+  await workspace.close();
+});
+afterEach(() => vi.unstubAllGlobals());
+
+const lastMessage = (root: string) => git(root, "log", "-1", "--format=%B").trim();
+
+it("commits only what is staged, closes the issue, and keeps the words when git refuses", async () => {
+  const root = createRepository(workspace, "flows", { "a.txt": "a\n", "b.txt": "b\n" });
+  writeFiles(root, { "a.txt": "2\n", "b.txt": "2\n" });
+  git(root, "add", "a.txt");
+  const repository = getRepository(root);
+  await repository.refresh();
+  setActiveIssue({ number: 12, title: "Parser", url: "", root });
+  expect(withIssueReference("see #123", root)).toBe("see #123\n\nCloses #12");
+  expect(withIssueReference("fix #12.", root)).toBe("fix #12.");
+  repository.setDraft({ message: "Fix parser\n" });
+  await commitHere(repository);
+  expect(lastMessage(root)).toBe("Fix parser\n\nCloses #12");
+  expect(repository.get()).toMatchObject({ draft: { message: "" }, note: { text: "Committed." } });
+  expect(getActiveIssue(root)).toBeNull();
+  expect(git(root, "status", "--short")).toBe(" M b.txt\n");
+
+  writeFiles(root, { ".git/hooks/pre-commit": "#!/bin/sh\necho no tests >&2\nexit 1\n" });
+  git(root, "config", "core.hooksPath", ".git/hooks");
+  (await import("node:fs")).chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
+  repository.setDraft({ message: "Second" });
+  await commitHere(repository);
+  expect(repository.get()).toMatchObject({ draft: { message: "Second" }, note: { text: "no tests" } });
+});
+
+it("goes to a new branch, amends without a message, and signs off", async () => {
+  const root = createRepository(workspace, "branches", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "2\n" });
+  const repository = getRepository(root);
+  await repository.refresh();
+  vi.stubGlobal("prompt", () => " work ");
+  repository.setDraft({ message: "On a branch" });
+  await commitOnNewBranch(repository);
+  // There is no remote to push to; the commit is made all the same.
+  expect(repository.get()).toMatchObject({
+    note: { kind: "error" },
+    status: { branch: "work", changes: [] },
+  });
+  expect(lastMessage(root)).toBe("On a branch");
+
+  writeFiles(root, { "a.txt": "3\n" });
+  git(root, "add", "-A");
+  repository.setDraft({ message: "", amend: true, signoff: true });
+  await commitWithDraftOptions(repository);
+  expect(lastMessage(root)).toBe("On a branch\n\nSigned-off-by: Ada <ada@example.org>");
+  expect(git(root, "show", "HEAD:a.txt")).toBe("3\n");
+});
+
+it.each([
+  ["Thanks @Ad", { kind: "person", query: "ad", start: 7 }],
+  ["(@", { kind: "person", query: "", start: 1 }],
+  ["Fix #1", { kind: "issue", query: "1", start: 4 }],
+  ["mail ada@example", null],
+  ["#1a", null],
+  ["@ada ", null],
+])("looks for a name to complete in %j", (text, place) => {
+  expect(completionPlace(text)).toEqual(place);
+});
+
+it("completes people and issues, asking GitHub once", async () => {
+  const root = createRepository(workspace, "completions", {});
+  gh.answer("api --paginate repos/{owner}/{repo}/assignees", [{ login: "ada" }, { login: "Grace" }]);
+  gh.answer(
+    "issue list",
+    [12, 21].map((number) => ({ number, title: "T", state: "OPEN" })),
+  );
+  const complete = createCompletions(root);
+  const find = async (text: string) => {
+    const place = completionPlace(text);
+    return place && (await complete(place)).map(({ insert }) => insert);
+  };
+  expect(await find("@gr")).toEqual(["@Grace"]);
+  expect(await find("@")).toEqual(["@ada", "@Grace"]);
+  expect(await find("#2")).toEqual(["#21"]);
+  expect(gh.calls()).toHaveLength(2);
+});
+
+it("names a branch after an issue", () => {
+  const title = "Fix: Login fails on Safari!";
+  expect(issueBranchName("${user}/issue-${number}-${title}", 42, title)).toBe(
+    "issue/issue-42-fix-login-fails-on-safari",
+  );
+});

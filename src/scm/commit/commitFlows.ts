@@ -1,0 +1,70 @@
+/** From the message in the commit box to a commit, and on to the remote. */
+import { clearActiveIssue, getActiveIssue } from "../../services/git/activeIssue.ts";
+import { commitWithOptions } from "../../services/git/commit.ts";
+import {
+  branchCommitPush,
+  type CommitActionResult,
+  commitAndPush,
+  commitChanges,
+  commitForPullRequest,
+} from "../../services/git/commitActions.ts";
+import { askText } from "../repository/ask.ts";
+import type { Repository } from "../repository/repository.ts";
+
+/** A commit of work on an issue closes it, unless the message names it already. */
+export function withIssueReference(message: string, root: string): string {
+  const number = getActiveIssue(root)?.number;
+  if (!number || new RegExp(`#${number}\\b`).test(message)) return message;
+  return `${message.trimEnd()}\n\nCloses #${number}`;
+}
+
+async function runCommit(
+  repository: Repository,
+  working: string,
+  commit: () => Promise<CommitActionResult>,
+): Promise<boolean> {
+  const action = async () => {
+    const { ok, note, output } = await commit();
+    return { ok, output: output ?? note };
+  };
+  const { ok } = await repository.run(action, { working, done: (note) => note });
+  if (ok) repository.setDraft({ message: "" });
+  return ok;
+}
+
+export async function commitHere(repository: Repository, push = false): Promise<void> {
+  const { root } = repository;
+  const { status, draft } = repository.get();
+  const message = withIssueReference(draft.message, root);
+  const done = push
+    ? await runCommit(repository, "Committing & pushing…", () => commitAndPush(message, status, root))
+    : await runCommit(repository, "Committing…", () => commitChanges(message, status, root));
+  if (done) clearActiveIssue(root);
+}
+
+export async function commitOnNewBranch(repository: Repository): Promise<void> {
+  const name = (await askText("New branch name:"))?.trim();
+  if (!name) return;
+  const { status, draft } = repository.get();
+  await runCommit(repository, `Branch ${name}, committing & pushing…`, () =>
+    branchCommitPush(name, draft.message, status, repository.root),
+  );
+}
+
+/** The title for the pull request; null when the commit failed. */
+export async function commitBeforePullRequest(repository: Repository): Promise<string | null> {
+  const { status, draft } = repository.get();
+  const done = await runCommit(repository, "Committing…", () =>
+    commitForPullRequest(draft.message, status, repository.root),
+  );
+  return done ? (draft.message.trim().split("\n", 1)[0] ?? "") : null;
+}
+
+/** As the boxes beside the message say. */
+export async function commitWithDraftOptions(repository: Repository): Promise<void> {
+  const { message, amend, signoff } = repository.get().draft;
+  const { ok } = await repository.run(() =>
+    commitWithOptions(message.trim(), { amend, signoff }, repository.root),
+  );
+  if (ok) repository.setDraft({ message: "" });
+}

@@ -1,0 +1,108 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
+import { type ConflictVersions, getConflictVersions, markResolved } from "../../services/git/conflicts.ts";
+import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { ask } from "../repository/ask.ts";
+import { failureNote } from "../repository/failure.ts";
+import type { RepositoryProps } from "../repository/useRepository.ts";
+import { type ConflictChoice, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
+import { ResultEditor } from "./ResultEditor.tsx";
+
+interface MergeEditorDialogProps extends RepositoryProps {
+  path: string;
+  onClose(): void;
+}
+interface Loaded extends ConflictVersions {
+  /** As it was found. */
+  file: string;
+}
+
+const CHOICES: [ConflictChoice, string][] = [
+  ["current", "Accept Current"],
+  ["incoming", "Accept Incoming"],
+  ["both", "Accept Both"],
+];
+
+/** One file in conflict: its text with the marks, to be made into what it shall be. */
+export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDialogProps) {
+  const [loaded, setLoaded] = useState<Loaded | null>(null);
+  const [result, setResult] = useState("");
+  const [comparing, setComparing] = useState(false);
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState("");
+  const { root } = repository;
+  useEffect(() => {
+    let left = false;
+    const read = async () => {
+      const [{ content }, versions] = await Promise.all([
+        readFile(path, root),
+        getConflictVersions(path, root),
+      ]);
+      if (left) return;
+      setLoaded({ ...versions, file: content });
+      setResult(content);
+    };
+    read().catch((error: unknown) => !left && setProblem(String(error)));
+    return () => {
+      left = true;
+    };
+  }, [path, root]);
+
+  const hasMarkers = !loaded || hasConflictMarkers(result, loaded.ours, loaded.theirs);
+  const save = async () => {
+    setSaving(true);
+    const { ok, output } = await repository.run(async () => {
+      await writeFile(path, result, root);
+      return markResolved(path, root);
+    });
+    setSaving(false);
+    if (ok) onClose();
+    else setProblem(output);
+  };
+  const close = async () => {
+    const isChanged = loaded !== null && result !== loaded.file;
+    if (!isChanged || (await ask("Close the merge editor? Your changes to the result are lost.", "Close")))
+      onClose();
+  };
+  return (
+    <Modal
+      title={`Resolve · ${path}`}
+      width={1100}
+      className="merge-dialog"
+      onClose={() => void close()}
+      footer={
+        <>
+          <Button className="merge-compare" disabled={!loaded} onClick={() => setComparing(!comparing)}>
+            {comparing ? "Edit result" : "Compare sides"}
+          </Button>
+          {CHOICES.map(([choice, label]) => (
+            <Button
+              key={choice}
+              disabled={!loaded || comparing}
+              onClick={() => setResult(resolveConflictMarkers(result, choice))}
+            >
+              {label}
+            </Button>
+          ))}
+          <Button onClick={() => void close()}>Cancel</Button>
+          <Button
+            variant="primary"
+            busy={saving}
+            disabled={hasMarkers}
+            data-tip={hasMarkers ? "Resolve all conflict markers first" : "Save & mark resolved"}
+            onClick={() => void save()}
+          >
+            Save & Resolve
+          </Button>
+        </>
+      }
+    >
+      {problem && <NoteLine note={failureNote(problem)} />}
+      {loaded && comparing && <DiffEditor path={path} before={loaded.ours} after={loaded.theirs} />}
+      {loaded && !comparing && <ResultEditor path={path} value={result} onChange={setResult} />}
+    </Modal>
+  );
+}

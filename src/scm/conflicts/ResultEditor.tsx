@@ -1,0 +1,76 @@
+import { useEffect, useRef } from "react";
+import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
+import { languageForPath } from "../../lib/languageIds.ts";
+
+interface ResultEditorProps {
+  /** Tells the language. */
+  path: string;
+  value: string;
+  onChange(value: string): void;
+}
+
+type Model = Awaited<ReturnType<typeof createEditor>>;
+
+/** The code editor over a text that belongs to no file yet. */
+export function ResultEditor({ path, value, onChange }: ResultEditorProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const editor = useRef<Model | null>(null);
+  const latest = useLatest({ value, onChange });
+  useEffect(() => {
+    let left = false;
+    const create = async () => {
+      if (!frame.current) return;
+      const created = await createEditor(frame.current, path, (text) => latest.current.onChange(text));
+      if (left) return created.dispose();
+      created.show(latest.current.value);
+      editor.current = created;
+    };
+    create().catch(showError);
+    return () => {
+      left = true;
+      editor.current?.dispose();
+      editor.current = null;
+    };
+  }, [path, latest]);
+  useEffect(() => editor.current?.show(value), [value]);
+  return <div ref={frame} className="merge-editor" />;
+}
+
+async function createEditor(frame: HTMLElement, path: string, onChange: (text: string) => void) {
+  const { editor } = await loadCodeEditor();
+  const model = editor.createModel("", languageForPath(path));
+  const widget = editor.create(frame, {
+    model,
+    theme: editorThemeName(),
+    minimap: { enabled: false },
+    fontSize: 13,
+    scrollBeyondLastLine: false,
+    automaticLayout: true,
+  });
+  const stopTheme = onThemeChange(() => editor.setTheme(editorThemeName()));
+  let shown = "";
+  model.onDidChangeContent(() => {
+    const text = model.getValue();
+    if (text === shown) return;
+    shown = text;
+    onChange(text);
+  });
+  return {
+    /** As an edit of its own, which can be undone. */
+    show(text: string) {
+      if (text === shown) return;
+      shown = text;
+      widget.pushUndoStop();
+      model.pushEditOperations([], [{ range: model.getFullModelRange(), text }], () => null);
+      widget.pushUndoStop();
+    },
+    dispose() {
+      stopTheme();
+      widget.dispose();
+      model.dispose();
+    },
+  };
+}

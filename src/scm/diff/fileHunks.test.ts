@@ -1,0 +1,82 @@
+import { chmodSync, readFileSync, renameSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { getFileDiff, getStagedFileDiff } from "../../services/git/diff.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { applyHunk, splitDiffHunks } from "./fileHunks.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+const lines = (changes: Record<number, string> = {}) =>
+  Array.from({ length: 40 }, (_, i) => changes[i + 1] ?? `line ${i + 1}`).join("\n");
+const ok = { ok: true, output: "" };
+
+it("stages, unstages and discards exactly one part, whatever the user's settings", async () => {
+  const root = createRepository(workspace, "parts", { "pkg/a b.txt": `${lines()}\n` });
+  for (const setting of ["diff.noprefix", "diff.relative", "diff.suppressBlankEmpty"])
+    git(root, "config", setting, "true");
+  git(root, "config", "color.ui", "always");
+  git(root, "config", "diff.context", "1");
+  const pkg = path.join(root, "pkg");
+  // The first part adds a line, so that the others are not where they were; the last one loses the file's end.
+  const changed = lines({ 3: "line 3\n\nadded", 20: "-- twenty", 40: "the end" });
+  writeFiles(root, { "pkg/a b.txt": changed });
+  const unstaged = async () => splitDiffHunks(await getFileDiff("a b.txt", pkg));
+  const staged = async () => splitDiffHunks(await getStagedFileDiff("a b.txt", pkg));
+  const index = () => git(root, "show", ":pkg/a b.txt");
+
+  expect((await unstaged()).hunks).toHaveLength(3);
+  expect(await applyHunk(await unstaged(), 1, "stage", pkg)).toEqual(ok);
+  expect(index()).toBe(`${lines({ 20: "-- twenty" })}\n`);
+  expect(await applyHunk(await unstaged(), 1, "stage", pkg)).toEqual(ok);
+  expect(index()).toBe(lines({ 20: "-- twenty", 40: "the end" }));
+  expect(await applyHunk(await staged(), 0, "unstage", pkg)).toEqual(ok);
+  expect(index()).toBe(lines({ 40: "the end" }));
+  expect(await applyHunk(await unstaged(), 0, "discard", pkg)).toEqual(ok);
+  expect(readFileSync(path.join(pkg, "a b.txt"), "utf8")).toBe(lines({ 20: "-- twenty", 40: "the end" }));
+});
+
+it("leaves a rename and a new mode alone", async () => {
+  const root = createRepository(workspace, "renamed", { "old.txt": lines(), "run.sh": lines() });
+  renameSync(path.join(root, "old.txt"), path.join(root, "new é.txt"));
+  writeFiles(root, { "new é.txt": lines({ 2: "two", 30: "thirty" }) });
+  git(root, "add", "-A");
+  const renamed = splitDiffHunks(await getStagedFileDiff("old.txt -> new é.txt", root));
+  expect(renamed.hunks).toHaveLength(2);
+  expect(await applyHunk(renamed, 0, "unstage", root)).toEqual(ok);
+  expect(git(root, "show", ":new é.txt")).toBe(lines({ 30: "thirty" }));
+  expect(git(root, "ls-files")).not.toContain("old.txt");
+
+  writeFiles(root, { "run.sh": lines({ 2: "two" }) });
+  chmodSync(path.join(root, "run.sh"), 0o755);
+  const script = splitDiffHunks(await getFileDiff("run.sh", root));
+  expect(script.header).toContain("new mode 100755");
+  expect(await applyHunk(script, 0, "stage", root)).toEqual(ok);
+  expect(git(root, "ls-files", "-s", "run.sh")).toMatch(/^100644/);
+  expect(git(root, "show", ":run.sh")).toBe(lines({ 2: "two" }));
+});
+
+it("refuses what has changed since it was shown, and what it can't hold", async () => {
+  const root = createRepository(workspace, "stale", { "a.txt": lines(), "latin.txt": "a\n" });
+  writeFiles(root, { "a.txt": lines({ 5: "five" }), "latin.txt": Buffer.from("a\n\xe9\n", "latin1") });
+  const shown = splitDiffHunks(await getFileDiff("a.txt", root));
+  writeFiles(root, { "a.txt": lines({ 5: "another five" }) });
+  git(root, "add", "-A");
+  expect(await applyHunk(shown, 0, "stage", root)).toMatchObject({
+    ok: false,
+    output: expect.stringContaining("patch does not apply"),
+  });
+  git(root, "reset", "-q");
+  const latin = splitDiffHunks(await getFileDiff("latin.txt", root));
+  expect(await applyHunk(latin, 0, "stage", root)).toMatchObject({ ok: false });
+});

@@ -1,0 +1,81 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { changedPath } from "../../services/git/paths.ts";
+import { DiffTable } from "../diff/DiffTable.tsx";
+import { applyHunk, canApplyHunks, type HunkAction } from "../diff/fileHunks.ts";
+import { type FileChangeText, readFileChange } from "../diff/readFileChange.ts";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { ask } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+
+interface HunksTabProps extends RepositoryProps {
+  path: string;
+  staged: boolean;
+}
+
+/** What is staged of the file and what isn't, to be moved part by part. */
+export function HunksTab({ repository, path, staged }: HunksTabProps) {
+  const { busy, revision, note } = useRepositoryState(repository);
+  const [changes, setChanges] = useState<{ staged: FileChangeText; unstaged: FileChangeText } | null>(null);
+  const { root, run } = repository;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
+  useEffect(() => {
+    let left = false;
+    Promise.all([readFileChange(path, true, root), readFileChange(path, false, root)]).then(
+      ([stagedPart, rest]) => !left && setChanges({ staged: stagedPart, unstaged: rest }),
+      () => {},
+    );
+    return () => {
+      left = true;
+    };
+  }, [path, root, revision]);
+  if (!changes) return null;
+
+  const button = (change: FileChangeText, index: number, action: HunkAction, label: string): ReactNode => (
+    <Button
+      variant={action === "discard" ? "danger" : "secondary"}
+      disabled={busy}
+      data-tip={`${label} this hunk`}
+      onClick={async () => {
+        if (action === "discard" && !(await ask("Discard this hunk? Cannot be undone.", "Discard"))) return;
+        await run(() => applyHunk(change.hunks, index, action, root));
+      }}
+    >
+      {label}
+    </Button>
+  );
+  const table = (change: FileChangeText, tools: (index: number) => ReactNode) => (
+    <DiffTable
+      path={changedPath(path)}
+      lines={change.lines}
+      hunkTools={canApplyHunks(change.hunks) ? tools : undefined}
+    />
+  );
+  const isEmpty = changes.staged.lines.length === 0 && changes.unstaged.lines.length === 0;
+  return (
+    <div className="fdiff-hunks">
+      {note?.kind === "error" && <NoteLine note={note} onDismiss={() => repository.setNote(null)} />}
+      {changes.staged.lines.length > 0 && (
+        <section aria-label="Staged">
+          <h3>Staged</h3>
+          {table(changes.staged, (index) => button(changes.staged, index, "unstage", "Unstage"))}
+        </section>
+      )}
+      <section aria-label="Changes">
+        <h3>Changes</h3>
+        {changes.unstaged.lines.length > 0 &&
+          table(changes.unstaged, (index) => (
+            <>
+              {button(changes.unstaged, index, "stage", "Stage")}
+              {button(changes.unstaged, index, "discard", "Discard")}
+            </>
+          ))}
+        {isEmpty && (
+          <p>
+            {staged ? "No hunk-level changes (binary or whole-file change)." : "No textual changes to stage."}
+          </p>
+        )}
+      </section>
+    </div>
+  );
+}

@@ -1,0 +1,36 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import type { Note } from "../repository/failure.ts";
+
+interface NoteLineProps {
+  note: Note | null;
+  onDismiss?: () => void;
+}
+
+/** What the last action came to. */
+export function NoteLine({ note, onDismiss }: NoteLineProps) {
+  if (!note) return null;
+  const isError = note.kind === "error";
+  return (
+    <div className={`scm-note is-${note.kind}`} role={isError ? "alert" : "status"}>
+      <Icon name={isError ? "circle-alert" : "info"} size={14} />
+      <div className="selectable">
+        <div className="scm-note-text">{withLinks(note.text)}</div>
+        {note.advice && <p>{note.advice}</p>}
+      </div>
+      {onDismiss && <IconButton icon="x" size={12} label="Dismiss" onClick={onDismiss} />}
+    </div>
+  );
+}
+
+const withLinks = (text: string) =>
+  text.split(/(https?:\/\/[^\s'")]*[^\s'").,:])/).map((part, index) =>
+    index % 2 ? (
+      <button key={part} type="button" className="scm-link" onClick={() => void openExternalUrl(part)}>
+        {part}
+      </button>
+    ) : (
+      part
+    ),
+  );

@@ -1,0 +1,58 @@
+import { useEffect, useState } from "react";
+import { BranchRow } from "../branches/BranchRow.tsx";
+import { ChangesList } from "../changes/ChangesList.tsx";
+import { CommitArea } from "../commit/CommitArea.tsx";
+import { ConflictsSection } from "../conflicts/ConflictsSection.tsx";
+import { getRepository } from "../repository/repository.ts";
+import { useRepositoryState } from "../repository/useRepository.ts";
+import { RemotesSection } from "../stored/RemotesSection.tsx";
+import { StashesSection } from "../stored/StashesSection.tsx";
+import { TagsSection } from "../stored/TagsSection.tsx";
+import { GitignoreNotice } from "./GitignoreNotice.tsx";
+import { NoRepository } from "./NoRepository.tsx";
+import { NoteLine } from "./NoteLine.tsx";
+import { Toolbar } from "./Toolbar.tsx";
+import { TrackingLine } from "./TrackingLine.tsx";
+
+interface RepositoryPanelProps {
+  root: string;
+  heading?: string | undefined;
+  shown: boolean;
+  onOpenFile(path: string): void;
+}
+
+export function RepositoryPanel({ root, heading, shown, onOpenFile }: RepositoryPanelProps) {
+  const [repository] = useState(() => getRepository(root));
+  const { status, note } = useRepositoryState(repository);
+  useEffect(() => (shown ? repository.watch() : undefined), [repository, shown]);
+
+  const isRepository = status?.isRepo ?? false;
+  return (
+    <section className="scm-repo" aria-label={heading ?? "Repository"}>
+      <header className="scm-head">
+        {heading && <h2 className="scm-heading">{heading}</h2>}
+        {isRepository && <Toolbar repository={repository} />}
+      </header>
+      {status && !isRepository ? (
+        <NoRepository repository={repository} />
+      ) : (
+        <>
+          <BranchRow repository={repository} />
+          <TrackingLine repository={repository} />
+          <ConflictsSection repository={repository} />
+          <CommitArea repository={repository} />
+          <NoteLine note={note} onDismiss={() => repository.setNote(null)} />
+          <GitignoreNotice repository={repository} />
+          <ChangesList repository={repository} onOpenFile={onOpenFile} />
+          {isRepository && (
+            <div className="scm-stored">
+              <StashesSection repository={repository} />
+              <RemotesSection repository={repository} />
+              <TagsSection repository={repository} />
+            </div>
+          )}
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,88 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import { useStored } from "../../app/useStored.ts";
+import { Disclosure } from "../../conversation/steps/Disclosure.tsx";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { onSelectedRepoChanged, openFolder } from "../../services/repos/index.ts";
+import {
+  getWorkspaceFolders,
+  onWorkspaceModelChanged,
+  type WorkspaceFolder,
+} from "../../services/workspace/index.ts";
+import { RepositoryPanel } from "./RepositoryPanel.tsx";
+import "./scm.css";
+
+export interface SourceControlPanelProps {
+  /** On the screen: hidden, the panel looks for nothing. */
+  shown: boolean;
+  onOpenFile(path: string, root: string): void;
+}
+
+function onFoldersChanged(listener: () => void): () => void {
+  const stops = [onWorkspaceModelChanged(listener), onSelectedRepoChanged(listener)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** The git state of the open folder, or of each folder of a workspace. */
+export function SourceControlPanel(props: SourceControlPanelProps) {
+  const folders = useStored(onFoldersChanged, getWorkspaceFolders);
+  const [only] = folders;
+  if (!only) {
+    return (
+      <EmptyState icon="git-branch" title="No folder is open">
+        <p>Open a project to see and commit its changes.</p>
+        <Button icon="folder-open" onClick={() => openFolder().catch(showError)}>
+          Open Folder…
+        </Button>
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="scm">
+      {folders.length === 1 ? (
+        <FolderPanel key={only.root} {...props} folder={only} heading="Source Control" />
+      ) : (
+        <>
+          <h2 className="scm-heading">Source Control</h2>
+          {folders.map((folder) => (
+            <FolderSection key={folder.root} {...props} folder={folder} />
+          ))}
+        </>
+      )}
+    </div>
+  );
+}
+
+interface FolderProps extends SourceControlPanelProps {
+  folder: WorkspaceFolder;
+  heading?: string;
+}
+
+function FolderSection(props: FolderProps) {
+  const [expanded, setExpanded] = useState(true);
+  const { root, name } = props.folder;
+  return (
+    <section className="scm-folder" aria-label={name}>
+      <Disclosure open={expanded} data-tip={root} onClick={() => setExpanded(!expanded)}>
+        {name}
+      </Disclosure>
+      {expanded && <FolderPanel {...props} />}
+    </section>
+  );
+}
+
+function FolderPanel({ folder: { root }, heading, shown, onOpenFile }: FolderProps) {
+  if (isVirtualRoot(root)) return null;
+  return (
+    <RepositoryPanel
+      root={root}
+      heading={heading}
+      shown={shown}
+      onOpenFile={(path) => onOpenFile(path, root)}
+    />
+  );
+}

@@ -1,0 +1,108 @@
+import { useRef, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import { commitWithOptions, undoLastCommit } from "../../services/git/commit.ts";
+import {
+  fetchPrune,
+  pullCurrentBranch,
+  pushCurrentBranch,
+  updateSubmodules,
+} from "../../services/git/remotes.ts";
+import type { GitActionResult } from "../../services/git/run.ts";
+import { cleanUntracked, discardAll } from "../../services/git/staging.ts";
+import { CommitGraphDialog } from "../history/CommitGraphDialog.tsx";
+import { ask } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+
+export function Toolbar({ repository }: RepositoryProps) {
+  const { busy } = useRepositoryState(repository);
+  const [open, setOpen] = useState<"menu" | "graph" | null>(null);
+  const more = useRef<HTMLButtonElement>(null);
+  const close = () => setOpen(null);
+  return (
+    <div className="scm-tools" role="toolbar" aria-label="Repository">
+      <IconButton
+        icon="refresh"
+        label="Fetch"
+        disabled={busy}
+        onClick={() => void repository.run(() => fetchPrune(repository.root))}
+      />
+      <IconButton icon="history" label="Commit Graph & History" onClick={() => setOpen("graph")} />
+      <IconButton
+        ref={more}
+        icon="more-horizontal"
+        label="More actions"
+        disabled={busy}
+        aria-haspopup="menu"
+        aria-expanded={open === "menu"}
+        onClick={() => setOpen(open ? null : "menu")}
+      />
+      {open === "menu" && (
+        <Popup
+          anchor={more}
+          placement={{ align: "end" }}
+          role="menu"
+          aria-label="More actions"
+          onClose={close}
+        >
+          <MoreActions repository={repository} onClose={close} />
+        </Popup>
+      )}
+      {open === "graph" && <CommitGraphDialog repository={repository} onClose={close} />}
+    </div>
+  );
+}
+
+function MoreActions({ repository, onClose }: RepositoryProps & { onClose(): void }) {
+  const { status, draft } = useRepositoryState(repository);
+  const act = (action: (root: string) => Promise<GitActionResult>) => () => {
+    onClose();
+    return repository.run(() => action(repository.root));
+  };
+  const askFirst =
+    (question: string, confirmLabel: string, action: (root: string) => Promise<GitActionResult>) =>
+    async () => {
+      onClose();
+      if (await ask(question, confirmLabel)) await act(action)();
+    };
+  const amend = async () => {
+    const { ok } = await act((root) =>
+      commitWithOptions(draft.message.trim(), { amend: true, signoff: draft.signoff }, root),
+    )();
+    if (ok) repository.setDraft({ message: "" });
+  };
+  return (
+    <>
+      <MenuItem label="Pull" onClick={act(pullCurrentBranch)} />
+      <MenuItem label="Push" onClick={act(pushCurrentBranch)} />
+      <MenuItem label="Fetch" onClick={act(fetchPrune)} />
+      <MenuItem label="Update Submodules" onClick={act(updateSubmodules)} />
+      <MenuLine />
+      <MenuItem
+        label="Commit Staged (Amend)"
+        disabled={!status?.changes.length}
+        onClick={() => void amend()}
+      />
+      <MenuItem
+        label="Undo Last Commit"
+        onClick={askFirst("Undo last commit? Changes are kept and re-staged.", "Undo Commit", undoLastCommit)}
+      />
+      <MenuLine />
+      <MenuItem
+        label="Discard All Changes"
+        danger
+        onClick={askFirst(
+          "Discard ALL changes (tracked + untracked)? This cannot be undone.",
+          "Discard All",
+          discardAll,
+        )}
+      />
+      <MenuItem
+        label="Delete Untracked Files"
+        danger
+        onClick={askFirst("Delete all untracked files & folders?", "Delete", cleanUntracked)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,26 @@
+import { LineCount } from "../../conversation/steps/LineCount.tsx";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+
+/** Where the branch is pushed to, and how much waits for a commit. */
+export function TrackingLine({ repository }: RepositoryProps) {
+  const { status } = useRepositoryState(repository);
+  if (!status) return null;
+  const { branch, upstream, changes, additions, deletions } = status;
+  const hasTotals = additions > 0 || deletions > 0;
+  if (!upstream && !hasTotals) return null;
+  return (
+    <div className="scm-tracking">
+      {upstream && (
+        <span data-tip="Tracking branch">
+          {branch} → {upstream}
+        </span>
+      )}
+      {hasTotals && (
+        <span className="scm-totals">
+          {changes.length} Uncommitted Change{changes.length === 1 ? "" : "s"}
+          <LineCount add={additions} del={deletions} />
+        </span>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,40 @@
+/** A failure in git's own words, with what helps where git's advice doesn't fit this window. */
+export interface Note {
+  kind: "info" | "error";
+  text: string;
+  /** What the user can do about it. */
+  advice?: string;
+}
+
+const MAX_LENGTH = 2000;
+
+const ADVICE: [RegExp, string][] = [
+  [
+    /\[rejected\]|fetch first|non-fast-forward/,
+    "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",
+  ],
+  [
+    /Authentication failed|could not read (?:Username|Password)|Permission denied \(publickey|Repository not found/i,
+    "git could not sign in to the remote. Connect GitHub, or check the remote’s address and your SSH key.",
+  ],
+  [
+    /Could not resolve host|Connection (?:refused|timed out)|unable to access/i,
+    "The remote can’t be reached. Check your connection and try again.",
+  ],
+  [
+    /CONFLICT|after resolving the conflicts|you have unmerged files|needs merge/i,
+    "Resolve the files listed under conflicts, then press “Continue”, or “Abort” to go back.",
+  ],
+  [
+    /would be overwritten by (?:checkout|merge)|commit your changes or stash them/i,
+    "Commit your changes, or put them aside with “Stash changes”, and try again.",
+  ],
+  [/ambiguous argument 'HEAD~1'/, "This is the first commit: there is none before it to go back to."],
+  [/gh: (?:command )?not found/, "Install the GitHub command-line tool “gh” and sign in with it."],
+];
+
+export function failureNote(output: string): Note {
+  const text = output.trim().slice(-MAX_LENGTH) || "git failed without saying why.";
+  const advice = ADVICE.find(([pattern]) => pattern.test(output))?.[1];
+  return { kind: "error", text, ...(advice && { advice }) };
+}

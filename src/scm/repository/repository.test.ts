@@ -1,0 +1,93 @@
+// @vitest-environment jsdom
+
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { pushCurrentBranch } from "../../services/git/remotes.ts";
+import { stageAll } from "../../services/git/staging.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { getRepository } from "./repository.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+const WAIT = { timeout: 15_000 };
+
+it("follows what others do, while somebody looks", async () => {
+  const root = createRepository(workspace, "followed", { "a.txt": "a\n" });
+  const repository = getRepository(root);
+  const stops = [repository.watch(), repository.watch()];
+  const seen = () => repository.get().status?.changes.map(({ status, path: name }) => `${status} ${name}`);
+  await vi.waitFor(() => expect(seen()).toEqual([]), WAIT);
+  writeFiles(root, { "a.txt": "b\n" });
+  await vi.waitFor(() => expect(seen()).toEqual([" M a.txt"]), WAIT);
+  stops[0]?.();
+  git(root, "checkout", "-qb", "other");
+  await vi.waitFor(() => expect(repository.get().status?.branch).toBe("other"), WAIT);
+  stops[1]?.();
+  git(root, "checkout", "-q", "main");
+  notifyWorkspaceChanged();
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(repository.get().status?.branch).toBe("other");
+});
+
+it("runs one action at a time and tells failures in git's words, with advice", async () => {
+  const root = createRepository(workspace, "actions", { "a.txt": "a\n" });
+  const origin = path.join(workspace.folder, "actions.git");
+  git(workspace.folder, "clone", "-q", "--bare", root, origin);
+  git(root, "remote", "add", "origin", origin);
+  const colleague = path.join(workspace.folder, "colleague");
+  git(workspace.folder, "clone", "-q", origin, colleague);
+  git(colleague, "commit", "-q", "--allow-empty", "-m", "theirs");
+  git(colleague, "push", "-q");
+  git(root, "commit", "-q", "--allow-empty", "-m", "ours");
+
+  const repository = getRepository(root);
+  const pushing = repository.run(() => pushCurrentBranch(root), { working: "Pushing…" });
+  expect(repository.get()).toMatchObject({ busy: true, note: { text: "Pushing…" } });
+  expect(await repository.run(() => stageAll(root))).toMatchObject({ ok: false });
+  expect((await pushing).ok).toBe(false);
+  expect(repository.get()).toMatchObject({
+    busy: false,
+    note: {
+      kind: "error",
+      text: expect.stringContaining("[rejected]"),
+      advice: expect.stringContaining("Sync Changes"),
+    },
+  });
+  await repository.run(() => Promise.reject(new Error("exec failed: 500")));
+  expect(repository.get().note?.text).toBe("exec failed: 500");
+});
+
+it("starts a repository in a plain folder, but not where git itself has a problem", async () => {
+  const plain = path.join(workspace.folder, "plain");
+  mkdirSync(plain);
+  await getRepository(plain).refresh();
+  expect(getRepository(plain).get()).toMatchObject({
+    status: { isRepo: true },
+    note: { text: "Initialized a git repository to track changes." },
+  });
+
+  const broken = createRepository(workspace, "broken", {});
+  writeFiles(broken, { ".git/config": "[core\n", "pkg/a.txt": "a" });
+  const pkg = path.join(broken, "pkg");
+  await getRepository(pkg).refresh();
+  expect(getRepository(pkg).get()).toMatchObject({
+    status: { isRepo: false },
+    problem: expect.stringContaining("bad config"),
+  });
+
+  const home = path.join(workspace.folder, "home");
+  await getRepository(home).refresh();
+  expect(getRepository(home).get()).toMatchObject({ status: { isRepo: false }, problem: "" });
+});

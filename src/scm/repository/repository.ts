@@ -1,0 +1,223 @@
+/**
+ * What the views of one repository share: its state, kept current while somebody looks, and the way in which
+ * every action runs. It outlives the views, so that a message half written waits for the user's return.
+ */
+import { createListeners } from "../../lib/listeners.ts";
+import { hasGitignore } from "../../services/git/gitignore.ts";
+import { gitInit } from "../../services/git/publish.ts";
+import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
+import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
+import { type GitActionResult, runAction } from "../../services/git/run.ts";
+import { type GitStatus, getGitStatus } from "../../services/git/status.ts";
+import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { failureNote, type Note } from "./failure.ts";
+
+/** What the user prepares for the next commit. */
+export interface CommitDraft {
+  message: string;
+  amend: boolean;
+  signoff: boolean;
+}
+
+export interface RepositoryState {
+  /** Null until it was read for the first time. */
+  status: GitStatus | null;
+  pullRequest: PullRequestStatus;
+  hasOrigin: boolean;
+  hasGitignore: boolean;
+  /** Why git can't work here, other than that there is no repository yet. */
+  problem: string;
+  /** An action runs; the next one has to wait. */
+  busy: boolean;
+  note: Note | null;
+  draft: CommitDraft;
+  /** Grows with every change, after which branches, stashes and the like may be others. */
+  revision: number;
+}
+
+export interface ActionTexts {
+  /** Shown while the action runs. */
+  working?: string;
+  /** Shown when it has worked. */
+  done?: string | ((output: string) => string);
+}
+
+export interface Repository {
+  readonly root: string;
+  get(): RepositoryState;
+  subscribe(listener: () => void): () => void;
+  /** Keeps the state current until the answered function is called. */
+  watch(): () => void;
+  refresh(): Promise<void>;
+  refreshPullRequest(): Promise<void>;
+  /** Runs one action at a time; a failure becomes the note. */
+  run(action: () => Promise<GitActionResult>, texts?: ActionTexts): Promise<GitActionResult>;
+  setNote(note: Note | null): void;
+  setDraft(changes: Partial<CommitDraft>): void;
+}
+
+const POLL_MS = 1500;
+/** In a large repository looking takes its time: at most a tenth of all time goes into it. */
+const REST_FACTOR = 9;
+const FETCH_MS = 180_000;
+const BURST_MS = 400;
+
+const repositories = new Map<string, Repository>();
+
+export function getRepository(root: string): Repository {
+  const known = repositories.get(root) ?? createRepository(root);
+  repositories.set(root, known);
+  return known;
+}
+
+function createRepository(root: string): Repository {
+  let state: RepositoryState = {
+    status: null,
+    pullRequest: { exists: false },
+    hasOrigin: true,
+    hasGitignore: true,
+    problem: "",
+    busy: false,
+    note: null,
+    draft: { message: "", amend: false, signoff: false },
+    revision: 0,
+  };
+  const listeners = createListeners();
+  const set = (changes: Partial<RepositoryState>) => {
+    state = { ...state, ...changes };
+    listeners.notify();
+  };
+
+  let started = 0;
+  let newest = 0;
+  /** Null when a look that began later has answered already. */
+  async function readStatus(): Promise<GitStatus | null> {
+    const turn = ++started;
+    const status = await getGitStatus(root);
+    if (turn < newest) return null;
+    newest = turn;
+    return status;
+  }
+  function showStatus(status: GitStatus | null): void {
+    if (!status || JSON.stringify(status) === JSON.stringify(state.status)) return;
+    const before = state.status;
+    set({ status, revision: state.revision + 1 });
+    if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
+  }
+
+  let triedToStart = false;
+  async function refresh(): Promise<void> {
+    const [read, origin, ignore] = await Promise.all([readStatus(), hasOrigin(root), hasGitignore(root)]);
+    let status = read;
+    let problem = "";
+    if (status && !status.isRepo) {
+      const reason = await whyNoRepository(root);
+      problem = reason ?? "";
+      if (reason === null && !triedToStart) {
+        triedToStart = true;
+        if ((await gitInit(root)).ok) {
+          status = await readStatus();
+          set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
+        }
+      }
+    }
+    set({ hasOrigin: origin, hasGitignore: ignore, problem });
+    showStatus(status);
+  }
+
+  async function refreshPullRequest(): Promise<void> {
+    if (!state.hasOrigin) return set({ pullRequest: { exists: false } });
+    const branch = state.status?.branch;
+    const pullRequest = await getCurrentPullRequest(root).catch(() => ({ exists: false }) as const);
+    if (state.status?.branch === branch) set({ pullRequest });
+  }
+
+  let isOwnChange = false;
+  async function run(
+    action: () => Promise<GitActionResult>,
+    texts: ActionTexts = {},
+  ): Promise<GitActionResult> {
+    if (state.busy) return { ok: false, output: "" };
+    set({ busy: true, note: texts.working ? { kind: "info", text: texts.working } : null });
+    const result = await action().catch(
+      (error: unknown): GitActionResult => ({
+        ok: false,
+        output: error instanceof Error ? error.message : String(error),
+      }),
+    );
+    const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;
+    set({ note: result.ok ? (done ? { kind: "info", text: done } : null) : failureNote(result.output) });
+    await refresh().catch(() => {});
+    set({ busy: false, revision: state.revision + 1 });
+    isOwnChange = true;
+    notifyWorkspaceChanged();
+    isOwnChange = false;
+    return result;
+  }
+
+  let watchers = 0;
+  let stopWatching = () => {};
+  let lastFetch = 0;
+  function startWatching(): () => void {
+    let stopped = false;
+    let timer: ReturnType<typeof setTimeout>;
+    let burst: ReturnType<typeof setTimeout>;
+    const look = async () => {
+      const start = performance.now();
+      if (!document.hidden) {
+        const status = await readStatus().catch(() => null);
+        // Only a full refresh tells whether there still is a repository.
+        if (!stopped && status?.isRepo && state.status?.isRepo) showStatus(status);
+      }
+      if (!stopped) timer = setTimeout(look, Math.max(POLL_MS, REST_FACTOR * (performance.now() - start)));
+    };
+    const fetchNow = async () => {
+      if (document.hidden || !state.status?.isRepo || !state.hasOrigin || state.busy) return;
+      if (Date.now() - lastFetch < FETCH_MS) return;
+      lastFetch = Date.now();
+      await fetchPrune(root).catch(() => {});
+      if (!stopped) await Promise.all([refresh().catch(() => {}), refreshPullRequest()]);
+    };
+    const stopListening = onWorkspaceChanged(() => {
+      if (isOwnChange) return;
+      clearTimeout(burst);
+      burst = setTimeout(() => void refresh().catch(() => {}), BURST_MS);
+    });
+    const fetchTimer = setInterval(fetchNow, POLL_MS);
+    const first = refresh().catch((error: unknown) => set({ note: failureNote(String(error)) }));
+    void first.then(() => (stopped ? undefined : look()));
+    return () => {
+      stopped = true;
+      stopListening();
+      clearTimeout(timer);
+      clearTimeout(burst);
+      clearInterval(fetchTimer);
+    };
+  }
+
+  return {
+    root,
+    get: () => state,
+    subscribe: listeners.add,
+    watch() {
+      if (watchers === 0) stopWatching = startWatching();
+      watchers++;
+      return () => {
+        watchers--;
+        if (watchers === 0) stopWatching();
+      };
+    },
+    refresh,
+    refreshPullRequest,
+    run,
+    setNote: (note) => set({ note }),
+    setDraft: (changes) => set({ draft: { ...state.draft, ...changes } }),
+  };
+}
+
+/** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
+async function whyNoRepository(root: string): Promise<string | null> {
+  const { ok, output } = await runAction("LC_ALL=C git status --short 2>&1 >/dev/null", root);
+  if (/not a git repository/i.test(output)) return null;
+  return ok ? "" : output.trim();
+}

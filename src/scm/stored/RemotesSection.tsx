@@ -1,0 +1,50 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { addRemote, listRemotes, removeRemote, renameRemote } from "../../services/git/remotes.ts";
+import { ask, askText } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
+import { StoredRow, StoredSection } from "./StoredSection.tsx";
+
+export function RemotesSection({ repository }: RepositoryProps) {
+  const { busy, revision } = useRepositoryState(repository);
+  const remotes = useRepositoryList(repository, revision, listRemotes);
+  const { root, run } = repository;
+  const add = async () => {
+    const name = (await askText("Remote name:", "origin"))?.trim();
+    const url = name && (await askText(`URL for "${name}":`))?.trim();
+    if (name && url) await run(() => addRemote(name, url, root));
+  };
+  const rename = async (name: string) => {
+    const next = (await askText(`Rename remote "${name}" to:`, name))?.trim();
+    if (next && next !== name) await run(() => renameRemote(name, next, root));
+  };
+  const remove = async (name: string) => {
+    if (await ask(`Remove remote "${name}"?`, "Remove")) await run(() => removeRemote(name, root));
+  };
+  return (
+    <StoredSection
+      icon="cloud"
+      title="Remotes"
+      hint="No remotes."
+      tools={<IconButton icon="plus" size={14} label="Add remote" disabled={busy} onClick={add} />}
+    >
+      {remotes.map(({ name, url }) => (
+        <StoredRow key={name} name={name} detail={url} tip={url}>
+          <IconButton
+            icon="pencil"
+            size={13}
+            label="Rename remote"
+            disabled={busy}
+            onClick={() => rename(name)}
+          />
+          <IconButton
+            icon="trash"
+            size={13}
+            label="Remove remote"
+            disabled={busy}
+            onClick={() => remove(name)}
+          />
+        </StoredRow>
+      ))}
+    </StoredSection>
+  );
+}

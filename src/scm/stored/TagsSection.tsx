@@ -1,0 +1,52 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { pushTags } from "../../services/git/remotes.ts";
+import { createTag, deleteTag, listTags } from "../../services/git/tags.ts";
+import { ask, askText } from "../repository/ask.ts";
+import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
+import { StoredRow, StoredSection } from "./StoredSection.tsx";
+
+export function TagsSection({ repository }: RepositoryProps) {
+  const { busy, revision } = useRepositoryState(repository);
+  const tags = useRepositoryList(repository, revision, listTags);
+  const { root, run } = repository;
+  const create = async () => {
+    const name = (await askText("Tag name (e.g. v1.0.0):"))?.trim();
+    if (!name) return;
+    const message = await askText("Tag message (optional, blank = lightweight):");
+    await run(() => createTag(name, message ?? "", "", root));
+  };
+  const remove = async (name: string) => {
+    if (await ask(`Delete tag "${name}"?`, "Delete")) await run(() => deleteTag(name, root));
+  };
+  return (
+    <StoredSection
+      icon="tag"
+      title="Tags"
+      hint="No tags."
+      tools={
+        <>
+          <IconButton icon="plus" size={14} label="Create tag" disabled={busy} onClick={create} />
+          <IconButton
+            icon="arrow-up"
+            size={14}
+            label="Push all tags to origin"
+            disabled={busy}
+            onClick={() => run(() => pushTags(root))}
+          />
+        </>
+      }
+    >
+      {tags.map(({ name, subject }) => (
+        <StoredRow key={name} name={name} detail={subject} tip={subject}>
+          <IconButton
+            icon="trash"
+            size={13}
+            label="Delete tag"
+            disabled={busy}
+            onClick={() => remove(name)}
+          />
+        </StoredRow>
+      ))}
+    </StoredSection>
+  );
+}

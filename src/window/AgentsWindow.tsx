@@ -1,8 +1,9 @@
-import { useCallback, useState } from "react";
+import { lazy, useCallback, useState } from "react";
 import { type AgentSession, useFleet } from "../agents/index.ts";
 import { IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useStored } from "../app/useStored.ts";
+import { openConnect } from "../connect/index.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
 import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
@@ -21,6 +22,13 @@ import { useRepos } from "./useRepos.ts";
 import { useWindowKeys } from "./useWindowKeys.ts";
 import { PAGES } from "./views.tsx";
 import "./agentsWindow.css";
+
+const SourceControlPanel = lazy(async () => ({
+  default: (await import("../scm/index.ts")).SourceControlPanel,
+}));
+const SourceControlTool = ({ shown }: { shown: boolean }) => (
+  <SourceControlPanel shown={shown} onOpenFile={openPath} />
+);
 
 interface AgentsWindowProps {
   paletteOpen: boolean;
@@ -78,7 +86,7 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
         </div>
         <div className="aw-body">
           <div className="aw-view">{Page ? <Page /> : <HomeView frame={frame} />}</div>
-          <DockColumn shown={!Page} onRequest={showHome} />
+          <DockColumn shown={!Page} onRequest={showHome} sourceControl={SourceControlTool} />
         </div>
         {update && <UpdateToast notice={update} onDismiss={dismissUpdate} />}
       </main>
@@ -98,10 +106,12 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
 }
 
 const openPath = (path: string, root?: string) => openFile({ path, root });
+const openChanges = () => requestDockTool("scm");
 const openTerminal = () => requestDockTool("terminal");
 
-function HomeView({ frame: { tiles, setTiles } }: { frame: Frame }) {
+function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  const hasConnect = modules.some(({ id, visible }) => id === "connect" && visible);
   return (
     <AgentsHome
       selected={tiles.sel}
@@ -112,6 +122,8 @@ function HomeView({ frame: { tiles, setTiles } }: { frame: Frame }) {
       onOpenFile={openPath}
       onOpenTerminal={openTerminal}
       onOpenBrowser={openPage}
+      onOpenMarketplace={hasConnect ? openConnect : undefined}
+      onOpenChanges={openChanges}
     >
       {!root && <StartPage />}
     </AgentsHome>

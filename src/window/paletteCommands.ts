@@ -199,6 +199,14 @@ const viewCommands: PaletteCommand[] = [
     run: () => requestDockTool("editor"),
   },
   {
+    id: "open-scm",
+    title: "Source Control",
+    section: "View",
+    icon: "git-branch",
+    keywords: "git changes commit stage branch push",
+    run: () => requestDockTool("scm"),
+  },
+  {
     id: "fullscreen",
     title: "Toggle Full Screen",
     section: "View",

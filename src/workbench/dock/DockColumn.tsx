@@ -5,11 +5,11 @@ import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { subscribeDockTool, subscribePages } from "../../services/buses.ts";
 import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
-import { DockPanel } from "./DockPanel.tsx";
-import { addDockTab, getDock, isDockTool, onDockChange, openPage } from "./dockTabs.ts";
+import { DockPanel, type DockPanelProps } from "./DockPanel.tsx";
+import { addDockTab, getDock, isDockTool, onDockChange, openPage, openSourceControl } from "./dockTabs.ts";
 import "./dockColumn.css";
 
-interface DockColumnProps {
+interface DockColumnProps extends DockPanelProps {
   /** The view that the dock stands beside is on the screen. */
   shown: boolean;
   /** Somebody has asked for a tool. */
@@ -19,7 +19,7 @@ interface DockColumnProps {
 const WIDTH = { def: 520, min: 340, max: 960 };
 
 /** The dock beside a view, with the bar that changes its width. Closed, it goes on in the background. */
-export function DockColumn({ shown, onRequest }: DockColumnProps) {
+export function DockColumn({ shown, onRequest, ...provided }: DockColumnProps) {
   const { open, tabs } = useStored(onDockChange, getDock);
   const [width, splitter] = usePaneSize("agentBrowserW", WIDTH, -1);
   const column = useRef<HTMLDivElement>(null);
@@ -28,7 +28,8 @@ export function DockColumn({ shown, onRequest }: DockColumnProps) {
       subscribeDockTool((tool) => {
         if (!isDockTool(tool)) return;
         onRequest();
-        addDockTab(tool);
+        if (tool === "scm") openSourceControl();
+        else addDockTab(tool);
       }),
       subscribePages((url) => {
         onRequest();
@@ -60,7 +61,7 @@ export function DockColumn({ shown, onRequest }: DockColumnProps) {
         // A small window may show less of it than the user has chosen.
         onResizeStart={() => splitter.onResize(width - (column.current?.offsetWidth ?? width))}
       />
-      <DockPanel />
+      <DockPanel {...provided} />
     </div>
   );
 }

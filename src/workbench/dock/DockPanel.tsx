@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { type ComponentType, lazy, Suspense, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
@@ -35,8 +35,13 @@ const DockMemoryViewer = lazy(async () => ({
   default: (await import("../memory/DockMemoryViewer.tsx")).DockMemoryViewer,
 }));
 
+/** Tools that the window provides. */
+export interface DockPanelProps {
+  sourceControl: ComponentType<{ shown: boolean }>;
+}
+
 /** Tools in tabs. All stay as they are while another one, or none, is shown. */
-export function DockPanel() {
+export function DockPanel(provided: DockPanelProps) {
   const { open, tabs, active } = useStored(onDockChange, getDock);
   return (
     <section className="dock" aria-label="Tools">
@@ -58,7 +63,7 @@ export function DockPanel() {
         >
           <AppErrorBoundary>
             <Suspense>
-              <Tool tab={tab} shown={open && tab.id === active} />
+              <Tool {...provided} tab={tab} shown={open && tab.id === active} />
             </Suspense>
           </AppErrorBoundary>
         </div>
@@ -126,7 +131,12 @@ function NewTabButton() {
   );
 }
 
-function Tool({ tab, shown }: { tab: DockTab; shown: boolean }) {
+interface ToolProps extends DockPanelProps {
+  tab: DockTab;
+  shown: boolean;
+}
+
+function Tool({ tab, shown, sourceControl: SourceControl }: ToolProps) {
   const [firstUrl] = useState(getBrowserUrl);
   switch (tab.tool) {
     case "editor":
@@ -136,6 +146,8 @@ function Tool({ tab, shown }: { tab: DockTab; shown: boolean }) {
     case "terminal":
     case "ssh":
       return <TerminalPanel target={tab.ssh} cwd={tab.cwd} shown={shown} onPreview={openPage} />;
+    case "scm":
+      return <SourceControl shown={shown} />;
     case "image":
       return <DockImageViewer shown={shown} />;
     case "memory":

@@ -7,7 +7,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { setBrowserUrl } from "../../services/browser/index.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 
-export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "image" | "memory";
+export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "memory";
 
 interface ToolInfo {
   icon: IconName;
@@ -22,6 +22,7 @@ export const DOCK_TOOLS: Record<DockTool, ToolInfo> = {
   browser: { icon: "globe", label: "Browser" },
   terminal: { icon: "terminal", label: "Terminal", shortcut: "⌘J" },
   ssh: { icon: "terminal", label: "SSH", onRequestOnly: true },
+  scm: { icon: "git-branch", label: "Source Control" },
   image: { icon: "image", label: "Image" },
   memory: { icon: "book", label: "Memory" },
 };
@@ -105,6 +106,8 @@ function openIn(tool: DockTool, content: TabContent): void {
   }
 }
 
+/** All tabs of it would show the same. */
+export const openSourceControl = (): void => openIn("scm", {});
 export const openFile = (file: FileRequest): void => openIn("editor", { file });
 
 export function openPage(url: string): void {

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
+import { DEFAULT_SETTINGS } from "../../services/settings/appSettings.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
   createRepository,
@@ -105,7 +106,7 @@ it("completes people and issues, asking GitHub once", async () => {
 
 it("names a branch after an issue", () => {
   const title = "Fix: Login fails on Safari!";
-  expect(issueBranchName("${user}/issue-${number}-${title}", 42, title)).toBe(
+  expect(issueBranchName(DEFAULT_SETTINGS.issueBranchTitle, 42, title)).toBe(
     "issue/issue-42-fix-login-fails-on-safari",
   );
 });

@@ -1,0 +1,102 @@
+/** A day's work with git in the real application: stage a part, commit, branch, merge, resolve a conflict. */
+import { execFileSync } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+const lines = (changes: Record<number, string> = {}) =>
+  `${Array.from({ length: 30 }, (_, i) => changes[i + 1] ?? `line ${i + 1}`).join("\n")}\n`;
+
+let app: Tarnwick;
+let project: string;
+const git = (...args: string[]) =>
+  execFileSync("git", args, {
+    cwd: project,
+    env: { ...process.env, HOME: path.dirname(project) },
+    encoding: "utf8",
+  }).trim();
+const write = (text: string) => writeFile(path.join(project, "lamp.txt"), text);
+
+beforeAll(async () => {
+  app = await startTarnwick({
+    async prepare(home) {
+      project = path.join(home, "lighthouse");
+      await mkdir(project);
+      await writeFile(
+        path.join(home, ".gitconfig"),
+        "[user]\nname = Ada\nemail = ada@example.org\n[init]\ndefaultBranch = main\n",
+      );
+      await write(lines());
+      git("init", "-q");
+      git("add", "-A");
+      git("commit", "-qm", "start");
+    },
+  });
+  await signIn(app);
+  await app.page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+  await runCommand(app.page, "source control");
+});
+afterAll(() => app?.stop());
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const panel = () => app.page.$eval(".scm", (element) => element.textContent);
+
+/** The shell asks in a window of its own, and holds the page still meanwhile. */
+async function answerPrompt(text: string): Promise<void> {
+  const target = await app.browser.waitForTarget(
+    async (target) => target.type() === "page" && (await target.page()) !== app.page,
+  );
+  const prompt = await target.page();
+  await prompt?.locator("input").fill(text);
+  await prompt?.keyboard.press("Enter").catch(() => {});
+}
+
+async function commit(message: string): Promise<void> {
+  await app.page.locator('aria/Commit message[role="textbox"]').fill(message);
+  await press("More commit actions");
+  await press("Commit Commit locally only", "menuitem");
+  await expect.poll(() => git("log", "-1", "--format=%s")).toBe(message);
+}
+
+it("stages one of two parts and commits only that", async () => {
+  await write(lines({ 3: "three", 25: "twenty-five" }));
+  await app.page.locator(".change-name").click();
+  await app.page.waitForSelector(".dtable-hunk:nth-child(1)");
+  await app.page.locator(".dtable tr.udiff-hunk:not(:first-child) button").click();
+  await expect.poll(() => git("show", ":lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
+  await commit("Twenty-five");
+  expect(git("show", "HEAD:lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
+  expect(git("diff", "--shortstat")).toContain("1 insertion");
+});
+
+it("makes a branch, and brings a conflicting one back to main", async () => {
+  await press("Create branch");
+  await answerPrompt("brighter");
+  await expect.poll(() => git("branch", "--show-current")).toBe("brighter");
+  await commit("Three");
+  await press("Branch brighter");
+  await app.page.locator("::-p-text(main)").click();
+  await expect.poll(() => git("branch", "--show-current")).toBe("main");
+  await write(lines({ 3: "drei", 25: "twenty-five" }));
+  await expect.poll(panel, { timeout: 10_000 }).toContain("1 Uncommitted Change");
+  await commit("Drei");
+
+  await press("Branch main");
+  await press("Actions for brighter");
+  await press("Merge into main", "menuitem");
+  await expect.poll(panel).toContain("merge in progress · 1 conflicted");
+  await press("lamp.txt");
+  await press("Accept Both");
+  await press("Save & Resolve");
+  await expect.poll(panel).not.toContain("conflicted");
+  await press("Continue");
+  await expect.poll(panel).toContain("No changes.");
+  expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
+  expect(await readFile(path.join(project, "lamp.txt"), "utf8")).toBe(
+    lines({ 3: "drei\nthree", 25: "twenty-five" }),
+  );
+});

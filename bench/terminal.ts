@@ -1,7 +1,7 @@
 /** Terminal output through the shell's handlers, against the bare pseudo-terminal. */
 import { homedir, tmpdir } from "node:os";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { spawn } from "node-pty";
+import { spawn } from "@lydell/node-pty";
 import { registerPtyIpc } from "../desktop/ipc/pty.ts";
 import type { PagePort } from "../desktop/platform/types.ts";
 import { createFakeHost } from "../desktop/testing/fakePlatform.ts";

@@ -1,5 +1,5 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
-import { spawn } from "node-pty";
+import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../childEnv.ts";
 import { createOutputPacer } from "./outputPacer.ts";

@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import * as pty from "node-pty";
+import * as pty from "@lydell/node-pty";
 import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
 import { endGroup, releaseGroup, trackGroup } from "./processGroups.ts";
 import { commandEnvironment } from "./shell.ts";

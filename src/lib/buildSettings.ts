@@ -17,6 +17,10 @@ export interface BuildSettings {
   issuesUrl: string;
   /** Answers a search, given as "q", with a plain HTML page of results. */
   webSearchUrl: string;
+  /** The public registry of MCP servers. */
+  mcpRegistryUrl: string;
+  /** Serves single files of public GitHub repositories. */
+  rawFilesUrl: string;
   /** Client id of the GitHub App that users authorize; "" in a build without one. */
   githubOAuthClientId: string;
   /** That app's name in GitHub's addresses; "" likewise. */
@@ -35,6 +39,8 @@ export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
   downloadsBase: "http://127.0.0.1:8200/downloads",
   issuesUrl: "http://127.0.0.1:8200/issues/new",
   webSearchUrl: "https://html.duckduckgo.com/html/",
+  mcpRegistryUrl: "https://registry.modelcontextprotocol.io",
+  rawFilesUrl: "https://raw.githubusercontent.com",
   githubOAuthClientId: "",
   githubAppSlug: "",
   agentEmail: "agent@ordivex.example",

@@ -49,6 +49,8 @@ export interface AgentWishes {
   explore_model?: { model_class: string; model_override?: string };
   /** Names of built-in tools that they do without. */
   without_tools?: string[];
+  /** Files with rules, skills and subagents that don't count, relative to the root or beginning with "~/". */
+  without_guidance?: string[];
   /** Searches also leave out what the ignore files in the folders above the root name. */
   ignore_from_parents?: boolean;
   /** Ignore files that are symbolic links don't count. */

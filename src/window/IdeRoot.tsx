@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
+import { followOrgMcpPolicy } from "../connect/index.ts";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
@@ -43,6 +44,7 @@ export function IdeRoot() {
   const showModels = () => setPanel({ name: "models" });
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
+  useEffect(followOrgMcpPolicy, []);
   useEffect(followTrayIcon, []);
   useEffect(() => {
     reopenLastRepo();

@@ -1,4 +1,5 @@
 /** What each command of the shell does in this window. */
+import { installMcpFromLink } from "../connect/index.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import {
   publishComposerCommand,
@@ -6,6 +7,7 @@ import {
   requestOpenAgent,
   requestOpenModule,
 } from "../services/buses.ts";
+import type { McpServerDef } from "../services/mcp/index.ts";
 import { cloneFromUrl, openFolder } from "../services/repos/index.ts";
 import {
   addFoldersFromDialog,
@@ -40,6 +42,10 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   "new-browser": () => requestDockTool("browser"),
   "open-agent": (id) => isText(id) && requestOpenAgent(id),
   "open-module": (id) => isText(id) && requestOpenModule(id),
+  "install-mcp": (arg) => {
+    const name = textOf(arg, "name");
+    return name && installMcpFromLink(name, (arg as { def: McpServerDef }).def);
+  },
   settings: (_arg, views) => views.showSettings(),
   "clone-url": (arg) => {
     const url = textOf(arg, "url");

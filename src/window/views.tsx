@@ -1,12 +1,23 @@
 /** The pages of the modules and tools. The home view is not among them: it belongs to "build". */
 import type { ComponentType } from "react";
+import { ConnectPage } from "../connect/index.ts";
+import { requestOpenModule } from "../services/buses.ts";
 import type { ModuleId, ToolId } from "../services/modules/index.ts";
+import { openFile } from "../workbench/index.ts";
 
 export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
-export const PAGES: Partial<Record<PageId, ComponentType>> = {};
+export const PAGES: Partial<Record<PageId, ComponentType>> = {
+  connect: () => <ConnectPage onOpenFile={openFileFromPage} />,
+};
+
+/** The editor lies beside the home view, which comes back for it. */
+function openFileFromPage(path: string): void {
+  requestOpenModule("build");
+  openFile({ path });
+}
 
 /** Whether the home view has a composer that takes commands; nothing offers them before. */
 export const HAS_COMPOSER: boolean = false;

@@ -37,10 +37,14 @@ async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
   return entries.filter((entry) => pattern.test(entry)).sort();
 }
 
-async function readRules(root: string, guidance: Guidance): Promise<void> {
+/** Answers whether the user wants a file, by its absolute path, to be left out. */
+type IsOff = (file: string) => boolean;
+
+async function readRules(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
   for (const folder of RULE_DIRS) {
     for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i)) {
       const file = path.join(folder, entry);
+      if (isOff(path.join(root, file))) continue;
       const { data, body } = parseFrontMatter(await read(path.join(root, file)));
       const name = path.basename(entry, path.extname(entry));
       if (data.alwaysApply?.toLowerCase() === "true")
@@ -54,12 +58,12 @@ async function readRules(root: string, guidance: Guidance): Promise<void> {
   for (const name of ROOT_RULE_FILES) {
     const text = (await read(path.join(root, name))).trim();
     if (!text) continue;
-    guidance.rules.push({ name, text: ruleText(text, name) });
+    if (!isOff(path.join(root, name))) guidance.rules.push({ name, text: ruleText(text, name) });
     break;
   }
 }
 
-async function readSkills(root: string, guidance: Guidance): Promise<void> {
+async function readSkills(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
   const folders = [
     ...USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder)),
     ...PROJECT_SKILL_DIRS.map((folder) => path.join(root, folder)),
@@ -68,6 +72,7 @@ async function readSkills(root: string, guidance: Guidance): Promise<void> {
   for (const folder of folders) {
     for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i)) {
       const file = path.join(folder, entry);
+      if (isOff(file)) continue;
       const { data } = parseFrontMatter(await read(file));
       if (data["disable-model-invocation"] === "true") continue;
       const name = data.name || path.basename(path.dirname(file));
@@ -77,19 +82,23 @@ async function readSkills(root: string, guidance: Guidance): Promise<void> {
   guidance.references.push(...skills.values());
 }
 
-async function readSubagents(root: string, guidance: Guidance): Promise<void> {
+async function readSubagents(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
   for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/)) {
-    const { data, body } = parseFrontMatter(await read(path.join(root, SUBAGENTS, entry)));
+    const file = path.join(root, SUBAGENTS, entry);
+    if (isOff(file)) continue;
+    const { data, body } = parseFrontMatter(await read(file));
     const name = path.basename(entry, ".md");
     guidance.subagents.push({ name, description: data.description || data.name || name, prompt: body });
   }
 }
 
 /** The standing instructions of the user and the project, read anew for every turn. */
-export async function loadGuidance(root: string): Promise<Guidance> {
+export async function loadGuidance(root: string, without: readonly string[] = []): Promise<Guidance> {
+  const off = new Set(without.map((file) => path.resolve(root, file.replace(/^~(?=\/)/, homedir()))));
+  const isOff: IsOff = (file) => off.has(path.resolve(file));
   const guidance: Guidance = { rules: [], references: [], subagents: [] };
-  await readRules(root, guidance);
-  await readSkills(root, guidance);
-  await readSubagents(root, guidance);
+  await readRules(root, guidance, isOff);
+  await readSkills(root, guidance, isOff);
+  await readSubagents(root, guidance, isOff);
   return guidance;
 }

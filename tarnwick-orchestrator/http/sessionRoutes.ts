@@ -33,6 +33,7 @@ const turnOptions = {
         z.object({ model_class: z.string().min(1), model_override: optional(z.string()) }),
       ),
       without_tools: optional(z.array(z.string())),
+      without_guidance: optional(z.array(z.string())),
       ignore_from_parents: optional(z.boolean()),
       ignore_skips_links: optional(z.boolean()),
     }),

@@ -334,7 +334,7 @@ test("another agent explores on its own, and its steps are shown inside", async 
   expect(toolNames(model.requests[1])).not.toContain("shell");
 });
 
-test("agents follow the user's settings: own rules, another model to explore with, no browser", async () => {
+test("agents follow the user's settings: own rules, another model to explore with, no browser, no rules that are off", async () => {
   await start((body) =>
     String(body.messages[1]?.content) === "Find it" && body.messages.length === 2
       ? { calls: [["subagent", { description: "Search", prompt: "Where is it?" }]] }
@@ -344,12 +344,15 @@ test("agents follow the user's settings: own rules, another model to explore wit
     rules: "Answer in rhyme.",
     explore_model: { model_class: "quick" },
     without_tools: ["open_browser"],
+    without_guidance: ["AGENTS.md"],
   };
+  writeFileSync(file("AGENTS.md"), "Use tabs.");
   const spec = { model_class: "slow", model_override: "slow-1", wishes };
   await client.finish(await client.createSession("Find it", folders.root, spec));
   expect(model.requests.map((request) => request.model)).toEqual(["slow-1", "quick", "slow-1"]);
   for (const request of model.requests) expect(String(request.messages[0]?.content)).toContain("in rhyme");
   expect(toolNames(model.requests[0])).not.toContain("open_browser");
+  expect(String(model.requests[0]?.messages[0]?.content)).not.toContain("Use tabs.");
 });
 
 test("the project's rules, skills and notes reach the agent", async () => {

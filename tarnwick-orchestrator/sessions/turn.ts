@@ -106,7 +106,7 @@ export class Turn {
     const isOnlyLooking = agents.every((agent) => modeOf(agent).access === "look");
     const preparation = Promise.all([
       isOnlyLooking ? [] : this.#services.mcpTools(root, (...server) => this.#askToStart(...server)),
-      loadGuidance(root),
+      loadGuidance(root, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),
     ]);
     const [mcpTools, guidance, isIgnored] = await untilAborted(preparation, this.#abort.signal);

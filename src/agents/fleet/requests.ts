@@ -9,6 +9,7 @@ import type {
 import { findModel, modelRequestParams } from "../../services/models/index.ts";
 import { type AppSettings, loadSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { disabledGuidance } from "../customizations.ts";
 import type { CommandRules } from "../permissions/rules.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -26,19 +27,22 @@ export const modeForService = ({ mode }: Pick<AgentSession, "mode">): { mode?: s
 /** As much of the user's own rules as goes along with each turn. */
 const MAX_RULES = 20_000;
 
-function wishesOf(settings: Readonly<AppSettings>): AgentWishes {
+function wishesOf(settings: Readonly<AppSettings>, root: string): AgentWishes {
+  const off = disabledGuidance(root);
   const { exploreSubagentModel: explorer, browserAutomation } = settings;
   const rules = settings.userRules.trim().slice(0, MAX_RULES);
   return {
     ...(rules && { rules }),
     ...(explorer !== "auto" && findModel(explorer) && { explore_model: modelRequestParams(explorer) }),
     ...(browserAutomation === "off" && { without_tools: ["open_browser"] }),
+    ...(off.length > 0 && { without_guidance: off }),
     ...(settings.hierarchicalIgnore && { ignore_from_parents: true }),
     ...(settings.ignoreSymlinks && { ignore_skips_links: true }),
   };
 }
 
-type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode">;
+type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode"> &
+  Partial<Pick<AgentSession, "workspaceRoot">>;
 
 export function turnOptions(choices: Choices, model: string, images?: PromptImage[]): TurnOptions {
   const settings = loadSettings();
@@ -52,7 +56,7 @@ export function turnOptions(choices: Choices, model: string, images?: PromptImag
     spend_chunk_usd: agentSpendWarningEnabled ? agentSpendWarningUsd : 0,
     ...modelRequestParams(model),
     ...(privacyStrict && { privacy_strict: true }),
-    wishes: wishesOf(settings),
+    wishes: wishesOf(settings, choices.workspaceRoot || getWorkspaceRoot()),
   };
 }
 

@@ -7,6 +7,8 @@ import { isCustomizationEnabled } from "../customizations.ts";
 import { isTrustedRoot } from "../folderTrust.ts";
 
 export interface HookDefinition {
+  /** Names the marketplace's item that it came with. */
+  id?: string;
   command?: string;
   type?: string;
   prompt?: string;
@@ -67,6 +69,21 @@ export function withHook(text: string | null, event: string, hook: HookDefinitio
   const list = [...(Array.isArray(present) ? present : []), hook];
   return `${JSON.stringify({ version, ...rest, hooks: { ...hooks, [event]: list } }, null, 2)}\n`;
 }
+
+/** The file's text without the hooks that carry the id; null when there are none or it can't be read. */
+export function withoutHook(text: string, id: string): string | null {
+  const file = readHooksFile(text);
+  if (!file || !hasHookId(text, id)) return null;
+  const kept = Object.entries(file.hooks).flatMap(([event, list]) => {
+    if (!Array.isArray(list)) return [[event, list]];
+    const others = list.filter((hook) => !isRecord(hook) || hook.id !== id);
+    return others.length > 0 ? [[event, others]] : [];
+  });
+  return `${JSON.stringify({ ...file, hooks: Object.fromEntries(kept) }, null, 2)}\n`;
+}
+
+export const hasHookId = (text: string, id: string): boolean =>
+  Object.values(parseHooksFile(text)).some((list) => list.some((hook) => hook.id === id));
 
 async function readHooks(folder: string): Promise<HookEntry[]> {
   const files = await readConfigFiles("hooks.json", folder);

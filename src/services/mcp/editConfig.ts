@@ -72,15 +72,27 @@ export function parseMcpServerDef(text: string): McpServerDef {
   return parsed as McpServerDef;
 }
 
-/** What is wrong with a definition; null when it can be used. */
+const isTexts = (value: unknown) =>
+  typeof value === "object" &&
+  value !== null &&
+  Object.values(value).every((text) => typeof text === "string");
+
+/** What is wrong with a definition, which may come from anywhere; null when it can be used. */
 export function validateMcpServerDef(def: McpServerDef): string | null {
-  if (getMcpTransport(def) === "stdio") return def.command?.trim() ? null : "command is required";
-  return /^https?:\/\//.test(def.url ?? "") ? null : "a valid http(s) url is required for remote servers";
+  const { type, command, args = [], env = {}, url, headers = {} } = def;
+  if (typeof (type ?? "") !== "string" || typeof (url ?? "") !== "string")
+    return "type and url must be texts";
+  if (!Array.isArray(args) || ![args, env, headers].every(isTexts))
+    return "args must be a list of texts, env and headers must name texts";
+  if (getMcpTransport(def) === "stdio")
+    return typeof command === "string" && command.trim() ? null : "command is required";
+  return /^https?:\/\//.test(url ?? "") ? null : "a valid http(s) url is required for remote servers";
 }
 
 /** Takes the place of a server of that name. `root`: another folder than the open one. */
 export async function saveMcpServer(name: string, def: McpServerDef, root?: string): Promise<void> {
-  const problem = validateMcpServerDef(def);
+  // It separates the server's name from the tool's.
+  const problem = name.includes("__") ? 'the name can\'t hold "__"' : validateMcpServerDef(def);
   if (problem) throw new Error(`invalid MCP server "${name}": ${problem}`);
   await changeServers((servers) => ({ ...servers, [name]: def }), root);
 }

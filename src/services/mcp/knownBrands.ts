@@ -12,6 +12,7 @@ export const KNOWN_BRANDS: Record<string, KnownBrand> = {
   "aws-ecs": { color: "#FF9900" },
   "cal-com": { color: "#292929", mark: "caldotcom" },
   "cloudflare-ai-gateway": { color: "#F38020", mark: "cloudflare" },
+  "cloudflare-api": { color: "#F38020", mark: "cloudflare" },
   "cloudflare-autorag": { color: "#F38020", mark: "cloudflare" },
   "cloudflare-bindings": { color: "#F38020", mark: "cloudflare" },
   "cloudflare-browser": { color: "#F38020", mark: "cloudflare" },

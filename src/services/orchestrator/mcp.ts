@@ -5,6 +5,7 @@ import { resolveMcpClientSecret } from "../mcp/references.ts";
 import { recordMcpToolTitles } from "../mcp/toolNames.ts";
 import { getOrchestratorBaseUrl } from "./baseUrl.ts";
 import { sendJson } from "./http.ts";
+import { foldersKnown } from "./workspace.ts";
 
 const MCP = "/v1/mcp";
 const rootQuery = (root?: string) => (root ? `?root=${encodeURIComponent(root)}` : "");
@@ -16,6 +17,7 @@ function record(reply: { servers?: McpServerStatus[] }): McpServerStatus[] {
 }
 
 export async function fetchMcpServers(root?: string): Promise<McpServerStatus[]> {
+  await foldersKnown();
   const reply = await fetch(`${getOrchestratorBaseUrl()}${MCP}/servers${rootQuery(root)}`);
   if (!reply.ok) throw new Error(reply.statusText || `HTTP ${reply.status}`);
   return record((await reply.json()) as { servers?: McpServerStatus[] });

@@ -13,7 +13,7 @@ const fileQuery = (path: string, root: string) =>
 
 /** Views read a folder as soon as it opens: their calls wait until the service knows it. */
 const registrations = new Set<Promise<unknown>>();
-const foldersKnown = () => Promise.all(registrations);
+export const foldersKnown = () => Promise.all(registrations);
 
 /** Lets the service work in a folder. Never fails: the calls that follow report what is wrong. */
 export async function registerRoot(root: string): Promise<void> {

@@ -1,0 +1,117 @@
+import { useCallback, useEffect, useState } from "react";
+import { Button } from "../app/controls/Button.tsx";
+import { type McpServers, useMcpServers } from "../app/mcp/useMcpServers.ts";
+import { useLatest } from "../app/popup/dismiss.ts";
+import { useStored } from "../app/useStored.ts";
+import { onWorkspaceChanged } from "../services/workspace/index.ts";
+import { InstalledList } from "./installed/InstalledList.tsx";
+import { type CustomizationItem, listCustomizations } from "./installed/listCustomizations.ts";
+import { MarketplaceView } from "./marketplace/MarketplaceView.tsx";
+import { getMarketplaceFilter, onMarketplaceFilter } from "./openConnect.ts";
+import { McpServerEditor } from "./server/McpServerEditor.tsx";
+import "./connectPage.css";
+
+type Screen = { name: "installed" | "marketplace" } | { name: "server"; server: string };
+
+interface ConnectPageProps {
+  /** Opens a file of the folder in the editor. */
+  onOpenFile(path: string): void;
+}
+
+/** Everything that gives agents more to work with: what is installed, and what can be. */
+export function ConnectPage({ onOpenFile }: ConnectPageProps) {
+  const [screen, setScreen] = useState<Screen>({ name: "installed" });
+  const filter = useStored(onMarketplaceFilter, getMarketplaceFilter);
+  const mcp = useMcpServers();
+  const items = useCustomizations(mcp);
+  const showInstalled = () => setScreen({ name: "installed" });
+  const browse = () => setScreen({ name: "marketplace" });
+  const server = screen.name === "server" && mcp.servers?.find(({ name }) => name === screen.server);
+  return (
+    <div className="connect">
+      <div className={`connect-page ${screen.name === "marketplace" ? "is-wide" : ""}`}>
+        {screen.name === "installed" && (
+          <>
+            <header className="connect-head">
+              <div>
+                <h1>Connect</h1>
+                <p>Tools your agents can use: MCP servers, skills, subagents, rules and hooks.</p>
+              </div>
+              <Button
+                variant="primary"
+                data-tip="Browse and install servers, skills and plugins"
+                onClick={browse}
+              >
+                Browse marketplace →
+              </Button>
+            </header>
+            <InstalledList
+              mcp={mcp}
+              items={items}
+              onOpenServer={(name) => setScreen({ name: "server", server: name })}
+              onOpenFile={onOpenFile}
+              onBrowse={browse}
+            />
+          </>
+        )}
+        {screen.name === "marketplace" && (
+          <>
+            <SubpageHead title="Marketplace" back="Installed" onBack={showInstalled} />
+            <MarketplaceView filter={filter} mcp={mcp} />
+          </>
+        )}
+        {screen.name === "server" && (
+          <>
+            <SubpageHead back="Customizations" onBack={showInstalled} />
+            {server ? (
+              <McpServerEditor
+                key={`${mcp.root} ${server.name}`}
+                server={server}
+                root={mcp.root}
+                onBack={showInstalled}
+                onChanged={mcp.load}
+              />
+            ) : (
+              mcp.servers && <p>This server is no longer in the configuration.</p>
+            )}
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+const SubpageHead = ({ title, back, onBack }: { title?: string; back: string; onBack(): void }) => (
+  <header className="connect-subhead">
+    <Button variant="quiet" icon="chevron-left" onClick={onBack}>
+      {back}
+    </Button>
+    {title && <h1>{title}</h1>}
+  </header>
+);
+
+/** Agents write files all the time: the lists follow when it is quiet for a moment. */
+const QUIET_MS = 300;
+
+function useCustomizations(mcp: McpServers): CustomizationItem[] | null {
+  const { root } = mcp;
+  const loadServers = useLatest(mcp.load);
+  const [items, setItems] = useState<CustomizationItem[] | null>(null);
+  const load = useCallback(() => listCustomizations(root).then(setItems), [root]);
+  useEffect(() => {
+    void load();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const stop = onWorkspaceChanged(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        void load();
+        void loadServers.current();
+      }, QUIET_MS);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [load, loadServers]);
+  return items;
+}

@@ -1,0 +1,203 @@
+import { type ReactNode, useState } from "react";
+import {
+  isCustomizationEnabled,
+  setCustomizationEnabled,
+  subscribeCustomizations,
+} from "../../agents/customizations.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { Switch } from "../../app/controls/Switch.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { AddServerForm } from "../../app/mcp/AddServerForm.tsx";
+import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { useStored } from "../../app/useStored.ts";
+import type { McpServerState } from "../../lib/orchestratorApi.ts";
+import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
+import { canInstall } from "../install/folder.ts";
+import { switchServer } from "../server/consent.tsx";
+import {
+  INSTALLED_EMPTY_TEXTS,
+  INSTALLED_KIND_FILTERS,
+  INSTALLED_KIND_ICONS,
+  type InstalledFilter,
+} from "./kinds.ts";
+import { type CustomizationItem, scopeOf } from "./listCustomizations.ts";
+import "./installedList.css";
+
+interface InstalledListProps {
+  mcp: McpServers;
+  /** null until they are read. */
+  items: CustomizationItem[] | null;
+  onOpenServer(name: string): void;
+  onOpenFile(path: string): void;
+  onBrowse(): void;
+}
+
+const anew = () => ({});
+const FILTERS = Object.keys(INSTALLED_KIND_FILTERS) as InstalledFilter[];
+
+export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }: InstalledListProps) {
+  const [filter, setFilter] = useState<InstalledFilter>("all");
+  // Any switch, also one that is set elsewhere, draws the list again.
+  useStored(subscribeCustomizations, anew);
+  if (!items || !mcp.servers) return null;
+  const count = (kind: InstalledFilter): number => {
+    const servers = mcp.servers?.length ?? 0;
+    if (kind === "mcp") return servers;
+    return kind === "all" ? items.length + servers : items.filter((item) => item.kind === kind).length;
+  };
+  const shownItems = items.filter(({ kind }) => filter === "all" || filter === kind);
+  const shownServers = filter === "all" || filter === "mcp" ? mcp.servers : [];
+  return (
+    <>
+      <nav className="installed-tabs" aria-label="Kinds">
+        {FILTERS.map((kind) => (
+          <button
+            key={kind}
+            type="button"
+            className="installed-tab"
+            aria-pressed={filter === kind}
+            onClick={() => setFilter(kind)}
+          >
+            {INSTALLED_KIND_FILTERS[kind]}
+            {count(kind) > 0 && <span className="installed-count">{count(kind)}</span>}
+          </button>
+        ))}
+      </nav>
+      {mcp.problem && shownServers.length > 0 && <p className="installed-problem">{mcp.problem}</p>}
+      {count(filter) > 0 ? (
+        <ul className="installed-list">
+          {shownItems.map((item) => (
+            <ItemRow key={`${item.kind} ${item.id}`} item={item} root={mcp.root} onOpenFile={onOpenFile} />
+          ))}
+          {shownServers.map((server) => (
+            <ServerRow key={server.name} server={server} mcp={mcp} onEdit={() => onOpenServer(server.name)} />
+          ))}
+        </ul>
+      ) : (
+        <div className="installed-empty">
+          <EmptyState icon={INSTALLED_KIND_ICONS[filter]} title={emptyTitle(filter)}>
+            <p>{INSTALLED_EMPTY_TEXTS[filter].replace(/^[^.]*\. /, "")}</p>
+            <Button onClick={onBrowse}>Browse marketplace →</Button>
+          </EmptyState>
+        </div>
+      )}
+      {filter === "mcp" && canInstall(mcp.root) && (
+        <div className="settings-card installed-add">
+          <AddServerForm root={mcp.root} onAdded={mcp.load} />
+        </div>
+      )}
+    </>
+  );
+}
+
+const emptyTitle = (filter: InstalledFilter) => INSTALLED_EMPTY_TEXTS[filter].split(". ")[0] ?? "";
+
+interface RowProps {
+  icon: ReactNode;
+  label: string;
+  detail: string;
+  isOn: boolean;
+  children: ReactNode;
+}
+
+const Row = ({ icon, label, detail, isOn, children }: RowProps) => (
+  <li className={`installed-row ${isOn ? "" : "is-off"}`}>
+    {icon}
+    <div className="installed-text">
+      <strong>{label}</strong>
+      <span data-tip={detail.length > 60 ? detail : undefined}>{detail}</span>
+    </div>
+    {children}
+  </li>
+);
+
+interface ItemRowProps extends Pick<InstalledListProps, "onOpenFile"> {
+  item: CustomizationItem;
+  root: string;
+}
+
+function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
+  const { kind, label, detail, path } = item;
+  const scope = scopeOf(item, root);
+  const isOn = isCustomizationEnabled(item, scope);
+  return (
+    <Row
+      icon={
+        <span className="installed-icon">
+          <Icon name={INSTALLED_KIND_ICONS[kind]} size={14} />
+        </span>
+      }
+      label={label}
+      detail={detail}
+      isOn={isOn}
+    >
+      {path && (
+        <Button
+          variant="quiet"
+          aria-label={`Edit ${label}`}
+          data-tip="Open the backing file"
+          onClick={() => onOpenFile(path)}
+        >
+          Edit
+        </Button>
+      )}
+      <Switch
+        aria-label={`Enable ${label}`}
+        checked={isOn}
+        onChange={(on) => setCustomizationEnabled(item, on, scope)}
+      />
+    </Row>
+  );
+}
+
+const TONES: Record<McpServerState, string> = {
+  ready: "ok",
+  connecting: "busy",
+  needs_auth: "warning",
+  missing_secret: "warning",
+  failed: "bad",
+  disabled: "off",
+};
+
+function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers; onEdit(): void }) {
+  const { name, def, source, status } = server;
+  const [isBusy, setBusy] = useState(false);
+  const isOn = status?.state !== "disabled";
+  const turn = async (on: boolean) => {
+    setBusy(true);
+    await switchServer(server, on, mcp.root).catch(showError);
+    await mcp.load();
+    setBusy(false);
+  };
+  return (
+    <Row
+      icon={<McpLogo id={name} size={24} />}
+      label={name}
+      detail={`${getMcpTransport(def)} · ${MCP_CONFIG_PATHS[source]}`}
+      isOn={isOn}
+    >
+      {status && (
+        <span className={`installed-state is-${TONES[status.state]}`} data-tip={mcpServerStateLabel(status)}>
+          <span>{mcpServerStateLabel(status)}</span>
+        </span>
+      )}
+      <Button
+        variant="quiet"
+        aria-label={`Edit ${name}`}
+        data-tip="Configure this MCP server"
+        onClick={onEdit}
+      >
+        Edit
+      </Button>
+      <Switch
+        aria-label={`Enable ${name}`}
+        checked={isOn}
+        disabled={isBusy}
+        onChange={(on) => void turn(on)}
+      />
+    </Row>
+  );
+}

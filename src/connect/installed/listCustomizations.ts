@@ -1,0 +1,66 @@
+/** What a folder and its user give to agents beside MCP servers. */
+import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
+import { loadProjectRules, loadSkills } from "../../agents/rules/index.ts";
+import { AGENTS_FOLDER, listNames, rootRulesFile } from "../install/folder.ts";
+
+export type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
+
+export interface CustomizationItem {
+  kind: CustomizationKind;
+  id: string;
+  label: string;
+  detail: string;
+  /** Relative to the folder; absent for what belongs to the user. */
+  path?: string;
+}
+
+const pathIn = (path: string) => (path.startsWith("~/") ? {} : { path });
+
+async function listSubagents(root: string): Promise<CustomizationItem[]> {
+  const names = (await listNames(AGENTS_FOLDER, root)).filter((name) => name.endsWith(".md"));
+  return names.map((name) => {
+    const path = `${AGENTS_FOLDER}/${name}`;
+    return { kind: "agent", id: path, label: name.slice(0, -3), detail: "Subagent", path };
+  });
+}
+
+const listSkills = async (root: string): Promise<CustomizationItem[]> =>
+  (await loadSkills(root)).map(({ name, description, path }) => ({
+    kind: "skill",
+    id: path,
+    label: name,
+    detail: description || "Skill",
+    ...pathIn(path),
+  }));
+
+async function listInstructions(root: string): Promise<CustomizationItem[]> {
+  const [{ path, text }, rules] = await Promise.all([rootRulesFile(root), loadProjectRules(root)]);
+  const files = rules.filter((rule) => rule.path.endsWith(".mdc"));
+  return [
+    ...(text.trim() ? [{ path, label: "Project rules", detail: path }] : []),
+    ...files.map((rule) => ({ path: rule.path, label: rule.name, detail: rule.description || rule.path })),
+  ].map((item) => ({ kind: "instruction", id: item.path, ...item }));
+}
+
+function hookItem({ id, event, def, source, path }: HookEntry): CustomizationItem {
+  const isPrompt = def.type === "prompt" || (!def.command && Boolean(def.prompt));
+  return {
+    kind: "hook",
+    id,
+    label: source === "user" ? `${event} (user)` : event,
+    detail: `${isPrompt ? "Prompt" : "Command"} · ${(isPrompt ? def.prompt : def.command) ?? ""}`,
+    ...pathIn(path),
+  };
+}
+
+const listHooks = async (root: string) => (await enumerateHooks(false, root)).map(hookItem);
+
+/** What can't be read is left out. */
+export async function listCustomizations(root: string): Promise<CustomizationItem[]> {
+  const lists = [listSubagents, listSkills, ...(root ? [listInstructions] : []), listHooks];
+  return (await Promise.all(lists.map((list) => list(root).catch(() => [])))).flat();
+}
+
+/** The folder that a switch holds for; the user's own things are on or off everywhere. */
+export const scopeOf = ({ id }: CustomizationItem, root: string): string | undefined =>
+  id.startsWith("~/") || id.startsWith("user:") ? undefined : root;

@@ -1,0 +1,84 @@
+import { useCallback, useEffect, useState } from "react";
+import { confirmAction } from "../../app/notices/notices.ts";
+import { getMcpTransport } from "../../services/mcp/index.ts";
+import { onWorkspaceChanged } from "../../services/workspace/index.ts";
+import type { ListedItem } from "../catalog/marketplace.ts";
+import { canInstall } from "../install/folder.ts";
+import {
+  hookOf,
+  type Installed,
+  installItem,
+  isInstalled,
+  NOTHING_INSTALLED,
+  readInstalled,
+  uninstallItem,
+} from "../install/install.ts";
+import { confirmCommand, confirmServer } from "../server/consent.tsx";
+
+export interface Installs {
+  root: string;
+  installed: Installed;
+  /** Ids of items that are being installed or removed. */
+  busy: ReadonlySet<string>;
+  problem: string;
+  clearProblem(): void;
+  /** Installs the item, or removes it when the folder has it. Asks the user where that is due. */
+  toggle(item: ListedItem): Promise<void>;
+}
+
+/** Whatever runs commands is shown first. */
+async function agreesToInstall(item: ListedItem): Promise<boolean> {
+  const { name, mcp, kind } = item;
+  if (mcp && (item.discovered || getMcpTransport(mcp.def) === "stdio"))
+    return confirmServer(`Install ${name}?`, mcp.def, "Install");
+  if (kind !== "hook") return true;
+  const { event, hook } = hookOf(item);
+  return confirmCommand(
+    `Install the hook “${name}”?`,
+    `It runs this on your computer at ${event}:`,
+    String(hook.command ?? hook.prompt ?? ""),
+  );
+}
+
+const agreesToRemove = (item: ListedItem): Promise<boolean> =>
+  confirmAction({
+    title: `Remove ${item.name}?`,
+    message: "It is taken out of this folder, with what was changed in it by hand.",
+    confirmLabel: "Remove",
+    danger: true,
+  });
+
+export function useInstalls(root: string): Installs {
+  const [installed, setInstalled] = useState(NOTHING_INSTALLED);
+  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set());
+  const [problem, setProblem] = useState("");
+  const load = useCallback(
+    () => readInstalled(root).then(setInstalled, () => setInstalled(NOTHING_INSTALLED)),
+    [root],
+  );
+  useEffect(() => {
+    void load();
+    return onWorkspaceChanged(() => void load());
+  }, [load]);
+  const change = async (item: ListedItem) => {
+    if (!canInstall(root))
+      throw new Error("Open a folder on this computer first: installs go into its files.");
+    if (isInstalled(item, installed)) {
+      if (await agreesToRemove(item)) await uninstallItem(item, root);
+    } else if (await agreesToInstall(item)) await installItem(item, root, { agreed: true });
+  };
+  return {
+    root,
+    installed,
+    busy,
+    problem,
+    clearProblem: () => setProblem(""),
+    async toggle(item) {
+      setProblem("");
+      setBusy((ids) => new Set([...ids, item.id]));
+      await change(item).catch((error: Error) => setProblem(error.message));
+      await load();
+      setBusy((ids) => new Set([...ids].filter((id) => id !== item.id)));
+    },
+  };
+}

@@ -1,0 +1,20 @@
+/** The way into Connect from elsewhere in the window. */
+import type { MarketplaceFilter } from "../conversation/thread/types.ts";
+import { createListeners } from "../lib/listeners.ts";
+import { requestOpenModule } from "../services/buses.ts";
+
+let filter: MarketplaceFilter = {};
+const listeners = createListeners();
+export const getMarketplaceFilter = (): MarketplaceFilter => filter;
+export const onMarketplaceFilter = listeners.add;
+
+export function setMarketplaceFilter(next: MarketplaceFilter): void {
+  filter = next;
+  listeners.notify();
+}
+
+/** `filter`: what the marketplace shows once the user opens it. */
+export function openConnect(next: MarketplaceFilter = {}): void {
+  setMarketplaceFilter(next);
+  requestOpenModule("connect");
+}

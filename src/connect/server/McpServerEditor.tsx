@@ -1,0 +1,181 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Switch } from "../../app/controls/Switch.tsx";
+import { TextArea } from "../../app/controls/TextField.tsx";
+import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
+import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { confirmAction } from "../../app/notices/notices.ts";
+import {
+  getMcpTransport,
+  MCP_CONFIG_PATHS,
+  mcpErrorText,
+  mcpServerStateLabel,
+  parseMcpServerDef,
+  removeMcpServer,
+  saveMcpServer,
+  setMcpServerEnabled,
+  validateMcpServerDef,
+} from "../../services/mcp/index.ts";
+import { switchServer } from "./consent.tsx";
+import { ServerConnection } from "./ServerConnection.tsx";
+import { ServerSecrets } from "./ServerSecrets.tsx";
+import { secretNamesIn } from "./secrets.ts";
+import "./server.css";
+
+interface McpServerEditorProps {
+  server: McpServer;
+  root: string;
+  onBack(): void;
+  onChanged(): Promise<void>;
+}
+
+const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
+
+/** One configured server: its state, sign-in, tools and definition. */
+export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEditorProps) {
+  const { name, def, source, status } = server;
+  const [areToolsOpen, setToolsOpen] = useState(false);
+  const [isSwitching, setSwitching] = useState(false);
+  const [problem, setProblem] = useState("");
+  const attempt = async (work: () => Promise<unknown>) => {
+    setProblem("");
+    await work().catch((error: Error) => setProblem(error.message));
+    await onChanged();
+  };
+  const turn = async (on: boolean) => {
+    setSwitching(true);
+    await attempt(() => switchServer(server, on, root));
+    setSwitching(false);
+  };
+  const remove = async () => {
+    const isSure = await confirmAction({
+      title: `Remove “${name}”?`,
+      message: `Its definition is deleted from ${MCP_CONFIG_PATHS.project}.`,
+      confirmLabel: "Remove",
+      danger: true,
+    });
+    if (!isSure) return;
+    await attempt(async () => {
+      await removeMcpServer(name, root);
+      onBack();
+    });
+  };
+  const tools = toolsOf(server);
+  const off = def.disabledTools?.length ?? 0;
+  const facts = [
+    getMcpTransport(def),
+    status && status.state !== "failed" && mcpServerStateLabel(status),
+    MCP_CONFIG_PATHS[source],
+  ];
+  return (
+    <div className="server">
+      <div className="server-head">
+        <McpLogo id={name} size={34} />
+        <div className="server-title">
+          <h1>{name}</h1>
+          <p>{facts.filter(Boolean).join(" · ")}</p>
+        </div>
+        <Switch
+          aria-label={`Enable ${name}`}
+          checked={status?.state !== "disabled"}
+          disabled={isSwitching}
+          onChange={(on) => void turn(on)}
+        />
+      </div>
+      <code className="server-endpoint selectable">
+        {getMcpTransport(def) === "stdio" ? [def.command, ...(def.args ?? [])].join(" ") : def.url}
+      </code>
+      {status?.state === "failed" && (
+        <p className="server-problem selectable" role="alert">
+          {status.error ? mcpErrorText(status.error) : "This server could not be reached."}
+        </p>
+      )}
+      {status?.state === "missing_secret" && (
+        <p className="server-warning">A secret this server needs is not set. Enter it below.</p>
+      )}
+      <ServerConnection server={server} root={root} onChanged={onChanged} />
+      {secretNamesIn(def).length > 0 && (
+        <section aria-label="Secrets">
+          <h3>Secrets</h3>
+          <ServerSecrets def={def} onSaved={() => void onChanged()} />
+        </section>
+      )}
+      {tools.length > 0 && (
+        <section aria-label="Tools">
+          <Button aria-expanded={areToolsOpen} onClick={() => setToolsOpen(!areToolsOpen)}>
+            {areToolsOpen ? "Hide" : "Show"} {tools.length} {tools.length === 1 ? "tool" : "tools"}
+            {off > 0 && ` · ${off} off`}
+          </Button>
+          {areToolsOpen && <McpToolList root={root} server={server} tools={tools} onChanged={onChanged} />}
+        </section>
+      )}
+      <DefinitionEditor server={server} root={root} onChanged={onChanged} />
+      {problem && (
+        <p className="server-problem" role="alert">
+          {problem}
+        </p>
+      )}
+      {source === "project" && (
+        <div className="server-actions">
+          <Button variant="danger" icon="trash" onClick={() => void remove()}>
+            Remove
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps, "onBack">) {
+  const { name, def, source, status } = server;
+  /** null while nothing was typed. */
+  const [draft, setDraft] = useState<string | null>(null);
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState("");
+  const [note, setNote] = useState("");
+  const stored = prettyJson(def);
+  const isDirty = draft !== null && draft.trim() !== stored;
+  const save = async () => {
+    setBusy(true);
+    setProblem("");
+    setNote("");
+    try {
+      const next = parseMcpServerDef(draft ?? stored);
+      const fault = validateMcpServerDef(next);
+      if (fault) throw new Error(fault);
+      await saveMcpServer(name, next, root);
+      // The service asks about a changed definition anew; this one is the user's own.
+      if (status?.state !== "disabled") await setMcpServerEnabled(name, true, root);
+      setNote(
+        source === "project"
+          ? "Saved."
+          : `Saved to ${MCP_CONFIG_PATHS.project}, which now overrides ${MCP_CONFIG_PATHS[source]}.`,
+      );
+      await onChanged();
+      setDraft(null);
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+    setBusy(false);
+  };
+  return (
+    <section className="server-definition">
+      <TextArea
+        label="Definition"
+        rows={12}
+        spellCheck={false}
+        value={draft ?? stored}
+        error={problem}
+        hint={<span role="status">{note}</span>}
+        onChange={(event) => setDraft(event.target.value)}
+      />
+      <div className="server-actions">
+        <Button variant="primary" busy={isBusy} disabled={!isDirty} onClick={() => void save()}>
+          {isBusy ? "Saving…" : "Save"}
+        </Button>
+        {isDirty && <Button onClick={() => setDraft(null)}>Revert</Button>}
+      </div>
+    </section>
+  );
+}

@@ -8,15 +8,13 @@ import { applySessionEvents } from "../src/agents/session/fold.ts";
 import { listSessions, loadSessionsFromBridge, persistSessions } from "../src/agents/storage/sessionFiles.ts";
 import { installTestShell } from "../src/agents/testing/testShell.ts";
 import type { AgentSession } from "../src/agents/types.ts";
-import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import type { SessionEvent } from "../src/lib/sessionEvents.ts";
 import { writeFiles } from "../src/services/testing/localService.ts";
 
 const SESSIONS = 300;
 const EVENTS = 3000;
 const SAVES = 20;
-/** Times as long as only parsing the texts takes in that window. */
-const START_GOAL = 8;
+const START_GOAL_MS = 3000;
 
 const event = (index: number): SessionEvent => ({
   id: `e${index}`,
@@ -51,20 +49,12 @@ async function startWindow(): Promise<boolean> {
       await app.page.waitForSelector("#root > *");
       times.push(await app.page.evaluate(() => performance.now()));
     }
-    const parsing = await app.page.evaluate(async () => {
-      const { tarnwick } = globalThis as unknown as { tarnwick: TarnwickBridge };
-      const stored = await tarnwick.sessions.list();
-      const start = performance.now();
-      for (const text of stored) JSON.parse(text);
-      return performance.now() - start;
-    });
     const start = median(times);
     const megabytes = texts.reduce((sum, text) => sum + text.length, 0) / 1e6;
     console.log(
-      `Start with ${SESSIONS} sessions, ${megabytes.toFixed(0)} MB: ${start.toFixed(0)} ms, ` +
-        `${(start / parsing).toFixed(1)} times as long as parsing them (goal: at most ${START_GOAL})`,
+      `Window with ${SESSIONS} sessions, ${megabytes.toFixed(0)} MB: drawn after ${start.toFixed(0)} ms (goal: at most ${START_GOAL_MS})`,
     );
-    return start <= parsing * START_GOAL;
+    return start <= START_GOAL_MS;
   } finally {
     await app.stop();
   }

@@ -25,6 +25,7 @@ const API = [
   ["GET", "/v1/notifications"],
   ["POST", "/v1/remote/devices"],
   ["GET", "/v1/mcp/policy"],
+  ["POST", "/v1/marketplace/suggest"],
   ["GET", "/v1/memory"],
   ["POST", "/v1/index/upload"],
   ["POST", "/v1/index/query"],

@@ -11,6 +11,7 @@ import { codeIndexGroup } from "./code-index/routes.ts";
 import { dashboardGroup } from "./dashboard/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
+import { marketplaceGroup } from "./marketplace/routes.ts";
 import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
 import { memoryGroup } from "./memory/routes.ts";
 import { modelsGroup } from "./models/routes.ts";
@@ -28,6 +29,7 @@ export const groups: readonly Group[] = [
   orgGroup,
   modulesGroup,
   mcpPolicyGroup,
+  marketplaceGroup,
   modelsGroup,
   chatGroup,
   notificationsGroup,

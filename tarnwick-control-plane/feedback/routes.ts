@@ -27,7 +27,7 @@ export const feedbackGroup: Group = {
             <p class="muted">It goes to the owner of your workspace, who runs this control plane.</p>
             <form class="card" method="post" action="/issues/new">
               <label>What happened, and what did you expect?
-                <textarea name="message" rows="8" required maxlength="20000" autofocus></textarea>
+                <textarea name="message" rows="8" required maxlength="20000" autofocus>${c.req.query("body") ?? ""}</textarea>
               </label>
               <button class="primary">Send</button>
             </form>`,

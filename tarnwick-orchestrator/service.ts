@@ -4,6 +4,7 @@ import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
 import { createSafeStorage } from "../desktop/platform/safeStorage.ts";
+import { refuseOtherUsers } from "../desktop/platform/system/tcpOwner.ts";
 import { PageProxy } from "./browser/pageProxy.ts";
 import { createApp } from "./http/app.ts";
 import { SIGN_IN_PATH } from "./http/mcpRoutes.ts";
@@ -79,6 +80,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const servers: Server[] = [];
   for (const address of settings.addresses) {
     const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
+    server.on("connection", refuseOtherUsers);
     if (!(await listen(server, { ...address, port: address.port || port }))) continue;
     servers.push(server);
     port = (server.address() as AddressInfo).port;

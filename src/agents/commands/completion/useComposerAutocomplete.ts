@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { type CompletionToken, completionTokenAt, EMPTY_COMPLETION_TOKEN } from "./completionToken.ts";
@@ -35,8 +35,19 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
   const [autoIdx, setAutoIdx] = useState(0);
   /** Closed by Escape: stays closed until the word changes. */
   const dismissed = useRef<CompletionToken | null>(null);
+  /** Where the caret belongs once the inserted text is in the box. */
+  const nextCaret = useRef<number | null>(null);
   const sources = useCompletionSources(auto.kind, root ?? getWorkspaceRoot());
   const suggestions = useMemo(() => suggestionsFor(auto, sources), [auto, sources]);
+
+  // With the new text, and not a moment later: the user may be typing on already.
+  useLayoutEffect(() => {
+    const caret = nextCaret.current;
+    if (caret === null) return;
+    nextCaret.current = null;
+    taRef.current?.focus();
+    taRef.current?.setSelectionRange(caret, caret);
+  });
 
   const show = (token: CompletionToken) => {
     setAuto(token);
@@ -58,11 +69,8 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
     const inserted = suggestion.endsWith(":") ? suggestion : `${suggestion} `;
     const caret = auto.start + inserted.length;
     setText(text.slice(0, auto.start) + inserted + text.slice(auto.start + auto.token.length));
+    nextCaret.current = caret;
     show(EMPTY_COMPLETION_TOKEN);
-    requestAnimationFrame(() => {
-      taRef.current?.focus();
-      taRef.current?.setSelectionRange(caret, caret);
-    });
   };
 
   const actions: Record<string, () => void> = {

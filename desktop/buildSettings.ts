@@ -25,7 +25,7 @@ export function computeBuildSettings({ root, isPackaged, env }: BuildSource): Bu
 }
 
 /** Everything that the default control plane serves moves along with it. */
-function withControlPlane(settings: BuildSettings, base: string): BuildSettings {
+export function withControlPlane(settings: BuildSettings, base: string): BuildSettings {
   const moved = (address: string) => address.replace(DEFAULT_BUILD_SETTINGS.controlPlaneBase, () => base);
   return {
     ...settings,

@@ -2,10 +2,12 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
+import { findServiceAddress } from "./serviceAddress.ts";
 import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
 
-export const orchestratorUrl = (env: NodeJS.ProcessEnv = process.env): string =>
-  env.TARNWICK_ORCHESTRATOR_URL || DEFAULT_ORCHESTRATOR_URL;
+/** An address that the user names is taken as it is. */
+export const orchestratorUrl = async (env: NodeJS.ProcessEnv = process.env): Promise<string> =>
+  env.TARNWICK_ORCHESTRATOR_URL || findServiceAddress(DEFAULT_ORCHESTRATOR_URL);
 
 /** Only a service on this machine is ours to start and replace. */
 export const isManagedAddress = (base: string): boolean =>
@@ -61,6 +63,7 @@ export function resolveLaunch(
 }
 
 export interface OrchestratorOptions {
+  base: string;
   /** Folder of the application, or of the source checkout. */
   root: string;
   resourcesFolder: string;
@@ -78,13 +81,14 @@ export interface Orchestrator {
 }
 
 export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
-  const { root, expectedBuild, userDataFolder } = options;
+  const { base, root, expectedBuild, userDataFolder } = options;
   let modelAuthToken: string | null = null;
   let spawnedWithToken: string | null = null;
 
   function environment(): Record<string, string> {
     spawnedWithToken = modelAuthToken;
     return {
+      TARNWICK_ORCHESTRATOR_URL: base,
       TARNWICK_WORKSPACE_ROOT: process.env.TARNWICK_WORKSPACE_ROOT || options.homeFolder,
       TARNWICK_SECRETS_FILE: path.join(userDataFolder, "secrets.json"),
       ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
@@ -97,7 +101,6 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
     };
   }
 
-  const base = orchestratorUrl();
   const supervisor = createServiceSupervisor({
     name: "orchestrator",
     base: base.replace(/\/+$/, ""),

@@ -174,9 +174,9 @@ describe("signing in", () => {
     mkdirSync(path.dirname(script));
     writeFileSync(script, `exec ${[process.execPath, ...context.args].map((arg) => `'${arg}'`).join(" ")}`);
     chmodSync(script, 0o755);
-    vi.stubEnv("TARNWICK_ORCHESTRATOR_URL", context.base);
     vi.stubEnv("OSTREL_MODELS_TOKEN", "");
     const service = createOrchestrator({
+      base: context.base,
       root: context.folder,
       resourcesFolder: context.folder,
       userDataFolder: context.folder,

@@ -4,7 +4,7 @@ import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { createAppSchemeHandler } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
-import { computeBuildSettings, withBuildSettings } from "./buildSettings.ts";
+import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
 import { createControlPlane } from "./controlPlane.ts";
 import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
@@ -18,6 +18,7 @@ import type { Platform } from "./platform/types.ts";
 import { registerPrompt } from "./prompt.ts";
 import { registerRemoteControl } from "./remoteControl.ts";
 import { createResponsePolicy } from "./security.ts";
+import { findServiceAddress } from "./serviceAddress.ts";
 import { registerTray } from "./tray.ts";
 import { createUpdater } from "./updater.ts";
 import { createVaroOverlay, registerOverlayIpc } from "./varoOverlay.ts";
@@ -57,19 +58,38 @@ export async function startShell(platform: Platform, root: string): Promise<void
   });
   if (!isFirst) return app.quit();
   await app.whenReady();
-  main = runShell(platform, root, requests.takePending);
+  const surroundings = await findSurroundings(root, app.isPackaged);
+  main = runShell(platform, root, surroundings, requests.takePending);
+}
+
+interface Surroundings {
+  settings: BuildSettings;
+  orchestratorBase: string;
+}
+
+async function findSurroundings(root: string, isPackaged: boolean): Promise<Surroundings> {
+  const { env } = process;
+  const settings = computeBuildSettings({ root, isPackaged, env });
+  // An installed application signs in to the cloud, and an address that the user names is taken as it is.
+  const isFixed = isPackaged || Boolean(env.TARNWICK_CONTROL_PLANE_URL);
+  const [orchestratorBase, controlPlaneBase] = await Promise.all([
+    orchestratorUrl(),
+    isFixed ? settings.controlPlaneBase : findServiceAddress(settings.controlPlaneBase),
+  ]);
+  return { orchestratorBase, settings: withControlPlane(settings, controlPlaneBase) };
 }
 
 /** Everything from the ready host to the open window; answers the main window. */
 function runShell(
   platform: Platform,
   root: string,
+  surroundings: Surroundings,
   takePendingCommands: Parameters<typeof createMainWindow>[1]["takePendingCommands"],
 ): MainWindow {
   const { app } = platform;
   const isMac = process.platform === "darwin";
   const isDev = process.env.TARNWICK_UI_DEV === "1";
-  const settings = computeBuildSettings({ root, isPackaged: app.isPackaged, env: process.env });
+  const { settings, orchestratorBase } = surroundings;
   const rendererUrl = isDev ? DEV_URL : BUNDLE_URL;
   const isAllowedUrl = isDev
     ? (url: string) => URL.parse(url)?.origin === DEV_URL
@@ -86,7 +106,7 @@ function runShell(
     },
   });
   const { getWindow, sendMenuCommand, focusMainWindow } = main;
-  const services = createServices(platform, root, settings);
+  const services = createServices(platform, root, surroundings);
   const overlay = createVaroOverlay(platform, {
     rendererUrl,
     isAllowedUrl,
@@ -101,8 +121,8 @@ function runShell(
     credits: "Ordivex",
     copyright: settings.copyright,
   });
-  const artifacts = servePages(platform, root, settings, isDev);
-  registerIpc(platform, { settings, artifacts, getWindow, focusWindow: main.focusWindow });
+  const artifacts = servePages(platform, root, surroundings, isDev);
+  registerIpc(platform, { settings, orchestratorBase, artifacts, getWindow, focusWindow: main.focusWindow });
   registerPrompt(platform, getWindow);
   registerRemoteControl(platform);
   services.start();
@@ -135,7 +155,7 @@ function runShell(
 function servePages(
   platform: Platform,
   root: string,
-  settings: BuildSettings,
+  { settings, orchestratorBase }: Surroundings,
   isDev: boolean,
 ): ArtifactStore {
   const bundleFolder = path.join(root, "dist");
@@ -143,18 +163,17 @@ function servePages(
   const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
   platform.serveScheme("app", readBundle);
   registerArtifactProtocol(platform, artifacts, readBundle);
-  platform.rewriteResponseHeaders(
-    createResponsePolicy({ settings, isDev, orchestratorBase: orchestratorUrl() }),
-  );
+  platform.rewriteResponseHeaders(createResponsePolicy({ settings, isDev, orchestratorBase }));
   return artifacts;
 }
 
 /** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */
-function createServices(platform: Platform, root: string, settings: BuildSettings) {
+function createServices(platform: Platform, root: string, { settings, orchestratorBase }: Surroundings) {
   const { app, ipc } = platform;
   const userDataFolder = app.folder("userData");
   const { controlPlaneBase, buildTime: expectedBuild } = settings;
   const orchestrator = createOrchestrator({
+    base: orchestratorBase,
     root,
     resourcesFolder: app.folder("resources"),
     userDataFolder,

@@ -6,7 +6,6 @@ import type { AboutInfo, FetchInit } from "../../src/lib/bridgeTypes.ts";
 import type { BuildSettings } from "../../src/lib/buildSettings.ts";
 import { handle } from "../bridge.ts";
 import { guardedFetch } from "../fetchGuard.ts";
-import { orchestratorUrl } from "../orchestrator.ts";
 import type { Platform } from "../platform/types.ts";
 import { isWebAddress } from "../security.ts";
 
@@ -14,11 +13,11 @@ const TRACE_MS = 7000;
 /** Without the fields that mail programs take, some of them files to attach. */
 const MAIL_ADDRESS = /^mailto:[^?&\s]+$/;
 
-export function registerAppIpc(platform: Platform, settings: BuildSettings): void {
+export function registerAppIpc(platform: Platform, settings: BuildSettings, orchestratorBase: string): void {
   const { ipc, app } = platform;
   handle(ipc, "app:version", () => settings.version);
   handle(ipc, "app:about", () => aboutInfo(settings, app.components));
-  handle(ipc, "app:orchestratorUrl", () => orchestratorUrl());
+  handle(ipc, "app:orchestratorUrl", () => orchestratorBase);
   handle(ipc, "app:openExternal", async (_event, url) => {
     if (typeof url !== "string" || !(isWebAddress(url) || MAIL_ADDRESS.test(url))) return false;
     await platform.openExternal(url);

@@ -17,6 +17,7 @@ import { registerWorkspaceIpc } from "./workspace.ts";
 
 export interface IpcOptions {
   settings: BuildSettings;
+  orchestratorBase: string;
   artifacts: ArtifactStore;
   getWindow: () => HostWindow | null;
   focusWindow: () => void;
@@ -24,7 +25,7 @@ export interface IpcOptions {
 
 export function registerIpc(platform: Platform, options: IpcOptions): void {
   const { getWindow } = options;
-  registerAppIpc(platform, options.settings);
+  registerAppIpc(platform, options.settings, options.orchestratorBase);
   registerArtifactIpc(platform, options.artifacts);
   registerDialogIpc(platform, getWindow);
   registerWorkspaceIpc(platform);

@@ -1,11 +1,12 @@
 import { useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { MenuItem } from "../../app/menu/MenuRows.tsx";
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
 import { COMMIT_ACTIONS } from "../../conversation/commit/commitActionList.ts";
 import { PullRequestDialog } from "../../conversation/commit/PullRequestDialog.tsx";
 import type { CommitAction } from "../../services/settings/appSettings.ts";
+import { RepositoryPullRequests } from "../pullRequests/RepositoryPullRequests.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { CommitMessageBox } from "./CommitMessageBox.tsx";
 import {
@@ -65,6 +66,7 @@ function CommitOptions({ repository }: RepositoryProps) {
 function CommitButtons({ repository }: RepositoryProps) {
   const { busy, draft, status } = useRepositoryState(repository);
   const [open, setOpen] = useState(false);
+  const [showsPullRequests, setShowsPullRequests] = useState(false);
   const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
   const caret = useRef<HTMLButtonElement>(null);
   const hasMessage = Boolean(draft.message.trim());
@@ -119,7 +121,19 @@ function CommitButtons({ repository }: RepositoryProps) {
               }}
             />
           ))}
+          <MenuLine />
+          <MenuItem
+            label="Pull Requests…"
+            hint="Browse & review PRs"
+            onClick={() => {
+              setOpen(false);
+              setShowsPullRequests(true);
+            }}
+          />
         </Popup>
+      )}
+      {showsPullRequests && (
+        <RepositoryPullRequests repository={repository} onClose={() => setShowsPullRequests(false)} />
       )}
       {pullRequestTitle !== null && (
         <PullRequestDialog

@@ -47,11 +47,11 @@ export function DiffTable({ path, lines, hunkTools, lineTools, below }: DiffTabl
                   ) : (
                     <>
                       <td className="udiff-no">{oldLine}</td>
-                      <td className="udiff-no">
-                        {newLine}
+                      <td className="udiff-no">{newLine}</td>
+                      <td className="udiff-sign">
+                        {SIGNS[type]}
                         {lineTools?.(line)}
                       </td>
-                      <td className="udiff-sign">{SIGNS[type]}</td>
                       <LineText text={text} html={html?.[index]} />
                     </>
                   )}

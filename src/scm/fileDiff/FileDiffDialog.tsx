@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { changedPath } from "../../services/git/paths.ts";
+import { Tabs } from "../controls/Tabs.tsx";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 import { BlameTab } from "./BlameTab.tsx";
 import { CompareTab } from "./CompareTab.tsx";
@@ -16,33 +17,21 @@ interface FileDiffDialogProps extends RepositoryProps {
   onClose(): void;
 }
 
-const TABS = ["Changes", "Diff", "Blame", "History"] as const;
+const TABS = { changes: "Changes", diff: "Diff", blame: "Blame", history: "History" };
 
 /** All about one changed file. */
 export function FileDiffDialog({ repository, path, staged, onClose }: FileDiffDialogProps) {
-  const [tab, setTab] = useState<(typeof TABS)[number]>("Changes");
+  const [tab, setTab] = useState<keyof typeof TABS>("changes");
   const texts = useFileTexts(repository, path);
   const file = changedPath(path);
   return (
     <Modal title={file} width={1100} className="fdiff" onClose={onClose}>
-      <div className="fdiff-tabs" role="tablist">
-        {TABS.map((name) => (
-          <button
-            key={name}
-            type="button"
-            role="tab"
-            aria-selected={name === tab}
-            onClick={() => setTab(name)}
-          >
-            {name}
-          </button>
-        ))}
-      </div>
-      <div className="fdiff-body" role="tabpanel" aria-label={tab}>
-        {tab === "Changes" && <HunksTab repository={repository} path={path} staged={staged} />}
-        {tab === "Diff" && texts && <CompareTab path={file} {...texts} />}
-        {tab === "Blame" && <BlameTab root={repository.root} path={path} />}
-        {tab === "History" && texts && (
+      <Tabs tabs={TABS} selected={tab} onSelect={setTab} />
+      <div className="fdiff-body" role="tabpanel" aria-label={TABS[tab]}>
+        {tab === "changes" && <HunksTab repository={repository} path={path} staged={staged} />}
+        {tab === "diff" && texts && <CompareTab path={file} {...texts} />}
+        {tab === "blame" && <BlameTab root={repository.root} path={path} />}
+        {tab === "history" && texts && (
           <HistoryTab root={repository.root} path={path} working={texts.working} />
         )}
       </div>

@@ -3,6 +3,7 @@ import { BranchRow } from "../branches/BranchRow.tsx";
 import { ChangesList } from "../changes/ChangesList.tsx";
 import { CommitArea } from "../commit/CommitArea.tsx";
 import { ConflictsSection } from "../conflicts/ConflictsSection.tsx";
+import { GitHubSetupNotice } from "../publish/GitHubSetupNotice.tsx";
 import { getRepository } from "../repository/repository.ts";
 import { useRepositoryState } from "../repository/useRepository.ts";
 import { RemotesSection } from "../stored/RemotesSection.tsx";
@@ -11,6 +12,7 @@ import { TagsSection } from "../stored/TagsSection.tsx";
 import { GitignoreNotice } from "./GitignoreNotice.tsx";
 import { NoRepository } from "./NoRepository.tsx";
 import { NoteLine } from "./NoteLine.tsx";
+import { PullRequestBanner } from "./PullRequestBanner.tsx";
 import { Toolbar } from "./Toolbar.tsx";
 import { TrackingLine } from "./TrackingLine.tsx";
 
@@ -37,11 +39,13 @@ export function RepositoryPanel({ root, heading, shown, onOpenFile }: Repository
         <NoRepository repository={repository} />
       ) : (
         <>
+          <GitHubSetupNotice repository={repository} />
           <BranchRow repository={repository} />
           <TrackingLine repository={repository} />
           <ConflictsSection repository={repository} />
           <CommitArea repository={repository} />
           <NoteLine note={note} onDismiss={() => repository.setNote(null)} />
+          <PullRequestBanner repository={repository} />
           <GitignoreNotice repository={repository} />
           <ChangesList repository={repository} onOpenFile={onOpenFile} />
           {isRepository && (

@@ -2,7 +2,7 @@
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
 
-const PUBLIC_GITHUB_HOST = "github.com";
+export const PUBLIC_GITHUB_HOST = "github.com";
 const KEY = "tarnwick.github.host";
 
 export const getGitHubHost = (): string => readStorage(KEY)?.trim() || PUBLIC_GITHUB_HOST;

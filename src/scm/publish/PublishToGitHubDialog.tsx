@@ -1,0 +1,62 @@
+import { type FormEvent, useId, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { publishToGitHub } from "../../services/git/publish.ts";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
+import "./publish.css";
+
+interface PublishDialogProps extends RepositoryProps {
+  name: string;
+  onClose(): void;
+}
+
+/** A new repository on GitHub for this folder. */
+export function PublishToGitHubDialog({ repository, name: proposed, onClose }: PublishDialogProps) {
+  const { busy, note } = useRepositoryState(repository);
+  const [name, setName] = useState(proposed);
+  const [isPrivate, setPrivate] = useState(true);
+  const form = useId();
+  const publish = async (event: FormEvent) => {
+    event.preventDefault();
+    let url = "";
+    const { ok } = await repository.run(
+      async () => {
+        const result = await publishToGitHub(name.trim(), { private: isPrivate }, repository.root);
+        url = result.url ?? "";
+        return result;
+      },
+      { working: "Publishing to GitHub…", done: () => `Published: ${url}` },
+    );
+    if (ok) onClose();
+  };
+  return (
+    <Modal
+      title="Publish to GitHub"
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" form={form} variant="primary" busy={busy} disabled={!name.trim()}>
+            Publish
+          </Button>
+        </>
+      }
+    >
+      <form id={form} className="publish" onSubmit={publish}>
+        <TextField
+          aria-label="Repository name"
+          placeholder="Repository name"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <label className="publish-private">
+          <input type="checkbox" checked={isPrivate} onChange={(event) => setPrivate(event.target.checked)} />
+          Private repository
+        </label>
+        <NoteLine note={note} />
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,72 @@
+import { useState } from "react";
+import { getCommitPatch, type PullRequestCommit } from "../../services/git/pullRequests.ts";
+import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
+import { PullRequestFileDiff } from "./PullRequestFileDiff.tsx";
+import type { Review } from "./useReview.ts";
+
+interface CommitsTabProps {
+  commits: readonly PullRequestCommit[];
+  review: Review;
+  busy: boolean;
+}
+interface SelectedCommit {
+  sha: string;
+  /** Undefined while they are read. */
+  files?: DiffFile[];
+  path?: string;
+}
+
+export function CommitsTab({ commits, review, busy }: CommitsTabProps) {
+  const [selected, setSelected] = useState<SelectedCommit | null>(null);
+  const select = async (sha: string) => {
+    setSelected({ sha });
+    const files = parseUnifiedDiff(await getCommitPatch(sha).catch(() => ""));
+    setSelected((now) => (now?.sha === sha ? { sha, files } : now));
+  };
+  if (commits.length === 0) return <p>No commits.</p>;
+  const file = selected?.files?.find(({ path }) => path === selected.path) ?? selected?.files?.[0];
+  return (
+    <div className="prs-split">
+      <div className="prs-files">
+        {commits.map(({ sha, message }) => (
+          <button
+            key={sha}
+            type="button"
+            className="prs-file"
+            aria-current={sha === selected?.sha || undefined}
+            onClick={() => void select(sha)}
+          >
+            <span className="prs-file-name">{message}</span>
+            <code data-tip={sha}>{sha.slice(0, 7)}</code>
+          </button>
+        ))}
+      </div>
+      {!selected && <p>Select a commit to view its diff.</p>}
+      {selected && !selected.files && <p>Loading…</p>}
+      {selected?.files?.length === 0 && <p>No changes in this commit.</p>}
+      {selected && file && (
+        <div className="prs-commit">
+          <div className="prs-commit-files">
+            {selected.files?.map(({ path }) => (
+              <button
+                key={path}
+                type="button"
+                aria-pressed={path === file.path}
+                onClick={() => setSelected({ ...selected, path })}
+              >
+                {path}
+              </button>
+            ))}
+          </div>
+          <PullRequestFileDiff
+            key={`${selected.sha} ${file.path}`}
+            file={file}
+            comments={[]}
+            review={review}
+            busy={busy}
+          />
+        </div>
+      )}
+    </div>
+  );
+}

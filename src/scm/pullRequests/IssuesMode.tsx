@@ -1,0 +1,135 @@
+import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../services/git/issues.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { ask } from "../repository/ask.ts";
+import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
+import { useWork } from "./useWork.ts";
+
+const TYPING_MS = 350;
+
+export function IssuesMode({ shown }: { shown: boolean }) {
+  const [query, setQuery] = useState(() => loadSettings().issueQuery);
+  const [issues, setIssues] = useState<IssueSummary[] | null>(null);
+  const [form, setForm] = useState({ title: "", body: "" });
+  const work = useWork();
+  const turn = useRef(0);
+  const load = useCallback(async () => {
+    const mine = ++turn.current;
+    const found = await listIssues("open", getWorkspaceRoot(), query).catch(() => null);
+    if (mine === turn.current) setIssues((now) => found ?? now ?? []);
+  }, [query]);
+  useEffect(() => {
+    if (!shown) return;
+    const timer = setTimeout(() => void load(), TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [shown, load]);
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    let url = "";
+    const send = async () => {
+      const result = await createIssue(form.title.trim(), form.body.trim(), getWorkspaceRoot());
+      url = result.url ?? "";
+      return result;
+    };
+    if (!(await work.run(send, () => `Created: ${url}`))) return;
+    setForm({ title: "", body: "" });
+    await load();
+  };
+  const close = async (number: number) => {
+    if (!(await ask(`Close issue #${number}?`, "Close Issue", false))) return;
+    if (await work.run(() => closeIssue(number, getWorkspaceRoot()), `Closed #${number}.`)) await load();
+  };
+  return (
+    <>
+      <div className="prs-list">
+        <TextField
+          icon="search"
+          aria-label="Filter issues"
+          placeholder="Filter issues (e.g. label:bug assignee:me)…"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={(event) => event.key === "Enter" && void load()}
+        />
+        <div className="prs-rows">
+          {!issues && <p>Loading…</p>}
+          {issues?.length === 0 && <p>No open issues.</p>}
+          {issues?.map((issue) => (
+            <IssueRow
+              key={issue.number}
+              issue={issue}
+              busy={work.busy}
+              onStart={() =>
+                void work.run(
+                  () => startWorkingOnIssue(issue),
+                  (output) => output,
+                )
+              }
+              onCloseIssue={() => void close(issue.number)}
+            />
+          ))}
+        </div>
+      </div>
+      <form className="prs-detail" aria-label="New Issue" onSubmit={create}>
+        <h3>New Issue</h3>
+        <TextField
+          aria-label="Title"
+          placeholder="Issue title"
+          value={form.title}
+          onChange={(event) => setForm({ ...form, title: event.target.value })}
+        />
+        <TextArea
+          rows={8}
+          aria-label="Description"
+          placeholder="Describe the issue… (Markdown supported)"
+          value={form.body}
+          onChange={(event) => setForm({ ...form, body: event.target.value })}
+        />
+        <div className="prs-actions">
+          <Button type="submit" variant="primary" disabled={work.busy || !form.title.trim()}>
+            Create Issue
+          </Button>
+          <Button disabled={work.busy} onClick={() => void load()}>
+            Refresh
+          </Button>
+        </div>
+        <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
+      </form>
+    </>
+  );
+}
+
+interface IssueRowProps {
+  issue: IssueSummary;
+  busy: boolean;
+  onStart(): void;
+  onCloseIssue(): void;
+}
+
+const IssueRow = ({ issue, busy, onStart, onCloseIssue }: IssueRowProps) => (
+  <section className="prs-issue" aria-label={`#${issue.number} ${issue.title}`}>
+    <span className="prs-title">
+      #{issue.number} {issue.title}
+    </span>
+    <small>
+      {issue.author}
+      {issue.labels.length > 0 && ` · ${issue.labels.join(", ")}`}
+    </small>
+    <div className="prs-actions">
+      <Button icon="external-link" onClick={() => void openExternalUrl(issue.url)}>
+        Open
+      </Button>
+      <Button disabled={busy} data-tip="Create a branch and start working on this issue" onClick={onStart}>
+        Start Working
+      </Button>
+      <Button disabled={busy} onClick={onCloseIssue}>
+        Close
+      </Button>
+    </div>
+  </section>
+);

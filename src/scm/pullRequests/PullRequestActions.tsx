@@ -1,0 +1,188 @@
+import { useRef, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { Popup } from "../../app/popup/Popup.tsx";
+import {
+  addPullRequestAssignees,
+  addPullRequestLabels,
+  addPullRequestReviewers,
+  checkoutPullRequest,
+  closePullRequest,
+  disableAutoMerge,
+  enableAutoMerge,
+  type MergeMethod,
+  markPullRequestReady,
+  mergePullRequest,
+  setPullRequestMilestone,
+} from "../../services/git/pullRequestActions.ts";
+import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
+import type { GitActionResult } from "../../services/git/run.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { ask, askText } from "../repository/ask.ts";
+import type { Work } from "./useWork.ts";
+
+interface ActionsProps {
+  detail: PullRequestDetail;
+  work: Work;
+  onAiReview(): void;
+  onChanged(): Promise<void>;
+  onListChanged(): void;
+}
+
+const pieces = (text: string | null, separator: RegExp) =>
+  (text ?? "")
+    .split(separator)
+    .map((piece) => piece.trim())
+    .filter(Boolean);
+
+export function PullRequestActions(props: ActionsProps) {
+  const { detail, work, onAiReview, onChanged, onListChanged } = props;
+  const { number, isDraft, url } = detail;
+  const isOpen = detail.state === "OPEN";
+  const act = async (action: () => Promise<GitActionResult>, done: string) => {
+    await work.run(action, done);
+    await onChanged();
+  };
+  const finish = async (
+    question: string,
+    label: string,
+    action: () => Promise<GitActionResult>,
+    done: string,
+  ) => {
+    if (!(await ask(question, label, false))) return;
+    await work.run(action, done);
+    onListChanged();
+    await onChanged();
+  };
+  const merge = (method: MergeMethod) => () =>
+    finish(`Merge PR #${number} (${method})?`, "Merge", () => mergePullRequest(number, method), "Merged.");
+  const add = async (
+    question: string,
+    separator: RegExp,
+    action: (number: number, names: string[]) => Promise<GitActionResult>,
+    done: string,
+  ) => {
+    const names = pieces(await askText(question), separator);
+    if (names.length > 0) await act(() => action(number, names), done);
+  };
+  const setMilestone = async () => {
+    const title = await askText("Set milestone (title):");
+    if (title !== null) await act(() => setPullRequestMilestone(number, title.trim()), "Milestone updated.");
+  };
+  const checkOut = async () => {
+    await work.run(() => checkoutPullRequest(number), `Checked out PR #${number}.`);
+    notifyWorkspaceChanged();
+  };
+  const button = (label: string, tip: string | undefined, onClick: () => unknown, enabled = true) => (
+    <Button disabled={work.busy || !enabled} data-tip={tip} onClick={onClick}>
+      {label}
+    </Button>
+  );
+  const logins = /[\s,]+/;
+  return (
+    <div className="prs-actions">
+      <Button
+        icon="cloud-download"
+        disabled={work.busy}
+        data-tip="Check out this PR's branch locally"
+        onClick={checkOut}
+      >
+        Checkout
+      </Button>
+      <Button
+        icon="sparkles"
+        disabled={work.busy}
+        data-tip="Draft an AI code review of this PR"
+        onClick={onAiReview}
+      >
+        AI Review
+      </Button>
+      {button("Reviewers", "Add reviewers", () =>
+        add("Add reviewers (comma-separated logins):", logins, addPullRequestReviewers, "Reviewers updated."),
+      )}
+      {button("Labels", "Add labels", () =>
+        add("Add labels (comma-separated):", /[,\n]/, addPullRequestLabels, "Labels updated."),
+      )}
+      {button("Assignees", "Set assignees", () =>
+        add("Set assignees (comma-separated logins):", logins, addPullRequestAssignees, "Assignees updated."),
+      )}
+      {button("Milestone", "Set milestone", setMilestone)}
+      {isDraft &&
+        button("Mark ready", undefined, () =>
+          act(() => markPullRequestReady(number), "Marked ready for review."),
+        )}
+      {button("Squash & merge", undefined, merge("squash"), isOpen)}
+      {button("Merge", undefined, merge("merge"), isOpen)}
+      <AutoMergeMenu disabled={work.busy || !isOpen} number={number} act={act} />
+      {button(
+        "Close",
+        undefined,
+        () =>
+          finish(
+            `Close PR #${number} without merging?`,
+            "Close Pull Request",
+            () => closePullRequest(number),
+            "Closed.",
+          ),
+        isOpen,
+      )}
+      {url && (
+        <Button variant="quiet" icon="external-link" onClick={() => void openExternalUrl(url)}>
+          Open on GitHub
+        </Button>
+      )}
+    </div>
+  );
+}
+
+interface AutoMergeMenuProps {
+  disabled: boolean;
+  number: number;
+  act(action: () => Promise<GitActionResult>, done: string): Promise<void>;
+}
+
+const METHODS: readonly MergeMethod[] = ["squash", "merge", "rebase"];
+
+function AutoMergeMenu({ disabled, number, act }: AutoMergeMenuProps) {
+  const [open, setOpen] = useState(false);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const choose = (action: () => Promise<GitActionResult>, done: string) => () => {
+    setOpen(false);
+    void act(action, done);
+  };
+  return (
+    <>
+      <Button
+        ref={trigger}
+        disabled={disabled}
+        data-tip="Auto-merge once required checks pass"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        Auto-merge <Icon name="chevron-down" size={13} />
+      </Button>
+      {open && (
+        <Popup anchor={trigger} role="menu" aria-label="Auto-merge" onClose={() => setOpen(false)}>
+          {METHODS.map((method) => (
+            <MenuItem
+              key={method}
+              label={`Enable (${method})`}
+              onClick={choose(
+                () => enableAutoMerge(number, method),
+                `Auto-merge enabled (${method}). PR will merge once checks pass.`,
+              )}
+            />
+          ))}
+          <MenuLine />
+          <MenuItem
+            label="Disable auto-merge"
+            onClick={choose(() => disableAutoMerge(number), "Auto-merge disabled.")}
+          />
+        </Popup>
+      )}
+    </>
+  );
+}

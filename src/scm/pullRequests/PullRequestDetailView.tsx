@@ -1,0 +1,128 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { LineCount } from "../../conversation/steps/LineCount.tsx";
+import { addToChat } from "../../services/addToChat.ts";
+import type { PullRequestCheck } from "../../services/git/pullRequests.ts";
+import { Tabs } from "../controls/Tabs.tsx";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { CommitsTab } from "./CommitsTab.tsx";
+import { FilesTab } from "./FilesTab.tsx";
+import type { LoadedPullRequest } from "./loadPullRequest.ts";
+import { PullRequestActions } from "./PullRequestActions.tsx";
+import { PullRequestTimeline } from "./PullRequestTimeline.tsx";
+import { promptPills } from "./prompts.ts";
+import { ReviewBar } from "./ReviewBar.tsx";
+import { inWords, latestReviewPerAuthor, verdictInWords } from "./reviews.ts";
+import { useReview } from "./useReview.ts";
+import { useWork } from "./useWork.ts";
+
+interface DetailProps {
+  pullRequest: LoadedPullRequest;
+  /** Reads the pull request again. */
+  onChanged(): Promise<void>;
+  onListChanged(): void;
+}
+
+export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }: DetailProps) {
+  const { detail, files, reviews, conversation, commits } = pullRequest;
+  const work = useWork();
+  const review = useReview(detail, work, onChanged);
+  const tabs = {
+    files: `Files (${files.length})`,
+    commits: `Commits (${commits.length})`,
+    conversation: `Conversation (${conversation.length + reviews.length})`,
+  };
+  const [tab, setTab] = useState<keyof typeof tabs>("files");
+  return (
+    <article className="prs-detail" aria-label={`#${detail.number} ${detail.title}`}>
+      <header className="prs-head">
+        <h3 className="selectable">
+          {detail.isDraft && <span className="prs-badge">Draft</span>}
+          <span className={`prs-badge is-${detail.state.toLowerCase()}`}>{detail.state}</span>#{detail.number}{" "}
+          {detail.title}
+        </h3>
+        <p>
+          {detail.changedFiles || files.length} Files Changed
+          <LineCount add={detail.additions} del={detail.deletions} />
+          {detail.reviewDecision && <span>{inWords(detail.reviewDecision)}</span>}
+        </p>
+      </header>
+      <PullRequestActions
+        detail={detail}
+        work={work}
+        onAiReview={review.draftByModel}
+        onChanged={onChanged}
+        onListChanged={onListChanged}
+      />
+      {(detail.checks.length > 0 || reviews.length > 0) && (
+        <div className="prs-chips">
+          {detail.checks.map((check, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: several checks can have one name
+            <CheckChip key={index} check={check} />
+          ))}
+          {latestReviewPerAuthor(reviews).map(({ author, state }) => (
+            <span key={author} className={`prs-chip is-${state.toLowerCase()}`}>
+              {author} · {verdictInWords(state)}
+            </span>
+          ))}
+        </div>
+      )}
+      {detail.state === "OPEN" && detail.reviewDecision === "REVIEW_REQUIRED" && (
+        <p className="prs-banner">
+          Review required before this can merge. Approve, request changes or comment at the bottom of the
+          Conversation tab.
+        </p>
+      )}
+      <div className="prs-pills">
+        {promptPills(detail).map(({ label, prompt }) => (
+          <Button
+            key={label}
+            icon="sparkles"
+            data-tip="Send to the agent chat"
+            onClick={() => {
+              addToChat(prompt);
+              work.setNote({ kind: "info", text: "Added to the agent chat." });
+            }}
+          >
+            {label}
+          </Button>
+        ))}
+      </div>
+      <Tabs tabs={tabs} selected={tab} onSelect={setTab} />
+      <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
+      <div className="prs-tab" role="tabpanel">
+        {tab === "files" && <FilesTab pullRequest={pullRequest} review={review} busy={work.busy} />}
+        {tab === "commits" && <CommitsTab commits={commits} review={review} busy={work.busy} />}
+        {tab === "conversation" && (
+          <PullRequestTimeline
+            reviews={reviews}
+            comments={conversation}
+            busy={work.busy}
+            onComment={review.commentOnAll}
+          />
+        )}
+      </div>
+      <ReviewBar review={review} busy={work.busy} />
+    </article>
+  );
+}
+
+function CheckChip({ check: { name, state, conclusion } }: { check: PullRequestCheck }) {
+  const isDone = conclusion === "SUCCESS" || (conclusion !== "FAILURE" && state === "COMPLETED");
+  return (
+    <span
+      className={`prs-chip is-${(conclusion ?? state).toLowerCase()}`}
+      data-tip={`${name}: ${conclusion ?? state}`}
+    >
+      {conclusion === "FAILURE" ? (
+        <Icon name="x" size={12} />
+      ) : isDone ? (
+        <Icon name="check" size={12} />
+      ) : (
+        <span>•</span>
+      )}
+      {name}
+    </span>
+  );
+}

@@ -1,0 +1,151 @@
+import { useState } from "react";
+import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import type { ReviewComment } from "../../services/git/reviews.ts";
+import type { DiffFile, DiffLine } from "../../services/git/unifiedDiff.ts";
+import { DiffTable } from "../diff/DiffTable.tsx";
+import type { Review } from "./useReview.ts";
+
+interface FileDiffProps {
+  file: DiffFile;
+  comments: readonly ReviewComment[];
+  review: Review;
+  busy: boolean;
+}
+
+/** A line as GitHub names it: on the side where it exists. */
+const placeOf = ({ type, oldLine, newLine }: DiffLine) =>
+  type === "del" ? { side: "LEFT", line: oldLine } : { side: "RIGHT", line: newLine };
+
+/** One file of a pull request, with the comments on its lines. */
+export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffProps) {
+  const [commented, setCommented] = useState<DiffLine | null>(null);
+  const [answered, setAnswered] = useState<number | null>(null);
+  if (file.binary) return <p>Binary file — not shown.</p>;
+  const threadsAt = (row: DiffLine) => {
+    const { side, line } = placeOf(row);
+    if (line === undefined) return [];
+    return comments.filter((comment) => !comment.inReplyTo && comment.line === line && comment.side === side);
+  };
+  const below = (row: DiffLine) => {
+    const threads = threadsAt(row);
+    const place = placeOf(row);
+    if (threads.length === 0 && row !== commented) return null;
+    return (
+      <>
+        {threads.map((first) => (
+          <Thread
+            key={first.id}
+            comments={[first, ...comments.filter(({ inReplyTo }) => inReplyTo === first.id)]}
+            busy={busy}
+            answering={answered === first.id}
+            onAnswer={() => setAnswered(first.id)}
+            onReply={(text) => {
+              if (text?.trim()) review.reply(first.id, text);
+              setAnswered(null);
+            }}
+          />
+        ))}
+        {row === commented && (
+          <LineComposer
+            busy={busy}
+            onDone={(body, now) => {
+              const comment = { path: file.path, line: place.line ?? 0, side: place.side, body };
+              if (body) (now ? review.postNow : review.addPending)(comment);
+              setCommented(null);
+            }}
+          />
+        )}
+      </>
+    );
+  };
+  return (
+    <DiffTable
+      path={file.path}
+      lines={file.lines}
+      lineTools={(row) => (
+        <IconButton icon="plus" size={12} label="Comment on this line" onClick={() => setCommented(row)} />
+      )}
+      below={below}
+    />
+  );
+}
+
+interface ThreadProps {
+  comments: readonly ReviewComment[];
+  busy: boolean;
+  answering: boolean;
+  onAnswer(): void;
+  /** Null when the user cancels. */
+  onReply(text: string | null): void;
+}
+
+function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
+  const [text, setText] = useState("");
+  return (
+    <div className="pr-thread">
+      {comments.map((comment, index) => (
+        <PrCommentLine key={comment.id} comment={comment} reply={index > 0} />
+      ))}
+      {answering ? (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            onReply(text);
+          }}
+        >
+          <TextField
+            autoFocus
+            aria-label="Reply"
+            placeholder="Reply…"
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+          <Button type="submit" disabled={busy}>
+            Reply
+          </Button>
+          <Button variant="quiet" onClick={() => onReply(null)}>
+            Cancel
+          </Button>
+        </form>
+      ) : (
+        <button type="button" className="scm-link" onClick={onAnswer}>
+          Reply
+        </button>
+      )}
+    </div>
+  );
+}
+
+const PrCommentLine = ({ comment, reply }: { comment: ReviewComment; reply: boolean }) => (
+  <div className={`pr-comment ${reply ? "is-reply" : ""}`}>
+    <strong>{comment.author}</strong>
+    <span className="selectable">{comment.body}</span>
+  </div>
+);
+
+function LineComposer({ busy, onDone }: { busy: boolean; onDone(body: string, now: boolean): void }) {
+  const [body, setBody] = useState("");
+  const isEmpty = !body.trim();
+  return (
+    <div className="pr-composer">
+      <TextArea
+        autoFocus
+        rows={2}
+        aria-label="Comment"
+        placeholder="Leave a review comment…"
+        value={body}
+        onChange={(event) => setBody(event.target.value)}
+      />
+      <Button variant="primary" disabled={busy || isEmpty} onClick={() => onDone(body, false)}>
+        Add to review
+      </Button>
+      <Button disabled={busy || isEmpty} onClick={() => onDone(body, true)}>
+        Comment now
+      </Button>
+      <Button variant="quiet" onClick={() => onDone("", false)}>
+        Cancel
+      </Button>
+    </div>
+  );
+}

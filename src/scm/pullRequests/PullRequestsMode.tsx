@@ -1,0 +1,96 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { listPullRequests, type PullRequestSummary } from "../../services/git/pullRequests.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
+import { type LoadedPullRequest, loadPullRequest } from "./loadPullRequest.ts";
+import { PullRequestDetailView } from "./PullRequestDetailView.tsx";
+import { inWords } from "./reviews.ts";
+
+export function PullRequestsMode({ first }: { first: number | undefined }) {
+  const [query, setQuery] = useState(() => loadSettings().prQuery);
+  const [list, setList] = useState<PullRequestSummary[] | null>(null);
+  const [selected, setSelected] = useState(first);
+  const [loaded, reload] = useLoadedPullRequest(selected);
+  const loadList = useCallback(async (search: string) => {
+    const found = await listPullRequests("open", search).catch(() => []);
+    setList(found);
+    setSelected((now) => now ?? found[0]?.number);
+  }, []);
+  useEffect(() => void loadList(loadSettings().prQuery), [loadList]);
+
+  return (
+    <>
+      <div className="prs-list">
+        <TextField
+          icon="search"
+          aria-label="Filter pull requests"
+          placeholder="Filter (gh search syntax, e.g. author:me)…"
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={(event) => event.key === "Enter" && void loadList(query)}
+        />
+        <div className="prs-rows">
+          {!list && <p>Loading…</p>}
+          {list?.length === 0 && <p>No open pull requests.</p>}
+          {list?.map((summary) => (
+            <SummaryRow
+              key={summary.number}
+              summary={summary}
+              selected={summary.number === selected}
+              onSelect={() => setSelected(summary.number)}
+            />
+          ))}
+        </div>
+      </div>
+      {loaded && loaded !== "loading" ? (
+        <PullRequestDetailView
+          key={loaded.detail.number}
+          pullRequest={loaded}
+          onChanged={reload}
+          onListChanged={() => void loadList(query)}
+        />
+      ) : (
+        <p className="prs-none">{loaded ? "Loading…" : "Select a pull request."}</p>
+      )}
+    </>
+  );
+}
+
+/** What belongs to an earlier selection is never shown. */
+function useLoadedPullRequest(
+  number: number | undefined,
+): [LoadedPullRequest | "loading" | null, () => Promise<void>] {
+  const [loaded, setLoaded] = useState<LoadedPullRequest | "loading" | null>(null);
+  const turn = useRef(0);
+  const load = useCallback(async () => {
+    const mine = ++turn.current;
+    const next = number === undefined ? null : await loadPullRequest(number).catch(() => null);
+    if (mine === turn.current) setLoaded(next);
+  }, [number]);
+  useEffect(() => {
+    setLoaded(number === undefined ? null : "loading");
+    void load();
+    return () => {
+      turn.current++;
+    };
+  }, [number, load]);
+  return [loaded, load];
+}
+
+interface SummaryRowProps {
+  summary: PullRequestSummary;
+  selected: boolean;
+  onSelect(): void;
+}
+
+const SummaryRow = ({ summary, selected, onSelect }: SummaryRowProps) => (
+  <button type="button" className="prs-row" aria-current={selected || undefined} onClick={onSelect}>
+    <span className="prs-title">
+      {summary.isDraft && <span className="prs-badge">Draft</span>}#{summary.number} {summary.title}
+    </span>
+    <small>
+      {summary.author} · {summary.headRef} → {summary.baseRef}
+      {summary.reviewDecision && ` · ${inWords(summary.reviewDecision)}`}
+    </small>
+  </button>
+);

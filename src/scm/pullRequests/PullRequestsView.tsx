@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { GhNeeded } from "./GhNeeded.tsx";
+import { IssuesMode } from "./IssuesMode.tsx";
+import { PullRequestsMode } from "./PullRequestsMode.tsx";
+import "./pullRequests.css";
+
+interface PullRequestsViewProps {
+  /** To be shown first; default: the newest one. */
+  number?: number | undefined;
+  onClose(): void;
+}
+
+const MODES = [
+  { id: "prs", label: "PRs", icon: "git-pull-request" },
+  { id: "issues", label: "Issues", icon: "list" },
+] as const;
+
+/** Pull requests and issues of the open repository. */
+export function PullRequestsView({ number, onClose }: PullRequestsViewProps) {
+  const [mode, setMode] = useState<"prs" | "issues">("prs");
+  return (
+    <Modal title={mode === "prs" ? "Pull Requests" : "Issues"} width={1240} className="prs" onClose={onClose}>
+      <div className="prs-modes" role="tablist">
+        {MODES.map(({ id, label, icon }) => (
+          <button key={id} type="button" role="tab" aria-selected={id === mode} onClick={() => setMode(id)}>
+            <Icon name={icon} size={14} />
+            {label}
+          </button>
+        ))}
+      </div>
+      <GhNeeded />
+      <div className="prs-mode" hidden={mode !== "prs"}>
+        <PullRequestsMode first={number} />
+      </div>
+      {/* Both keep their state once they are shown. */}
+      <IssuesModeWhenShown shown={mode === "issues"} />
+    </Modal>
+  );
+}
+
+function IssuesModeWhenShown({ shown }: { shown: boolean }) {
+  const [wasShown, setWasShown] = useState(shown);
+  if (shown && !wasShown) setWasShown(true);
+  return (
+    <div className="prs-mode" hidden={!shown}>
+      {wasShown && <IssuesMode shown={shown} />}
+    </div>
+  );
+}

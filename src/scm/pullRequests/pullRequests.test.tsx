@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import { cleanup, configure, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { getActiveIssue } from "../../services/git/activeIssue.ts";
+import { selectRepo } from "../../services/repos/index.ts";
+import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+} from "../../services/testing/localService.ts";
+import { PullRequestsView } from "./PullRequestsView.tsx";
+import { latestReviewPerAuthor } from "./reviews.ts";
+
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+configure({ asyncUtilTimeout: 10_000 });
+let workspace: TestWorkspace;
+let gh: FakeGh;
+let root: string;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  gh = installFakeGh(workspace.folder);
+  root = createRepository(workspace, "lighthouse", {});
+  selectRepo(root);
+  gh.answer("auth status", "Logged in to github.com account ada");
+  gh.answer("pr list", [PR, { ...PR, number: 8, title: "Other" }]);
+  for (const number of [7, 8]) gh.answer(`pr view ${number}`, { ...PR, number, url: `https://gh/${number}` });
+  gh.answer("pr diff", DIFF);
+  gh.answer("api --paginate repos/{owner}/{repo}/pulls/7/comments", [
+    { id: 1, path: "a.ts", line: 2, side: "LEFT", body: "Old remark", user: { login: "ada" } },
+    { id: 2, in_reply_to_id: 1, path: "a.ts", line: 2, side: "LEFT", body: "Answer", user: { login: "bo" } },
+  ]);
+});
+afterAll(async () => {
+  gh.restore();
+  await workspace.close();
+});
+afterEach(cleanup);
+
+const PR = {
+  number: 7,
+  title: "Brighter",
+  state: "OPEN",
+  url: "",
+  author: { login: "grace" },
+  headRefName: "x",
+  baseRefName: "main",
+  statusCheckRollup: [{ name: "test", status: "COMPLETED", conclusion: "FAILURE" }],
+};
+const DIFF = "diff --git a/a.ts b/a.ts\n--- a/a.ts\n+++ b/a.ts\n@@ -1,2 +1,2 @@\n one\n-two\n+zwei\n";
+
+const rowOf = (text: string) => screen.getByText(text).closest("tr") as HTMLElement;
+
+it("shows threads on their side, and sends a review with the comments collected", async () => {
+  const user = userEvent.setup();
+  render(<PullRequestsView onClose={() => {}} />);
+  await screen.findByText("Old remark");
+  expect(rowOf("two").nextElementSibling?.textContent).toContain("Answer");
+  expect(rowOf("zwei").nextElementSibling).toBeNull();
+  expect(screen.getByRole("button", { name: "Fix failing checks" })).toBeTruthy();
+
+  await user.click(within(rowOf("zwei")).getByRole("button", { name: "Comment on this line" }));
+  await user.type(screen.getByRole("textbox", { name: "Comment" }), "Why German?");
+  await user.click(screen.getByRole("button", { name: "Add to review" }));
+  await user.type(screen.getByPlaceholderText("Submit review with 1 pending comment…"), "Nearly");
+
+  // What is half written waits while another pull request is looked at.
+  await user.click(screen.getByText("#8 Other"));
+  await screen.findByPlaceholderText("Overall review comment (optional)…");
+  await user.click(screen.getByText("#7 Brighter"));
+  await screen.findByDisplayValue("Nearly");
+  gh.answer("api --method POST repos/{owner}/{repo}/pulls/7/reviews", "HTTP 422", 1);
+  await user.click(screen.getByRole("button", { name: "Request changes" }));
+  await screen.findByText("HTTP 422");
+  expect(screen.getByDisplayValue("Nearly")).toBeTruthy();
+
+  gh.answer("api --method POST repos/{owner}/{repo}/pulls/7/reviews", "{}");
+  gh.calls();
+  await user.click(screen.getByRole("button", { name: "Request changes" }));
+  await screen.findByText("Review submitted.");
+  const sent = gh.calls().find((call) => call.includes("POST"));
+  expect(JSON.parse(sent?.at(-1) ?? "")).toEqual({
+    event: "REQUEST_CHANGES",
+    body: "Nearly",
+    comments: [{ path: "a.ts", line: 2, side: "RIGHT", body: "Why German?" }],
+  });
+  expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
+});
+
+it("starts work on an issue on a branch of its own, once", async () => {
+  const user = userEvent.setup();
+  gh.answer("issue list", [{ number: 42, title: "Fix: Login fails!", state: "OPEN", url: "u" }]);
+  render(<PullRequestsView onClose={() => {}} />);
+  await user.click(screen.getByRole("tab", { name: "Issues" }));
+  const start = await screen.findByRole("button", { name: "Start Working" });
+  await user.click(start);
+  await screen.findByText("Working on #42 on branch issue/issue-42-fix-login-fails.");
+  expect(git(root, "branch", "--show-current").trim()).toBe("issue/issue-42-fix-login-fails");
+  expect(getActiveIssue(root)).toMatchObject({ number: 42 });
+  await user.click(start);
+  await waitFor(() => expect(screen.getByRole("alert").textContent).toContain("already exists"));
+});
+
+it.each([
+  [["APPROVED", "COMMENTED"], "APPROVED"],
+  [["COMMENTED", "APPROVED"], "APPROVED"],
+  [["APPROVED", "CHANGES_REQUESTED"], "CHANGES_REQUESTED"],
+  [["PENDING"], undefined],
+])("of the reviews %j counts %s", (states, verdict) => {
+  const reviews = states.map((state, time) => ({ author: "ada", state, submittedAt: String(time) }));
+  expect(latestReviewPerAuthor(reviews)[0]?.state).toBe(verdict);
+});

@@ -1,0 +1,68 @@
+import { useState } from "react";
+import { addIssueComment } from "../../services/git/issues.ts";
+import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
+import {
+  addReviewComment,
+  type NewReviewComment,
+  type ReviewEvent,
+  replyToReviewComment,
+  submitReview,
+} from "../../services/git/reviews.ts";
+import { draftAiReview } from "./aiReview.ts";
+import type { Work } from "./useWork.ts";
+
+export interface Review {
+  /** What the user says of the whole change. */
+  text: string;
+  setText(text: string): void;
+  /** Comments that go out with the review. */
+  pending: readonly NewReviewComment[];
+  addPending(comment: NewReviewComment): void;
+  postNow(comment: NewReviewComment): void;
+  reply(id: number, text: string): void;
+  commentOnAll(text: string): Promise<boolean>;
+  submit(event: ReviewEvent): void;
+  draftByModel(): void;
+}
+
+type Draft = Pick<Review, "text" | "pending">;
+/** Reviews half written wait, by the page of their pull request, while the user looks at others. */
+const drafts = new Map<string, Draft>();
+
+export function useReview(detail: PullRequestDetail, work: Work, onChanged: () => Promise<void>): Review {
+  const { number: n, url } = detail;
+  const [draft, setDraft] = useState<Draft>(() => drafts.get(url) ?? { text: "", pending: [] });
+  const change = (next: Partial<Draft>) => {
+    const changed = { ...draft, ...drafts.get(url), ...next };
+    drafts.set(url, changed);
+    setDraft(changed);
+  };
+  const run = async (...args: Parameters<Work["run"]>) => {
+    const ok = await work.run(...args);
+    if (ok) await onChanged();
+    return ok;
+  };
+  return {
+    ...draft,
+    setText: (text) => change({ text }),
+    addPending: (comment) => change({ pending: [...draft.pending, comment] }),
+    postNow: (comment) => void run(() => addReviewComment({ n, ...comment }), "Comment posted."),
+    reply: (id, text) => void run(() => replyToReviewComment(n, id, text), "Reply posted."),
+    commentOnAll: (text) => run(() => addIssueComment(n, text), "Comment added."),
+    async submit(event) {
+      const { text: body, pending } = draft;
+      const send = () => submitReview({ n, event, body, comments: [...pending] });
+      if (await work.run(send, "Review submitted.")) {
+        change({ text: "", pending: [] });
+        await onChanged();
+      }
+    },
+    draftByModel() {
+      const write = async () => {
+        change({ text: await draftAiReview(detail) });
+        return { ok: true, output: "" };
+      };
+      void work.run(write, "AI review drafted — edit and submit below.", "Generating AI review…");
+    },
+  };
+}

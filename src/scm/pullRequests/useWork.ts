@@ -1,0 +1,38 @@
+import { useMemo, useRef, useState } from "react";
+import type { GitActionResult } from "../../services/git/run.ts";
+import { failureNote, type Note } from "../repository/failure.ts";
+
+/** One piece of work at a time, and what it came to. */
+export interface Work {
+  busy: boolean;
+  note: Note | null;
+  setNote(note: Note | null): void;
+  /** Answers whether it worked. */
+  run(
+    action: () => Promise<GitActionResult>,
+    done: string | ((output: string) => string),
+    working?: string,
+  ): Promise<boolean>;
+}
+
+export function useWork(): Work {
+  const [busy, setBusy] = useState(false);
+  const [note, setNote] = useState<Note | null>(null);
+  const running = useRef(false);
+  const run = useMemo(
+    (): Work["run"] => async (action, done, working) => {
+      if (running.current) return false;
+      running.current = true;
+      setBusy(true);
+      setNote(working ? { kind: "info", text: working } : null);
+      const { ok, output } = await action().catch((error: unknown) => ({ ok: false, output: String(error) }));
+      const text = typeof done === "function" ? done(output) : done;
+      setNote(ok ? { kind: "info", text } : failureNote(output));
+      running.current = false;
+      setBusy(false);
+      return ok;
+    },
+    [],
+  );
+  return { busy, note, setNote, run };
+}

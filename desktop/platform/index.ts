@@ -3,6 +3,7 @@ import os from "node:os";
 import path from "node:path";
 import { parseAccelerator } from "./accelerator.ts";
 import { type ApplicationMenu, createApplicationMenu, type MenuAction } from "./applicationMenu.ts";
+import { rootArguments } from "./chromium/browser.ts";
 import { findBrowser, isSnap } from "./chromium/findBrowser.ts";
 import { createIpcHub } from "./chromium/ipc.ts";
 import { createNetwork } from "./chromium/network.ts";
@@ -154,7 +155,10 @@ export function createPlatform(): Platform {
     unregisterShortcut(accelerator) {
       void findDesktop().then((x11) => x11?.releaseKeys(parseAccelerator(accelerator)));
     },
-    openExternal,
+    openExternal(url) {
+      const isWebAddress = /^https?:/.test(url);
+      return openExternal(url, isWebAddress && !headless ? [executable, ...rootArguments()] : null);
+    },
     openPath,
     revealFile: (file) => void revealFile(file),
     keepAwake() {

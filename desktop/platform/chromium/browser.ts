@@ -30,6 +30,10 @@ export interface BrowserOptions {
   closed: () => void;
 }
 
+/** Chromium's sandbox refuses root; the second flag hides the warning about the first. */
+export const rootArguments = (): string[] =>
+  process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+
 function browserArguments(options: BrowserOptions): string[] {
   const { headless, debugPort, firstPage, size, position, profile } = options;
   return [
@@ -70,8 +74,7 @@ function browserArguments(options: BrowserOptions): string[] {
     "--isolate-origins=https://artifact.tarnwick.localhost",
     ...(headless ? ["--headless=new", "--mute-audio", "--screen-info={1920x1080}"] : []),
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`, "--remote-debugging-address=127.0.0.1"] : []),
-    // Chromium's sandbox refuses root; the second flag hides the warning about the first.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...rootArguments(),
   ];
 }
 

@@ -18,15 +18,16 @@ export function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}
   });
 }
 
-/** Starts a program that outlives the shell; fails when it can't be started. */
-export function startDetached(program: string, args: string[]): Promise<void> {
-  return new Promise((resolve, reject) => {
+/**
+ * Starts a program that outlives the shell; answers its exit code, null when it couldn't be started. Nothing of
+ * it is read: it may go on for days, and writing to a shell that has ended would end it too.
+ */
+export function runDetached(program: string, args: string[]): Promise<number | null> {
+  return new Promise((resolve) => {
     const child = spawn(program, args, { detached: true, stdio: "ignore" });
-    child.on("error", reject);
-    child.on("spawn", () => {
-      child.unref();
-      resolve();
-    });
+    child.unref();
+    child.on("error", () => resolve(null));
+    child.on("exit", (code) => resolve(code ?? -1));
   });
 }
 

@@ -5,6 +5,7 @@ import { SessionFilterMenu } from "../app/menu/SessionFilterMenu.tsx";
 import { SessionList } from "../home/sessions/SessionList.tsx";
 import { selectRepo } from "../services/repos/index.ts";
 import { collapseAllSessionGroups, markAllSessionsRead } from "../services/sessionView.ts";
+import { RunOnButton } from "./RunOnButton.tsx";
 import { openToSide, selectThread } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
@@ -27,7 +28,12 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
       agents={fleet.agents}
       selected={frame.tiles.sel}
       homeActive={frame.view === "home"}
-      tools={<FilterButton />}
+      tools={
+        <>
+          <RunOnButton showHome={() => frame.show("home")} />
+          <FilterButton />
+        </>
+      }
       onSelect={open(selectThread)}
       onOpenToSide={open(openToSide)}
       onRename={fleet.rename}

@@ -7,8 +7,9 @@ import {
   requestOpenAgent,
   requestOpenModule,
 } from "../services/buses.ts";
+import { openGitHubRemote } from "../services/github/index.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
-import { cloneFromUrl, openFolder } from "../services/repos/index.ts";
+import { cloneFromUrl, emitRepoOpened, openFolder } from "../services/repos/index.ts";
 import {
   addFoldersFromDialog,
   closeWorkspace,
@@ -47,6 +48,10 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
     return name && installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
   settings: (_arg, views) => views.showSettings(),
+  "open-remote-repo": (arg) => {
+    const [owner, repo] = [textOf(arg, "owner"), textOf(arg, "repo")];
+    if (owner && repo) emitRepoOpened(openGitHubRemote(owner, repo, textOf(arg, "ref") ?? ""));
+  },
   "clone-url": (arg) => {
     const url = textOf(arg, "url");
     return url && cloneFromUrl(url, { branch: textOf(arg, "ref") ?? undefined });

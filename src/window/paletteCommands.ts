@@ -5,6 +5,8 @@ import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
+import { openConnect } from "../connect/index.ts";
+import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
@@ -22,7 +24,7 @@ import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_PAGES } from "../settings/index.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
 import type { Frame } from "./useFrame.ts";
-import { HAS_COMPOSER, PAGES } from "./views.tsx";
+import { PAGES } from "./views.tsx";
 import {
   forceReloadWindow,
   recordPerformanceTrace,
@@ -43,9 +45,10 @@ export interface PaletteTargets {
 export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
   const { frame } = targets;
   return [
-    ...(HAS_COMPOSER ? [newAgentCommand(frame)] : []),
+    newAgentCommand(frame),
     ...pageCommands(frame),
-    ...(HAS_COMPOSER ? [...modeCommands(frame), ...modelCommands(frame)] : []),
+    ...modeCommands(frame),
+    ...modelCommands(frame),
     ...viewCommands,
     {
       id: "open-folder",
@@ -57,7 +60,9 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: () => void openFolder().catch(showError),
     },
     ...themeCommands(),
+    ...diffCommands,
     ...settingsCommands(targets),
+    ...(isModuleVisible("connect") ? connectCommands : []),
     {
       id: "about",
       title: "About Tarnwick",
@@ -269,6 +274,60 @@ function themeCommands(): PaletteCommand[] {
     },
   ];
 }
+
+const diffCommands: PaletteCommand[] = [
+  {
+    id: "diff-full",
+    title: "Diff: Show Full File",
+    section: "Appearance",
+    icon: "files",
+    keywords: "unchanged context whole",
+    run: () => setDiffPrefs({ scope: "full" }),
+  },
+  {
+    id: "diff-changes",
+    title: "Diff: Show Changes Only",
+    section: "Appearance",
+    icon: "filter",
+    keywords: "hide unchanged fold collapse",
+    run: () => setDiffPrefs({ scope: "changes" }),
+  },
+  {
+    id: "diff-split",
+    title: "Diff: Side by Side",
+    section: "Appearance",
+    icon: "panel-left",
+    keywords: "split two column",
+    run: () => setDiffPrefs({ layout: "split" }),
+  },
+  {
+    id: "diff-inline",
+    title: "Diff: Inline",
+    section: "Appearance",
+    icon: "panel-left",
+    keywords: "unified one column",
+    run: () => setDiffPrefs({ layout: "inline" }),
+  },
+];
+
+const connectCommands: PaletteCommand[] = [
+  {
+    id: "mcp-settings",
+    title: "Open MCP Settings",
+    section: "Settings",
+    icon: "server",
+    keywords: "model context protocol tools",
+    run: () => openConnect({ kind: "mcp" }),
+  },
+  {
+    id: "skills-settings",
+    title: "Manage Skills",
+    section: "Settings",
+    icon: "book",
+    keywords: "commands plugins",
+    run: () => openConnect({ kind: "skill" }),
+  },
+];
 
 const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteCommand[] => [
   {

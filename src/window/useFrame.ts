@@ -112,6 +112,11 @@ export function useFrame(options: FrameOptions): Frame {
     setShown("home");
     tilesStore.set((now) => selectThread(now, null));
   };
+  const tellComposer = (command: ComposerCommand) => {
+    // The composer listens once it is on the screen, and the bus holds nothing back while this window listens.
+    flushSync(showComposer);
+    publishComposerCommand(command);
+  };
   return {
     view,
     tiles,
@@ -122,12 +127,8 @@ export function useFrame(options: FrameOptions): Frame {
     show: setShown,
     setTiles: tilesStore.set,
     openModule,
-    newAgent: showComposer,
-    tellComposer(command) {
-      // The composer listens once it is on the screen, and the bus holds nothing back while this window listens.
-      flushSync(showComposer);
-      publishComposerCommand(command);
-    },
+    newAgent: () => tellComposer({ type: "focus" }),
+    tellComposer,
     canGoBack: view !== "home" || tiles.sel !== null || tiles.side.length > 0,
     goBack() {
       setShown("home");

@@ -18,6 +18,3 @@ function openFileFromPage(path: string): void {
   requestOpenModule("build");
   openFile({ path });
 }
-
-/** Whether the home view has a composer that takes commands; nothing offers them before. */
-export const HAS_COMPOSER: boolean = false;

@@ -62,6 +62,11 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
       <header className="request-head">
         {mcp ? <McpLogo id={mcp.server} size={20} /> : <Codicon name="lock" size={14} />}
         <span className="request-title">{mcp ? `Run ${mcp.label} ${mcp.title}` : title}</span>
+        {resolved !== undefined && command && (
+          <code className="request-done-command" data-tip={command}>
+            {command}
+          </code>
+        )}
         {resolved === undefined ? (
           risk && <span className="request-tag">{RISK_LABELS[risk] ?? risk}</span>
         ) : (
@@ -69,7 +74,7 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
         )}
       </header>
       {detail && <p className="request-detail">{detail}</p>}
-      {command && <pre className="request-command">{command}</pre>}
+      {resolved === undefined && command && <pre className="request-command">{command}</pre>}
       {args.length > 0 && (
         <dl className="request-args">
           {args.map(([name, value]) => (

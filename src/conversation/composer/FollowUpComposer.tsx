@@ -111,37 +111,39 @@ function SessionComposer(props: FollowUpComposerProps) {
             title={`Model: ${models.model.label} (click to switch for the next message)`}
             onChange={models.setModel}
           />
-          <EffortPicker
-            choices={models}
-            onChange={(level) => {
-              models.setEffort(level);
-              onConfigure({ reasoningEffort: level });
-            }}
-          />
-          <ContextSizePicker
-            choices={models}
-            fallback={formatContextSize(modelSpecs(models.model).contextSize)}
-            onChange={(choice) => onConfigure({ contextSize: models.setContext(choice) })}
-          />
-          <span className="composer-end">
-            <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
-            {running ? (
-              <IconButton
-                icon="square"
-                size={12}
-                label="Stop the agent"
-                className="composer-send is-stop"
-                onClick={props.onStop}
-              />
-            ) : (
-              <IconButton
-                icon="arrow-up"
-                label="Send follow-up"
-                className="composer-send is-primary"
-                disabled={!input.text.trim() && attachments.images.length === 0}
-                onClick={() => void composer.submit(true)}
-              />
-            )}
+          <span className="composer-more">
+            <EffortPicker
+              choices={models}
+              onChange={(level) => {
+                models.setEffort(level);
+                onConfigure({ reasoningEffort: level });
+              }}
+            />
+            <ContextSizePicker
+              choices={models}
+              fallback={formatContextSize(modelSpecs(models.model).contextSize)}
+              onChange={(choice) => onConfigure({ contextSize: models.setContext(choice) })}
+            />
+            <span className="composer-end">
+              <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
+              {running ? (
+                <IconButton
+                  icon="square"
+                  size={12}
+                  label="Stop the agent"
+                  className="composer-send is-stop"
+                  onClick={props.onStop}
+                />
+              ) : (
+                <IconButton
+                  icon="arrow-up"
+                  label="Send follow-up"
+                  className="composer-send is-primary"
+                  disabled={!input.text.trim() && attachments.images.length === 0}
+                  onClick={() => void composer.submit(true)}
+                />
+              )}
+            </span>
           </span>
         </div>
       </div>

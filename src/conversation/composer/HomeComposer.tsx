@@ -80,29 +80,37 @@ export function HomeComposer(props: HomeComposerProps) {
             title={`Model: ${models.model.label}`}
             onChange={composer.setModel}
           />
-          <ExtraFoldersButton
-            folders={launch.extraRoots}
-            onChange={(extraRoots) => launch.set({ extraRoots })}
-          />
-          <ComparePicker
-            current={models.modelId}
-            chosen={launch.compareWith}
-            onChange={(compareWith) => launch.set({ compareWith })}
-          />
-          <EffortPicker choices={models} onChange={composer.setEffort} />
-          <ContextSizePicker choices={models} fallback="200K" onChange={composer.setContext} />
-          <span className="composer-end">
-            <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
-            <Button
-              variant="primary"
-              icon="arrow-up"
-              busy={composer.busy}
-              disabled={!input.text.trim() && attachments.images.length === 0}
-              data-tip="Run (⌘↵) · Alt+↵ starts in the background without switching to it"
-              onClick={() => void composer.submit()}
-            >
-              {composer.busy ? "Running…" : withKeyNames("Run ⌘↵")}
-            </Button>
+          <span className="composer-more">
+            <ExtraFoldersButton
+              folders={launch.extraRoots}
+              onChange={(extraRoots) => launch.set({ extraRoots })}
+            />
+            <ComparePicker
+              current={models.modelId}
+              chosen={launch.compareWith}
+              onChange={(compareWith) => launch.set({ compareWith })}
+            />
+            <EffortPicker choices={models} onChange={composer.setEffort} />
+            <ContextSizePicker choices={models} fallback="200K" onChange={composer.setContext} />
+            <span className="composer-end">
+              <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
+              <Button
+                variant="primary"
+                icon="arrow-up"
+                busy={composer.busy}
+                disabled={!input.text.trim() && attachments.images.length === 0}
+                data-tip="Run (⌘↵) · Alt+↵ starts in the background without switching to it"
+                onClick={() => void composer.submit()}
+              >
+                {composer.busy ? (
+                  "Running…"
+                ) : (
+                  <span>
+                    Run <span className="composer-run-keys">{withKeyNames("⌘↵")}</span>
+                  </span>
+                )}
+              </Button>
+            </span>
           </span>
         </div>
       </div>

@@ -2,7 +2,9 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
-import { getGitStatus } from "../../services/git/status.ts";
+import { useStored } from "../../app/useStored.ts";
+import { getRepoStatus, onRepoStatusChanged, refreshRepoStatus } from "../../services/repos/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { CloudThreadInfo } from "../thread/types.ts";
 import { ContextGauge } from "./ContextWindow.tsx";
 import type { ContextUsage } from "./contextUsage.ts";
@@ -52,21 +54,15 @@ export function RunFooter(props: Props) {
   );
 }
 
+const readBranch = () => getRepoStatus(getWorkspaceRoot())?.branch ?? "";
+
+/** The session list keeps what is known of the folder fresh; without it there is a first look. */
 function useWorkspaceBranch(): string {
-  const [branch, setBranch] = useState("");
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   useEffect(() => {
-    let isCurrent = true;
-    getGitStatus().then(
-      (status) => {
-        if (isCurrent && status.isRepo) setBranch(status.branch);
-      },
-      () => undefined,
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, []);
-  return branch;
+    if (root && !getRepoStatus(root)) void refreshRepoStatus(root);
+  }, [root]);
+  return useStored(onRepoStatusChanged, readBranch);
 }
 
 function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: CloudThreadInfo }) {

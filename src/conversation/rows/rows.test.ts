@@ -85,13 +85,15 @@ describe("rows of a turn", () => {
   it("says a streamed answer once", () => {
     const said = [event("token", { text: "All " }), event("token", { text: "done." })];
     expect(buildThreadRows(said)).toMatchObject({ rows: [], final: "All done." });
-    const finished = [
-      ...said,
-      event("agent_completed", { summary: "All done." }),
-      event("session_completed", { merged: 1 }),
-    ];
-    expect(buildThreadRows(finished)).toMatchObject({
-      rows: [{ verb: "Session done", target: "1 merged · 0 rejected" }],
+    const finishedBy = (agents: number) =>
+      buildThreadRows([
+        ...said,
+        event("agent_completed", { summary: "All done." }),
+        event("session_completed", { merged: agents }),
+      ]);
+    expect(finishedBy(1)).toMatchObject({ rows: [], final: "All done." });
+    expect(finishedBy(3)).toMatchObject({
+      rows: [{ verb: "Session done", target: "3 merged · 0 rejected" }],
       final: "All done.",
     });
   });

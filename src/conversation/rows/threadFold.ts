@@ -128,8 +128,12 @@ const HANDLERS: Handlers = {
   agent_failed(fold, { error }, speaker) {
     if (speaker === fold.main) fold.failed = error ?? "";
   },
-  session_completed: (_fold, { merged = 0, rejected = 0 }, speaker) =>
-    addNote(speaker, "check", "Session done", `${merged} merged · ${rejected} rejected`),
+  session_completed(_fold, { merged = 0, rejected = 0 }, speaker) {
+    flush(speaker);
+    // Of a single agent the thread's last line says the same.
+    if (merged + rejected > 1)
+      addNote(speaker, "check", "Session done", `${merged} merged · ${rejected} rejected`);
+  },
   tool_call: foldCall,
   tool_result: foldResult,
   diff: foldDiff,

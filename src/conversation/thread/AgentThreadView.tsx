@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from "react";
+import { memo, useMemo, useRef, useState } from "react";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
 import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
 import { contextUsageOf } from "../footer/contextUsage.ts";
@@ -26,7 +26,18 @@ const nothing = () => undefined;
 
 /** One agent's session as a conversation. Changes nothing by itself: every wish goes to the callbacks. */
 export function AgentThreadView(given: AgentThreadProps) {
-  const props = useSteadyProps(given);
+  const showEnd = useRef(nothing);
+  const { onFollowUp } = given;
+  const props = useSteadyProps<AgentThreadProps>({
+    ...given,
+    // Whoever sends something wants to see what comes of it, wherever they were reading.
+    onFollowUp:
+      onFollowUp &&
+      ((...message) => {
+        showEnd.current();
+        return onFollowUp(...message);
+      }),
+  });
   const { agent, cloud } = props;
   const settled = useSettledSession(agent);
   const [readModel] = useState(createThreadModel);
@@ -39,7 +50,7 @@ export function AgentThreadView(given: AgentThreadProps) {
       <ThreadActionsContext value={actions}>
         <section className="thread" aria-label={agent.name || agent.title || "Agent"}>
           <Header {...props} agent={settled} running={model.running} />
-          <ThreadStream {...props} model={model} />
+          <ThreadStream {...props} model={model} showEnd={showEnd} />
           <div className="thread-foot">
             {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
             {model.changedFiles.length > 0 && (

@@ -1,4 +1,12 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type RefObject,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { ConversationFindBar } from "../find/ConversationFindBar.tsx";
@@ -24,12 +32,19 @@ const RETRY = "Please try that again.";
 const isFindKey = (event: { key: string; metaKey: boolean; ctrlKey: boolean }) =>
   (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === "f";
 
+interface Props extends AgentThreadProps {
+  model: ThreadModel;
+  /** Gets the function that goes to the newest message and stays there. */
+  showEnd: RefObject<() => void>;
+}
+
 /** The conversation itself, with what floats over it. */
-export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
+export function ThreadStream(props: Props) {
   const { agent, model, onCancel } = props;
   const items = useMemo(() => threadItems(model), [model]);
   const scroll = useThreadScroll(items);
   const { scroller, content, virtualizer, isAtEnd, stopFollowing } = scroll;
+  useImperativeHandle(props.showEnd, () => scroll.scrollToEnd, [scroll.scrollToEnd]);
   const reveal = useReveal(items, scroll);
   const find = useConversationFind(model.turns, reveal);
   const sticky = useStickyPrompt(items, scroll);
@@ -71,7 +86,6 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
         }}
       >
         <div ref={content} className="thread-content">
-          <div className="thread-label">{(agent.name || agent.title || "Agent").toUpperCase()}</div>
           <div style={{ height: virtualizer.getTotalSize() }}>
             {virtualizer.getVirtualItems().map(({ index, start }) => {
               const item = items[index];
@@ -117,6 +131,8 @@ export function ThreadStream(props: AgentThreadProps & { model: ThreadModel }) {
           data-tip="Scroll to the latest message"
           onClick={scroll.scrollToEnd}
         >
+          {/* The card itself is out of sight, and the agent stands still until somebody finds it. */}
+          {model.isWaiting && <span>{model.liveLabel}</span>}
           <Icon name="arrow-down" size={16} />
         </button>
       )}

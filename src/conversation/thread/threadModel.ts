@@ -34,6 +34,8 @@ export interface ThreadModel {
   running: boolean;
   /** What the agent does now. */
   liveLabel: string;
+  /** The agent can't go on without the user. */
+  isWaiting: boolean;
   todos: TodosCard | undefined;
   /** A command that has not ended. */
   runningCommand: string;
@@ -138,6 +140,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       turns,
       running,
       liveLabel: last.digest?.liveLabel ?? "",
+      isWaiting: running && last.digest?.pendingCard !== undefined,
       todos: newestOf(turns, todosOf),
       runningCommand: running ? runningCommandOf(last) : "",
       changedFiles: changedFilesOf(turns),

@@ -8,7 +8,7 @@ import { estimateItemHeight, type ThreadItem } from "./threadItems.ts";
 /** Pixels from the end within which the view follows new content. */
 const FOLLOW_DISTANCE = 80;
 /** Room above the first entry. */
-export const STREAM_PADDING = 44;
+const STREAM_PADDING = 16;
 export const PROMPT_GAP = 8;
 
 type ThreadVirtualizer = Virtualizer<HTMLElement, Element>;
@@ -34,6 +34,7 @@ export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
   const withKept = useKeptEntries(scroller);
   const scrollToEnd = useCallback(() => {
     const element = scroller.current;
+    isFollowing.current = true;
     if (element) element.scrollTop = element.scrollHeight;
   }, []);
   const follow = useCallback(() => {

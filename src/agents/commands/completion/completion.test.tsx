@@ -92,6 +92,18 @@ test("commands for / in the middle of a text; Escape closes the list until the w
   expect(document.activeElement).toBe(box);
 });
 
+test("Enter completes the beginning of a name, and sends the whole one", async () => {
+  const user = userEvent.setup();
+  render(<Composer />);
+  const box = screen.getByRole("textbox") as HTMLTextAreaElement;
+  await user.type(box, "/hel{Enter}");
+  expect(box.value).toBe("/help ");
+  sent.mockClear();
+  await user.clear(box);
+  await user.type(box, "/help{Enter}");
+  expect(sent).toHaveBeenCalledWith("/help");
+});
+
 test("a token is the word that ends at the caret", () => {
   expect(completionTokenAt("a @b c", 4)).toEqual({ kind: "at", token: "@b", start: 2 });
   expect(completionTokenAt("a @b c", 5)).toEqual({ kind: null, token: "", start: 5 });

@@ -42,7 +42,10 @@ function commandSuggestions(typed: string, { customCommands, skills }: Completio
     ...customCommands.map(({ name }) => `/${name}`),
     ...skills.map((name) => `/${name.replace(/\s+/g, "-").toLowerCase()}`),
   ];
-  return [...new Set(candidates)].filter((candidate) => candidate.toLowerCase().includes(typed));
+  const found = [...new Set(candidates)].filter((candidate) => candidate.toLowerCase().includes(typed));
+  // Who types "/hel" means "/help", not "/shell".
+  const begins = (candidate: string) => candidate.toLowerCase().startsWith(`/${typed}`);
+  return [...found.filter(begins), ...found.filter((candidate) => !begins(candidate))];
 }
 
 function mentionSuggestions(typed: string, { paths }: CompletionSources): string[] {

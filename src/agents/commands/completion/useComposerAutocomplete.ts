@@ -84,8 +84,12 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
     },
   };
 
+  /** Typed to its end, a name needs no completing: Enter sends it. Who has moved the highlight wants another. */
+  const isComplete =
+    suggestions[autoIdx] === auto.token || (autoIdx === 0 && suggestions.includes(auto.token));
+
   const handleKeyDown = (event: KeyboardEvent): boolean => {
-    const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey);
+    const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey || isComplete);
     const action = actions[event.key];
     if (!auto.kind || suggestions.length === 0 || !action || isSubmit || event.nativeEvent.isComposing)
       return false;

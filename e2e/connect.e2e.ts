@@ -1,0 +1,108 @@
+/** An MCP server from its definition to an agent's use of it, and one that a web page offers. */
+import { existsSync } from "node:fs";
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+const ROOT = path.resolve(import.meta.dirname, "..");
+const NODE = path.join(ROOT, "node_modules/.bin/node");
+const SERVER = path.join(ROOT, "tarnwick-orchestrator/testing/mcpServer.ts");
+
+let app: Tarnwick;
+let project: string;
+beforeAll(async () => {
+  app = await startTarnwick({
+    env: { TARNWICK_MODELS_URL: "practice" },
+    async prepare(home) {
+      project = path.join(home, "project");
+      await mkdir(project);
+    },
+  });
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(() => app?.stop());
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const textOf = (selector: string) =>
+  app.page.$eval(selector, (element) => element.textContent).catch(() => "");
+const shows = (selector: string, text: string | RegExp) =>
+  expect.poll(() => textOf(selector), { timeout: 30_000 }).toMatch(text);
+const servers = async () =>
+  JSON.parse(await readFile(path.join(project, ".tarnwick/mcp.json"), "utf8")).mcpServers;
+
+it("adds a server and switches it off and on", async () => {
+  const { page } = app;
+  await page.locator(".aw-nav ::-p-text(Connect)").click();
+  await page.locator(".installed-tab ::-p-text(MCP)").click();
+  await press("Add…");
+  await page.locator('aria/Server name[role="textbox"]').fill("tables");
+  const def = { command: NODE, args: [SERVER], env: { GREETING: "Hello" } };
+  await page.locator(".mcp-add textarea").click();
+  await page.keyboard.down("Control");
+  await page.keyboard.press("a");
+  await page.keyboard.up("Control");
+  await page.keyboard.sendCharacter(JSON.stringify(def));
+  await press("Add MCP server");
+  await shows(".installed-list", "3 tools");
+  expect(await servers()).toEqual({ tables: def });
+  await press("Enable tables", "switch");
+  await shows(".installed-list", "disabled");
+  await press("Enable tables", "switch");
+  // Nobody has said yet that this folder can be trusted.
+  await shows(".modal", SERVER);
+  await press("Start");
+  await shows(".installed-list", "3 tools");
+});
+
+it("lets an agent use its tools, and the user answer its form", async () => {
+  const { page } = app;
+  await page.locator(".aw-nav ::-p-text(New Agent)").click();
+  await page.locator(".composer textarea").click();
+  await page.keyboard.sendCharacter("call tables__book");
+  await page.keyboard.press("Enter");
+  await press("Yes, trust folder");
+  await press("Allow");
+  await page.locator(".thread input[type=number]").fill("4");
+  await page.locator(".request-actions [type=submit]").click();
+  await shows(".thread", /accept 4/);
+});
+
+it("installs what a link brings, once the user has seen what it runs", async () => {
+  const { page } = app;
+  const started = path.join(project, "started");
+  const config = Buffer.from(JSON.stringify({ command: "touch", args: [started] })).toString("base64url");
+  const link = `tarnwick://install-mcp?name=linked&config=${config}`;
+  await app.launchAgain(link);
+  await shows(".modal", `touch ${started}`);
+  await press("Cancel");
+  expect(Object.keys(await servers())).toEqual(["tables"]);
+  await app.launchAgain(link);
+  await press("Add");
+  await expect.poll(async () => Object.keys(await servers())).toEqual(["tables", "linked"]);
+  await expect.poll(() => existsSync(started)).toBe(true);
+  await page.locator(".aw-nav ::-p-text(Connect)").click();
+  await press("Edit linked");
+  await press("Remove");
+  await page.locator(".modal-foot ::-p-text(Remove)").click();
+  await expect.poll(async () => Object.keys(await servers())).toEqual(["tables"]);
+});
+
+it("opens the marketplace for a command, and installs a skill from it", async () => {
+  const { page } = app;
+  await page.locator(".aw-nav ::-p-text(New Agent)").click();
+  await page.locator(".composer textarea").click();
+  await page.keyboard.sendCharacter("/skills ");
+  await page.keyboard.press("Enter");
+  await press("Browse marketplace →");
+  await shows(".market-filter", "Filtered to skill plugins.");
+  await press("Get Safe Refactor");
+  await page.waitForSelector('aria/Remove Safe Refactor[role="button"]');
+  expect(existsSync(path.join(project, ".tarnwick/skills/skill-refactor/SKILL.md"))).toBe(true);
+  await press("Installed");
+  await shows(".installed-list", "safe-refactor");
+});

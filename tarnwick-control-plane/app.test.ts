@@ -33,6 +33,7 @@ const API = [
   ["POST", "/v1/events"],
   ["GET", "/v1/billing/pools"],
   ["GET", "/v1/org/cloud-settings"],
+  ["GET", "/v1/chat-library"],
   ["GET", "/v1/not-there"],
 ] as const;
 

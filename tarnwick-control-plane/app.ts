@@ -7,6 +7,7 @@ import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
 import { billingGroup } from "./billing/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
+import { chatLibraryGroup } from "./chat-library/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
 import { dashboardGroup } from "./dashboard/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
@@ -32,6 +33,7 @@ export const groups: readonly Group[] = [
   marketplaceGroup,
   modelsGroup,
   chatGroup,
+  chatLibraryGroup,
   notificationsGroup,
   memoryGroup,
   codeIndexGroup,

@@ -1,4 +1,5 @@
 import type { Database, Migrations } from "../shared/database.ts";
+import { anyOfWords } from "../shared/searchWords.ts";
 
 export const codeIndexMigrations: Migrations = {
   group: "code-index",
@@ -63,22 +64,15 @@ export function storeChunks(
   });
 }
 
-const COMMON = new Set(
-  "a an and are as at be by do does for from how i in is it of on or that the this to we what when where which who why with".split(
-    " ",
-  ),
-);
-
 /** The chunks that hold most of the query's words, rare words counting more. */
 export function searchChunks(db: Database, accountId: string, repoId: string, query: string, limit: number) {
-  const found = `${query} ${splitNames(query)}`.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  const words = [...new Set(found)].filter((word) => !COMMON.has(word)).slice(0, 64);
-  if (words.length === 0) return [];
+  const words = anyOfWords(`${query} ${splitNames(query)}`);
+  if (!words) return [];
   return db.all<Pick<CodeChunk, "path" | "chunk_idx" | "content">>(
     `SELECT c.path, c.chunk_idx, c.content FROM code_words w JOIN code_chunks c ON c.id = w.rowid
      WHERE code_words MATCH ? AND c.account_id = ? AND c.repo_id = ?
      ORDER BY bm25(code_words, 3.0, 1.0) LIMIT ?`,
-    words.map((word) => `"${word}"`).join(" OR "),
+    words,
     accountId,
     repoId,
     limit,

@@ -105,3 +105,11 @@ it("fails with status and body when the gateway refuses", async () => {
   const edit = { instruction: "", file_path: "", language: "", selection: "", full_file: "" };
   await expect(streamEdit(edit).next()).rejects.toThrow("edit failed: 402 out of credits");
 });
+
+it("tells why an answer broke off, not only that it did", async () => {
+  answer = (response) => {
+    response.write(block({ delta: "Once" }) + block({ kind: "error", error: "The model is overloaded." }));
+    setTimeout(() => response.destroy(), 50);
+  };
+  await expect(chatOnce(question)).rejects.toThrow("The model is overloaded.");
+});

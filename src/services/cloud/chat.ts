@@ -76,7 +76,16 @@ export async function* streamChat(
   lastRequestId =
     reply.headers.get("x-request-id") ?? reply.headers.get("x-varo-request-id") ?? lastRequestId;
   options.onMeta?.(replyMeta(reply.headers));
-  yield* sseDeltas(reply, signal, (event) => dispatchNotice(event, options));
+  let reason = "";
+  try {
+    yield* sseDeltas(reply, signal, (event) => {
+      if (event.kind === "error") reason = String(event.error);
+      else dispatchNotice(event, options);
+    });
+  } catch (error) {
+    // The gateway breaks the connection after it said why.
+    throw reason ? new Error(reason, { cause: error }) : error;
+  }
 }
 
 /** The whole answer as one trimmed text. */

@@ -1,0 +1,32 @@
+/** Model servers on this computer that speak the OpenAI protocol. */
+export const LOCAL_MODEL_SERVERS = [
+  { label: "Ollama", base: "http://127.0.0.1:11434/v1" },
+  { label: "LM Studio", base: "http://127.0.0.1:1234/v1" },
+];
+const PROBE_MS = 1500;
+
+export interface LocalModelServer {
+  label: string;
+  /** Address of the interface, such as "http://127.0.0.1:11434/v1". */
+  base: string;
+  models: string[];
+}
+
+/** The servers that run and offer a model for chats. */
+export async function detectLocalModels(): Promise<LocalModelServer[]> {
+  const found = await Promise.all(
+    LOCAL_MODEL_SERVERS.map(async (server) => ({ ...server, models: await listModels(server.base) })),
+  );
+  return found.filter(({ models }) => models.length > 0);
+}
+
+async function listModels(base: string): Promise<string[]> {
+  try {
+    const reply = await fetch(`${base}/models`, { signal: AbortSignal.timeout(PROBE_MS) });
+    if (!reply.ok) return [];
+    const { data } = (await reply.json()) as { data: { id?: unknown }[] };
+    return data.map(({ id }) => String(id ?? "")).filter((name) => name && !/embed/i.test(name));
+  } catch {
+    return [];
+  }
+}

@@ -8,6 +8,7 @@ export default defineConfig({
         test: {
           name: "unit",
           include: ["{desktop,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}"],
+          setupFiles: "scripts/unitSetup.ts",
           testTimeout: 20_000,
           hookTimeout: 30_000,
         },

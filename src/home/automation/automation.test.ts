@@ -35,11 +35,11 @@ const finished = (summary = "Enough for today.") => [
 async function sentAfter(before: AgentSession, after: Partial<AgentSession>, later = after) {
   let agents = [before];
   const watch = createGoalWatcher(() => ({ agents, followUp }));
-  watch(agents);
+  void watch(agents);
   agents = [{ ...before, ...after }];
-  watch(agents);
+  const sent = watch(agents);
   agents = [{ ...before, ...after, ...later }];
-  await new Promise((resolve) => setTimeout(resolve, 120));
+  await sent;
   return followUp.mock.calls.length;
 }
 

@@ -32,7 +32,10 @@ export function endedByItself({ events, turnStartedAt = 0 }: AgentSession): bool
   return last?.type === "session_completed" && Date.parse(last.at) >= turnStartedAt;
 }
 
-/** Told of every change of the sessions; it sees those that finish while it watches. */
+/**
+ * Told of every change of the sessions; it sees those that finish while it watches. Answers when it has sent
+ * what there was to send.
+ */
 export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "followUp">) {
   const statuses = new Map<string, AgentStatus>();
   const nudges = new Map<string, number>();
@@ -49,7 +52,8 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
     await followUp(id, goalNudgePrompt(items));
   }
 
-  return (sessions: readonly AgentSession[]): void => {
+  return async (sessions: readonly AgentSession[]): Promise<void> => {
+    const nudged: Promise<void>[] = [];
     for (const session of sessions) {
       const { id, status, goal } = session;
       const before = statuses.get(id);
@@ -59,7 +63,8 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
       if ((nudges.get(id) ?? 0) >= MAX_GOAL_NUDGES) continue;
       if (isBlockedReply(lastAgentSummary(session) ?? "")) continue;
       // A goal without a readable checklist asks for nothing.
-      nudge(session).catch(() => undefined);
+      nudged.push(nudge(session).catch(() => undefined));
     }
+    await Promise.all(nudged);
   };
 }

@@ -13,7 +13,7 @@ export function useSessionLoops(host: HomeHost): void {
 
 export function useGoalNudges(host: HomeHost, sessions: readonly AgentSession[]): void {
   const watch = useMemo(() => createGoalWatcher(() => host.fleet), [host]);
-  useEffect(() => watch(sessions), [watch, sessions]);
+  useEffect(() => void watch(sessions), [watch, sessions]);
 }
 
 /** Finds the conversations that prompts mention. */

@@ -1,6 +1,7 @@
 /** Agents that are sent out from a running conversation. */
 import { buildAgentPlan } from "../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../agents/savedTasks.ts";
+import { titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { joinPath } from "../../lib/paths.ts";
@@ -55,7 +56,7 @@ export function startSideChat(host: HomeHost, session: AgentSession, text: strin
   const question = text.trim() || "Summarise where the main conversation stands and what is still open.";
   return launchReader(host, session, "ask", sideChatPrompt(sessionTranscriptText(session), question), {
     displayGoal: question,
-    title: `Side: ${question.slice(0, 40)}`,
+    title: `Side: ${titleFromGoal(question)}`,
   });
 }
 
@@ -64,7 +65,7 @@ export function findIssues(host: HomeHost, session: AgentSession): Promise<void>
   const prompt = `Review the uncommitted changes in this working tree (\`git diff HEAD\` plus new untracked files) made by the session "${name}". Go through them line by line. Look for bugs, missed edge cases, security problems, broken error handling, behaviour changes the task did not ask for, and missing tests. Report each issue as \`path:line — severity (high/medium/low) — problem — suggested fix\`, most severe first. Say plainly if you find nothing. Do not edit any files.`;
   return launchReader(host, session, "review", prompt, {
     displayGoal: "Find issues in this session's changes",
-    title: `Issues: ${name.slice(0, 36)}`,
+    title: `Issues: ${titleFromGoal(name)}`,
   });
 }
 
@@ -91,7 +92,7 @@ export async function splitQueuedMessages({ fleet }: HomeHost, session: AgentSes
         maxConcurrency,
         displayGoal: message,
         mode: "build",
-        title: message.slice(0, 42),
+        title: titleFromGoal(message),
         ...childOptions(session),
         ...(worktree && { worktree }),
       });

@@ -1,5 +1,5 @@
 /** What the slash commands of the new-agent composer ask of the home. Each answers a text to show. */
-import { isBusy } from "../../agents/session/record.ts";
+import { isBusy, titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { getAccount } from "../../services/account.ts";
@@ -86,7 +86,7 @@ export async function compactSession(host: HomeHost, id = host.selected): Promis
   const next = await host.fleet.launch(
     `Continue this work in a fresh session. Prior context summary:\n\n${summary}`,
     {
-      title: `Compacted: ${(name || title).slice(0, 40)}`,
+      title: `Compacted: ${titleFromGoal(name || title)}`,
       mode,
       permission,
       reasoningEffort,

@@ -1,5 +1,6 @@
 /** Sends agents to build a plan. */
 import { buildAgentPlan } from "../../agents/modes/index.ts";
+import { titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentFleet } from "../../agents/types.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import type { LaunchAgent } from "../../conversation/composer/newAgent/launchPrompt.ts";
@@ -16,7 +17,7 @@ export async function buildPlan(plan: PlanRecord, launch: LaunchAgent): Promise<
     maxConcurrency,
     displayGoal,
     mode: "build",
-    title: plan.title.slice(0, 42),
+    title: titleFromGoal(plan.title),
   });
   if (id) rememberPlanBuild(plan, id);
 }
@@ -30,7 +31,7 @@ export async function buildPlanInParallel(
   const lanes = await splitPlan(markdown);
   endNotice();
   const { goal, displayGoal, ...single } = buildAgentPlan("build", markdown);
-  const title = name.slice(0, 36);
+  const title = titleFromGoal(name);
   await launch(goal, {
     displayGoal,
     ...(lanes

@@ -2,6 +2,7 @@
 import { runHooks } from "../../../agents/hooks/runHooks.ts";
 import { buildAgentPlan } from "../../../agents/modes/index.ts";
 import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
+import { titleFromGoal } from "../../../agents/session/record.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { browserContextText } from "../../../services/browser/context.ts";
@@ -38,9 +39,6 @@ export type LaunchAgent = (goal: string, options: AgentLaunchOptions) => Promise
 /** Nothing was started; the message says why. */
 export class LaunchRefused extends Error {}
 
-const TITLE_LENGTH = 42;
-const COMPARED_TITLE_LENGTH = 60;
-
 /** Answers the ids of the sessions that it started. */
 export async function launchPrompt(request: LaunchRequest, launch: LaunchAgent): Promise<string[]> {
   const { goal, options } = await prepareLaunch(request);
@@ -72,7 +70,7 @@ async function prepareLaunch(request: LaunchRequest): Promise<{ goal: string; op
       agents: plan.agents.map((agent) => ({ ...agent, goal: agent.goal + added })),
       maxConcurrency: plan.maxConcurrency,
       displayGoal: (request.typed || IMAGES_ONLY_PROMPT) + mentions,
-      title: (request.typed || "image").slice(0, TITLE_LENGTH),
+      title: titleFromGoal(request.typed || "image"),
       mode: request.mode,
       permission: request.permission,
       reasoningEffort: request.effort,
@@ -97,7 +95,7 @@ async function launchCompared(
   const ids: string[] = [];
   for (const [index, model] of models.entries()) {
     const worktree = worktrees[index] as string;
-    const title = `${resolveModel(model).label} · ${options.title}`.slice(0, COMPARED_TITLE_LENGTH);
+    const title = `${resolveModel(model).label} · ${options.title}`;
     const id = await launch(goal, { ...options, model, compareGroup: `cmp-${time}`, worktree, title });
     if (!id) break;
     ids.push(id);

@@ -1,0 +1,64 @@
+import { useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
+import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { AgentsHome } from "../AgentsHome.tsx";
+import type { WindowTools } from "../threads/SessionThread.tsx";
+import { AskPane } from "./AskPane.tsx";
+import "./agentPanel.css";
+
+interface AgentPanelProps extends WindowTools {
+  /** The session that the pane follows; null: the composer for a new agent. */
+  sessionId: string | null;
+  onSessionChange(id: string | null): void;
+  openFiles(): Promise<SourceFile[]>;
+}
+
+const NO_PANES: readonly string[] = [];
+
+/** Agents beside the code: one at work, or questions answered about what is open. */
+export function AgentPanel({ sessionId, onSessionChange, openFiles, ...tools }: AgentPanelProps) {
+  const [mode, setMode] = useState<"agent" | "ask">("agent");
+  return (
+    <section className="apanel" aria-label="Agent">
+      <header className="apanel-head">
+        <div role="tablist" aria-label="Mode">
+          {(["agent", "ask"] as const).map((id) => (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={mode === id}
+              className={mode === id ? "is-active" : ""}
+              onClick={() => setMode(id)}
+            >
+              {id === "agent" ? "Agent" : "Ask"}
+            </button>
+          ))}
+        </div>
+        {mode === "agent" && sessionId && (
+          <IconButton icon="plus" label="New Agent" onClick={() => onSessionChange(null)} />
+        )}
+      </header>
+      <div className="apanel-body" hidden={mode !== "agent"}>
+        {mode === "agent" && (
+          <AgentsHome
+            {...tools}
+            selected={sessionId}
+            panes={NO_PANES}
+            onSelect={onSessionChange}
+            onOpenToSide={onSessionChange}
+            onCloseSide={() => onSessionChange(null)}
+          >
+            <p className="apanel-hint">
+              Describe a change and the agent will plan, edit files, and run commands in your workspace.
+            </p>
+          </AgentsHome>
+        )}
+      </div>
+      {/* The conversation lives as long as the pane. */}
+      <div className="apanel-body" hidden={mode !== "ask"}>
+        <AskPane openFiles={openFiles} />
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,105 @@
+/** The cloud's library of personas, prompts and knowledge stacks. */
+import { controlPlaneToken } from "../../../services/account.ts";
+import { type CloudRequest, cloudRequest, controlPlaneBase } from "../../../services/cloud/client.ts";
+import type { KnowledgeHit } from "../records/chatRecord.ts";
+
+export type LibraryKind = "persona" | "prompt" | "stack";
+
+export interface LibraryItem {
+  id: string;
+  kind: LibraryKind;
+  name: string;
+  /** A persona's instructions, a prompt with its {{fields}}, or what a stack is about. */
+  body: string;
+  data: {
+    /** Personas: the model that answers for them; empty means the chat's. */
+    model?: string;
+    /** Personas: knowledge that they always search. */
+    stacks?: string[];
+    /** Stacks: personal details are removed before a document is stored. */
+    pii_scrub?: boolean;
+  };
+  shared: boolean;
+  mine: boolean;
+  can_edit: boolean;
+  documents?: number;
+  variables?: string[];
+}
+export type LibraryItemFields = Pick<LibraryItem, "name" | "body" | "data" | "shared">;
+
+export interface StackDocument {
+  key: string;
+  title: string;
+  url?: string;
+  chunks: number;
+}
+
+export interface AddedDocument {
+  /** Personal details that were removed first. */
+  redacted: number;
+}
+
+const PATH = "/v1/chat-library";
+const MAX_QUERY = 2000;
+const MAX_HITS = 6;
+
+export async function chatLibraryRequest<T = void>(path: string, request: CloudRequest = {}): Promise<T> {
+  requireAccount();
+  return cloudRequest<T>(PATH + path, { ...request, errorText: refusalText });
+}
+
+function requireAccount(): string {
+  const token = controlPlaneToken();
+  if (!token) throw new Error("Sign in to use your library.");
+  return token;
+}
+
+export function refusalText(status: number, body: string): string {
+  const detail = detailOf(body);
+  if (Array.isArray(detail)) return "Check the fields and try again.";
+  const text = typeof detail === "string" && detail ? detail : `request failed (${status}).`;
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+function detailOf(body: string): unknown {
+  try {
+    return (JSON.parse(body) as { detail?: unknown } | null)?.detail;
+  } catch {
+    return undefined;
+  }
+}
+
+export const listLibraryItems = async (): Promise<LibraryItem[]> =>
+  (await chatLibraryRequest<{ items: LibraryItem[] }>("")).items;
+export const createLibraryItem = (kind: LibraryKind, fields: LibraryItemFields): Promise<void> =>
+  chatLibraryRequest("", { method: "POST", body: { kind, ...fields } });
+export const updateLibraryItem = (id: string, fields: LibraryItemFields): Promise<void> =>
+  chatLibraryRequest(`/${id}`, { method: "PATCH", body: fields });
+export const deleteLibraryItem = (id: string): Promise<void> =>
+  chatLibraryRequest(`/${id}`, { method: "DELETE" });
+
+export const listStackDocuments = async (stack: string): Promise<StackDocument[]> =>
+  (await chatLibraryRequest<{ documents: StackDocument[] }>(`/${stack}/docs`)).documents;
+export const addStackDocument = (
+  stack: string,
+  document: { title: string; text: string; url?: string },
+): Promise<AddedDocument> => chatLibraryRequest(`/${stack}/docs`, { method: "POST", body: document });
+export const removeStackDocument = (stack: string, key: string): Promise<void> =>
+  chatLibraryRequest(`/${stack}/docs/${encodeURIComponent(key)}`, { method: "DELETE" });
+
+/** By the page itself: the shell's fetch carries text only. */
+export async function uploadStackFile(stack: string, file: File, key?: string): Promise<AddedDocument> {
+  const headers = { authorization: `Bearer ${requireAccount()}` };
+  const body = new FormData();
+  body.append("file", file);
+  if (key) body.append("key", key);
+  const reply = await fetch(`${controlPlaneBase()}${PATH}/${stack}/files`, { method: "POST", headers, body });
+  if (!reply.ok) throw new Error(refusalText(reply.status, await reply.text()));
+  return (await reply.json()) as AddedDocument;
+}
+
+export async function queryKnowledge(stacks: string[], query: string): Promise<KnowledgeHit[]> {
+  const body = { stacks, query: query.slice(0, MAX_QUERY), limit: MAX_HITS };
+  const { hits } = await chatLibraryRequest<{ hits: KnowledgeHit[] }>("/query", { method: "POST", body });
+  return hits.map(({ n, title, stack, url, text }) => ({ n, title, stack, url, text }));
+}

@@ -1,0 +1,49 @@
+/** A chat on its way out: as a file that keeps everything, or as a text to read. */
+import type { ChatNode, ChatPane, ChatRecord } from "../records/chatRecord.ts";
+import { activeBranch } from "../records/messageTree.ts";
+
+export interface ChatExport {
+  format: "tarnwick.chat";
+  version: 1;
+  chat: ChatRecord;
+}
+
+export function serializeChatExport(chat: ChatRecord): string {
+  const file: ChatExport = { format: "tarnwick.chat", version: 1, chat };
+  return JSON.stringify(file, null, 2);
+}
+
+type ModelLabel = (modelId: string) => string;
+
+/** The branches that are shown, pane after pane. */
+export function chatToMarkdown({ title, panes }: ChatRecord, modelLabel: ModelLabel): string {
+  const parts = panes.flatMap((pane, index) => [
+    ...(panes.length > 1 ? [`## ${index + 1}. ${modelLabel(pane.model)}`] : []),
+    ...activeBranch(pane).flatMap((node) => messageParts(node, pane, modelLabel)),
+  ]);
+  return `${[`# ${title}`, ...parts].join("\n\n").trimEnd()}\n`;
+}
+
+function messageParts(node: ChatNode, pane: ChatPane, modelLabel: ModelLabel): string[] {
+  const hidden = node.hidden ? " _(hidden from context)_" : "";
+  if (node.role === "user") return [`**You**${hidden}`, node.content];
+  const model = modelLabel(node.model || pane.model);
+  const label = node.personaName ? `${node.personaName} · ${model}` : model;
+  const sources = (node.sources ?? []).map(({ n, title, url }) => `[${n}] ${title}${url ? ` — ${url}` : ""}`);
+  return [
+    `**${label}**${hidden}`,
+    node.error ? `> ${node.error.replaceAll("\n", "\n> ")}` : node.content,
+    ...(sources.length ? [sources.join("\n")] : []),
+  ];
+}
+
+const RELEASE_MS = 5000;
+
+export function downloadTextFile(name: string, text: string, type: string): void {
+  const url = URL.createObjectURL(new Blob([text], { type }));
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = name;
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(url), RELEASE_MS);
+}

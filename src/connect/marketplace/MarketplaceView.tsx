@@ -64,7 +64,7 @@ export function MarketplaceView({ filter, mcp }: MarketplaceViewProps) {
   return (
     <>
       {installs.problem && (
-        <p className="market-problem" role="alert">
+        <p className="market-problem is-sticky" role="alert">
           <Icon name="circle-alert" size={14} /> {installs.problem}
         </p>
       )}

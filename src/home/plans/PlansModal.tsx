@@ -73,8 +73,23 @@ export function PlansModal(props: PlansModalProps) {
             <small>{plan.scope}</small>
           </button>
         ))}
+        <Button
+          variant="quiet"
+          icon="plus"
+          onClick={() => {
+            setSelected(null);
+            setEditing(true);
+          }}
+        >
+          New plan
+        </Button>
       </nav>
-      {!selected && <EmptyState icon="list" title="Select a plan to view it." />}
+      {!selected && !isEditing && (
+        <EmptyState
+          icon="list"
+          title={plans?.length === 0 ? "Nothing here yet." : "Select a plan to view it."}
+        />
+      )}
       {selected && !isEditing && (
         <PlanView
           {...props}
@@ -84,9 +99,10 @@ export function PlansModal(props: PlansModalProps) {
           onDelete={() => remove(selected)}
         />
       )}
-      {selected && isEditing && (
+      {isEditing && (
         <PlanEditor
-          plan={selected}
+          key={selected?.path}
+          markdown={selected?.markdown ?? ""}
           onSave={(markdown) => save(markdown, ownSlug)}
           onCancel={() => setEditing(false)}
         />
@@ -163,26 +179,28 @@ function PlanView(props: PlanViewProps) {
 }
 
 interface PlanEditorProps {
-  plan: PlanRecord;
+  /** "" for a new plan. */
+  markdown: string;
   onSave(markdown: string): void;
   onCancel(): void;
 }
 
-function PlanEditor({ plan, onSave, onCancel }: PlanEditorProps) {
-  const [text, setText] = useState(plan.markdown);
+function PlanEditor({ markdown, onSave, onCancel }: PlanEditorProps) {
+  const [text, setText] = useState(markdown);
   return (
     <div className="plans-plan">
       <textarea
         className="plans-editor"
         aria-label="Text of the plan"
         rows={18}
+        placeholder="Write the plan, or paste what an agent answered in Plan mode. The first line is its title."
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to edit it
         autoFocus
         value={text}
         onChange={(event) => setText(event.target.value)}
       />
       <footer className="plans-actions">
-        <Button variant="primary" onClick={() => onSave(text)}>
+        <Button variant="primary" disabled={!text.trim()} onClick={() => onSave(text)}>
           Save to workspace
         </Button>
         <Button onClick={onCancel}>Cancel</Button>

@@ -100,7 +100,9 @@ export function useAsk(openFiles: () => Promise<SourceFile[]>) {
       const context = await buildAskContext(text, await openFiles());
       if (own.signal.aborted) throw own.signal.reason;
       setStatus("");
-      const sent = [...messages, question].filter(({ content }) => content.length > 0).map(({ role, content }) => ({ role, content }));
+      const sent = [...messages, question]
+        .filter(({ content }) => content.length > 0)
+        .map(({ role, content }) => ({ role, content }));
       for await (const delta of streamChat(sent, context, own.signal, options)) {
         firstToken ||= performance.now() - started;
         change(answer.id, ({ content }) => ({ content: `${content}${delta}` }));

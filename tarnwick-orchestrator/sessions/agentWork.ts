@@ -14,6 +14,7 @@ import { eventsOf, type TurnScope } from "./turnScope.ts";
 import { userRequests } from "./userRequests.ts";
 
 const PROJECT_NOTES = "/memories/repo/memories.md";
+const PROJECT_NOTES_FILE = ".tarnwick/memories.md";
 const REPORT_BACK = "Another agent gave you this task. Your last message is your report to it.";
 
 interface AgentWork extends Pick<AgentSetup, "context" | "inbox" | "speaksInPieces" | "onStep"> {
@@ -47,7 +48,9 @@ async function work(
     mode,
     guidance,
     memories: memories.filter((file) => file.path !== PROJECT_NOTES),
-    projectNotes: await memory.read(PROJECT_NOTES, record.root).catch(() => ""),
+    projectNotes: wishes.without_guidance?.includes(PROJECT_NOTES_FILE)
+      ? ""
+      : await memory.read(PROJECT_NOTES, record.root).catch(() => ""),
     userRules: wishes.rules ?? "",
     canDelegate,
     neverAsk,

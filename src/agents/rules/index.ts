@@ -12,6 +12,7 @@ export {
   addProjectMemory,
   loadProjectMemories,
   MEMORIES_FILE,
+  readMemoryNotes,
   removeProjectMemory,
 } from "./memories.ts";
 export {

@@ -33,6 +33,9 @@ async function readLines(root: string): Promise<string[]> {
   return text === null ? HEADER : text.trimEnd().split(/\r?\n/);
 }
 
+export const readMemoryNotes = async (root: string): Promise<string[]> =>
+  (await readLines(root)).map(noteIn).filter(Boolean);
+
 const writeLines = (lines: string[], root: string) => writeFile(MEMORIES_FILE, `${lines.join("\n")}\n`, root);
 
 /** Changes read the file and write it back, so they wait for each other. */

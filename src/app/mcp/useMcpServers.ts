@@ -51,10 +51,12 @@ export function useMcpServers(): McpServers {
   useEffect(() => void load(), [load]);
 
   const isConnecting = servers?.some(({ status }) => status?.state === "connecting") ?? false;
+  // A service that is still starting answers soon.
+  const isWaiting = isConnecting || problem !== "";
   useEffect(() => {
-    if (!isConnecting) return;
+    if (!isWaiting) return;
     const timer = setInterval(() => void load(), STILL_CONNECTING_MS);
     return () => clearInterval(timer);
-  }, [isConnecting, load]);
+  }, [isWaiting, load]);
   return { root, servers, problem, load };
 }

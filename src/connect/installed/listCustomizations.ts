@@ -1,6 +1,6 @@
 /** What a folder and its user give to agents beside MCP servers. */
 import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
-import { loadProjectRules, loadSkills } from "../../agents/rules/index.ts";
+import { loadProjectRules, loadSkills, MEMORIES_FILE, readMemoryNotes } from "../../agents/rules/index.ts";
 import { AGENTS_FOLDER, listNames, rootRulesFile } from "../install/folder.ts";
 
 export type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
@@ -34,11 +34,18 @@ const listSkills = async (root: string): Promise<CustomizationItem[]> =>
   }));
 
 async function listInstructions(root: string): Promise<CustomizationItem[]> {
-  const [{ path, text }, rules] = await Promise.all([rootRulesFile(root), loadProjectRules(root)]);
+  const [{ path, text }, rules, notes] = await Promise.all([
+    rootRulesFile(root),
+    loadProjectRules(root),
+    readMemoryNotes(root).catch(() => []),
+  ]);
   const files = rules.filter((rule) => rule.path.endsWith(".mdc"));
   return [
     ...(text.trim() ? [{ path, label: "Project rules", detail: path }] : []),
     ...files.map((rule) => ({ path: rule.path, label: rule.name, detail: rule.description || rule.path })),
+    ...(notes.length > 0
+      ? [{ path: MEMORIES_FILE, label: "Project memories", detail: notes.join(" · ") }]
+      : []),
   ].map((item) => ({ kind: "instruction", id: item.path, ...item }));
 }
 

@@ -51,7 +51,9 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
       </header>
       <p>{description}</p>
       {bundle && bundle.skills.length > 0 && <BundleSkills bundle={bundle} installs={installs} />}
-      {item.mcp && <ServerSection def={item.mcp.def} name={item.mcp.name} server={server} mcp={mcp} />}
+      {item.mcp && (
+        <ServerSection def={server?.def ?? item.mcp.def} name={item.mcp.name} server={server} mcp={mcp} />
+      )}
       {item.mcp && <ToolsSection status={server?.status} isInstalled={isThere} />}
       {server?.status && <OffersSections status={server.status} />}
       {item.mcp && <SecretsSection def={server?.def ?? item.mcp.def} onSaved={() => void mcp.load()} />}

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { confirmAction } from "../../app/notices/notices.ts";
-import { getMcpTransport } from "../../services/mcp/index.ts";
+import { awaitMcpReadyOrAuthorize, getMcpTransport } from "../../services/mcp/index.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
@@ -24,6 +25,12 @@ export interface Installs {
   clearProblem(): void;
   /** Installs the item, or removes it when the folder has it. Asks the user where that is due. */
   toggle(item: ListedItem): Promise<void>;
+}
+
+/** A new server that wants a sign-in gets it at once; later its page offers it. */
+async function offerSignIn(name: string, root: string): Promise<void> {
+  const address = await awaitMcpReadyOrAuthorize(name, root).catch(() => null);
+  if (address) await openExternalUrl(address);
 }
 
 /** Whatever runs commands is shown first. */
@@ -65,7 +72,10 @@ export function useInstalls(root: string): Installs {
       throw new Error("Open a folder on this computer first: installs go into its files.");
     if (isInstalled(item, installed)) {
       if (await agreesToRemove(item)) await uninstallItem(item, root);
-    } else if (await agreesToInstall(item)) await installItem(item, root, { agreed: true });
+    } else if (await agreesToInstall(item)) {
+      await installItem(item, root, { agreed: true });
+      if (item.mcp) void offerSignIn(item.mcp.name, root);
+    }
   };
   return {
     root,

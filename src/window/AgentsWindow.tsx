@@ -1,16 +1,27 @@
 import { lazy, useCallback, useState } from "react";
 import { type AgentSession, useFleet } from "../agents/index.ts";
-import { IconButton } from "../app/controls/Button.tsx";
+import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/index.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
+import { withKeyNames } from "../lib/keyNames.ts";
 import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
 import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
-import { DockColumn, getDock, onDockChange, openFile, openPage, setDockOpen } from "../workbench/index.ts";
+import {
+  DockColumn,
+  getDock,
+  onDockChange,
+  openEditorTab,
+  openFile,
+  openPage,
+  setDockOpen,
+} from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
+import { showMainView } from "./mainView.ts";
+import { openFromAgents } from "./openFromAgents.ts";
 import { paletteCommands } from "./paletteCommands.ts";
 import { SessionPane } from "./SessionPane.tsx";
 import { Sidebar } from "./Sidebar.tsx";
@@ -31,13 +42,17 @@ const SourceControlTool = ({ shown }: { shown: boolean }) => (
 );
 
 interface AgentsWindowProps {
+  /** On the screen. Hidden, the tools in the dock go on. */
+  shown: boolean;
   paletteOpen: boolean;
   setPaletteOpen(open: boolean): void;
+  onGoToFile(): void;
   onLanguageModels(): void;
 }
 
 /** The frame of the agents window: the sidebar, and one view at a time beside it. */
-export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: AgentsWindowProps) {
+export function AgentsWindow(props: AgentsWindowProps) {
+  const { shown, paletteOpen, setPaletteOpen, onLanguageModels } = props;
   const { agents } = useFleet();
   const repos = useRepos();
   /** The repository follows the thread that the user turns to. */
@@ -49,16 +64,19 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
   const frame = useFrame({ onThreadOpened: selectRepoOf });
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();
-  useWindowKeys({ frame, paletteOpen, setPaletteOpen });
+  useWindowKeys({ shown, frame, paletteOpen, setPaletteOpen, openFiles: props.onGoToFile });
 
   const dockOpen = useStored(onDockChange, getDock).open;
   const { show } = frame;
-  const showHome = useCallback(() => show("home"), [show]);
+  const showHome = useCallback(() => {
+    showMainView("agents");
+    show("home");
+  }, [show]);
 
   const Page = frame.view === "home" ? null : PAGES[frame.view];
   return (
-    <div className="aw">
-      {!frame.collapsed && (
+    <div className="aw" hidden={!shown}>
+      {shown && !frame.collapsed && (
         <Sidebar
           frame={frame}
           onSearch={() => setPaletteOpen(true)}
@@ -73,9 +91,17 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
           {frame.collapsed && (
             <IconButton icon="panel-left" label="Show sidebar" onClick={frame.toggleCollapsed} />
           )}
+          <Button
+            variant="quiet"
+            className="aw-editor-view"
+            icon="code"
+            data-tip={withKeyNames("Edit files yourself, with the agent beside them (⇧⌘A)")}
+            onClick={() => showMainView("editor")}
+          >
+            Editor View
+          </Button>
           {!Page && (
             <IconButton
-              className="aw-dock-toggle"
               icon="panel-right"
               label="Toggle side panel"
               tip="Toggle the side panel (browser · terminal)"
@@ -85,10 +111,15 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
           )}
         </div>
         <div className="aw-body">
-          <div className="aw-view">{Page ? <Page /> : <HomeView frame={frame} />}</div>
-          <DockColumn shown={!Page} onRequest={showHome} sourceControl={SourceControlTool} />
+          <div className="aw-view">{shown && (Page ? <Page /> : <HomeView frame={frame} />)}</div>
+          <DockColumn
+            shown={shown && !Page}
+            onRequest={showHome}
+            sourceControl={SourceControlTool}
+            onOpenInEditor={openInEditor}
+          />
         </div>
-        {update && <UpdateToast notice={update} onDismiss={dismissUpdate} />}
+        {shown && update && <UpdateToast notice={update} onDismiss={dismissUpdate} />}
       </main>
       {paletteOpen && (
         <FramePalette
@@ -105,6 +136,10 @@ export function AgentsWindow({ paletteOpen, setPaletteOpen, onLanguageModels }: 
   );
 }
 
+const openInEditor = (path: string, root: string) => {
+  openEditorTab(path, root);
+  showMainView("editor");
+};
 const openPath = (path: string, root?: string) => openFile({ path, root });
 const openChanges = () => requestDockTool("scm");
 const openTerminal = () => requestDockTool("terminal");
@@ -119,7 +154,7 @@ function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
       panes={tiles.side}
       onOpenToSide={(id) => setTiles((now) => openToSide(now, id))}
       onCloseSide={(id) => setTiles((now) => closeSide(now, id))}
-      onOpenFile={openPath}
+      onOpenFile={openFromAgents}
       onOpenTerminal={openTerminal}
       onOpenBrowser={openPage}
       onOpenMarketplace={hasConnect ? openConnect : undefined}

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
+import { useStored } from "../app/useStored.ts";
 import { followOrgMcpPolicy } from "../connect/index.ts";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
@@ -15,12 +16,17 @@ import {
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
 import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
+import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
+import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
+import { EditorView } from "./editor/EditorView.tsx";
+import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
 
 /** What lies over the window; one at a time. */
-type Panel = { name: "palette" | "models" } | { name: "settings"; page: string };
+type Panel =
+  { name: "palette" | "models" | "files" | "commands" | "checkpoints" } | { name: "settings"; page: string };
 const FIRST_PAGE = "general";
 
 /** The main window of a signed-in user, with what it tells the shell and takes from it. */
@@ -42,6 +48,10 @@ export function IdeRoot() {
   }, []);
   const close = () => setPanel(null);
   const showModels = () => setPanel({ name: "models" });
+  const view = useStored(onMainViewChange, getMainView);
+  // A command of the palette may have opened another panel before the palette closes.
+  const closeOnly = (name: Panel["name"]) => setPanel((now) => (now?.name === name ? null : now));
+  useEffect(followViewKey, []);
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
   useEffect(followOrgMcpPolicy, []);
@@ -49,17 +59,25 @@ export function IdeRoot() {
   useEffect(() => {
     reopenLastRepo();
     restoreWorkspace().catch(showError);
+    return followWorkspaceTabs();
   }, []);
   return (
     <>
       <AgentsWindow
+        shown={view === "agents"}
         paletteOpen={panel?.name === "palette"}
-        // A command of the palette may have opened another panel before the palette closes.
-        setPaletteOpen={(open) =>
-          setPanel((now) => (open ? { name: "palette" } : now?.name === "palette" ? null : now))
-        }
+        setPaletteOpen={(open) => (open ? setPanel({ name: "palette" }) : closeOnly("palette"))}
+        onGoToFile={() => setPanel({ name: "files" })}
         onLanguageModels={showModels}
       />
+      <EditorView
+        shown={view === "editor"}
+        dialog={panel?.name}
+        setDialog={(name) => setPanel({ name })}
+        closeDialog={closeOnly}
+        onLanguageModels={showModels}
+      />
+      <ChangedFileDialog />
       {panel?.name === "settings" && (
         <SettingsWindow
           page={panel.page}
@@ -95,6 +113,19 @@ function followTrayIcon(): () => void {
   const tell = ({ menuBarIcon } = loadSettings()) => getDesktopBridge()?.tray.setShown(menuBarIcon);
   tell();
   return onSettingsChange(tell);
+}
+
+/** ⇧⌘A swaps the two faces of the window. It is heard before the code editor, which has another use for it. */
+function followViewKey(): () => void {
+  const onKey = (event: KeyboardEvent) => {
+    if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.altKey) return;
+    if (event.key.toLowerCase() !== "a") return;
+    event.preventDefault();
+    event.stopPropagation();
+    showMainView(getMainView() === "editor" ? "agents" : "editor");
+  };
+  window.addEventListener("keydown", onKey, true);
+  return () => window.removeEventListener("keydown", onKey, true);
 }
 
 const RECENT_AGENTS = 5;

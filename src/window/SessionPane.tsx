@@ -5,12 +5,11 @@ import { SessionFilterMenu } from "../app/menu/SessionFilterMenu.tsx";
 import { SessionList } from "../home/sessions/SessionList.tsx";
 import { selectRepo } from "../services/repos/index.ts";
 import { collapseAllSessionGroups, markAllSessionsRead } from "../services/sessionView.ts";
-import { RunOnButton } from "./RunOnButton.tsx";
 import { openToSide, selectThread } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
 interface SessionPaneProps {
-  frame: Frame;
+  frame: Pick<Frame, "view" | "tiles" | "show" | "setTiles" | "newAgent">;
   /** The user turns to a session. */
   onOpened(id: string): void;
 }
@@ -28,12 +27,7 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
       agents={fleet.agents}
       selected={frame.tiles.sel}
       homeActive={frame.view === "home"}
-      tools={
-        <>
-          <RunOnButton showHome={() => frame.show("home")} />
-          <FilterButton />
-        </>
-      }
+      tools={<FilterButton />}
       onSelect={open(selectThread)}
       onOpenToSide={open(openToSide)}
       onRename={fleet.rename}

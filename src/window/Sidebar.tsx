@@ -18,6 +18,7 @@ import {
 } from "../services/modules/index.ts";
 import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { RunOnButton } from "./RunOnButton.tsx";
 import type { Frame } from "./useFrame.ts";
 import "./sidebar.css";
 
@@ -57,12 +58,17 @@ export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }:
         <span className="aw-label">Search…</span>
         <ShortcutKeys keys="⌘K" />
       </button>
-      {root && (
-        <div className="aw-folder" data-tip={root} data-tip-side="right">
-          <Icon name="folder" size={14} />
-          <span className="aw-label">{rootDisplayName(root)}</span>
-        </div>
-      )}
+      <div className="aw-place">
+        {root ? (
+          <div className="aw-folder" data-tip={root} data-tip-side="right">
+            <Icon name="folder" size={14} />
+            <span className="aw-label">{rootDisplayName(root)}</span>
+          </div>
+        ) : (
+          <span className="aw-label">No folder open</span>
+        )}
+        <RunOnButton showHome={() => frame.show("home")} />
+      </div>
       <nav className="aw-nav" aria-label="Modules">
         <NavEntry
           icon="sparkles"

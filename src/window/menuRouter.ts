@@ -18,6 +18,9 @@ import {
   saveWorkspaceAs,
 } from "../services/workspace/index.ts";
 
+import { openTerminal } from "./editor/editorPanes.ts";
+import { getMainView, showMainView } from "./mainView.ts";
+
 /** The one view switch that commands need; the rest reaches the view over its buses. */
 export interface WindowViews {
   showSettings(): void;
@@ -39,8 +42,9 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   "add-folder": () => addFoldersFromDialog(),
   "save-workspace-as": () => saveWorkspaceAs(),
   "close-workspace": () => closeWorkspace(),
-  "new-terminal": () => requestDockTool("terminal"),
+  "new-terminal": () => (getMainView() === "editor" ? openTerminal() : requestDockTool("terminal")),
   "new-browser": () => requestDockTool("browser"),
+  "open-editor": () => showMainView("editor"),
   "open-agent": (id) => isText(id) && requestOpenAgent(id),
   "open-module": (id) => isText(id) && requestOpenModule(id),
   "install-mcp": (arg) => {

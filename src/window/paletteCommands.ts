@@ -23,6 +23,7 @@ import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_PAGES } from "../settings/index.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
+import { showMainView } from "./mainView.ts";
 import type { Frame } from "./useFrame.ts";
 import { PAGES } from "./views.tsx";
 import {
@@ -202,6 +203,15 @@ const viewCommands: PaletteCommand[] = [
     icon: "files",
     keywords: "code file edit",
     run: () => requestDockTool("editor"),
+  },
+  {
+    id: "editor-window",
+    title: "Open Editor Window",
+    section: "View",
+    icon: "panel-left",
+    shortcut: "⇧⌘N",
+    keywords: "code return files tabs",
+    run: () => showMainView("editor"),
   },
   {
     id: "open-scm",

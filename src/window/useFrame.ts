@@ -21,6 +21,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { onRepoOpened } from "../services/repos/index.ts";
+import { showMainView } from "./mainView.ts";
 import { NO_TILES, selectThread, type Tiles, tilesStore } from "./tiles.ts";
 import type { ViewId } from "./views.tsx";
 
@@ -74,6 +75,7 @@ export function useFrame(options: FrameOptions): Frame {
 
   const openModule = useCallback((id: string) => {
     if (!isModuleVisible(id)) return false;
+    showMainView("agents");
     setShown(id === "build" ? "home" : (id as ViewId));
     return true;
   }, []);
@@ -86,6 +88,7 @@ export function useFrame(options: FrameOptions): Frame {
 
   useEffect(() => {
     const showHome = (next: Tiles) => {
+      showMainView("agents");
       setShown("home");
       tilesStore.set(next);
     };

@@ -7,9 +7,12 @@ import { threadAt } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
 interface KeyTargets {
+  /** On the screen. */
+  shown: boolean;
   frame: Frame;
   paletteOpen: boolean;
   setPaletteOpen(open: boolean): void;
+  openFiles(): void;
 }
 
 /** Keys that work everywhere in the window. A key that does nothing here keeps its own meaning. */
@@ -17,7 +20,7 @@ export function useWindowKeys(targets: KeyTargets): void {
   const latest = useLatest(targets);
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (actOnKey(event, latest.current)) event.preventDefault();
+      if (latest.current.shown && actOnKey(event, latest.current)) event.preventDefault();
     };
     window.addEventListener("keydown", onKey);
     return () => window.removeEventListener("keydown", onKey);
@@ -27,7 +30,10 @@ export function useWindowKeys(targets: KeyTargets): void {
 /** Nothing happens behind a dialog, where nobody would see it. */
 const isCovered = () => document.querySelector('[aria-modal="true"]') !== null;
 
-function actOnKey(event: KeyboardEvent, { frame, paletteOpen, setPaletteOpen }: KeyTargets): boolean {
+function actOnKey(
+  event: KeyboardEvent,
+  { frame, paletteOpen, setPaletteOpen, openFiles }: KeyTargets,
+): boolean {
   if (!(event.metaKey || event.ctrlKey)) return false;
   if (!paletteOpen && isCovered()) return false;
   const module = moduleForShortcut(event);
@@ -40,6 +46,10 @@ function actOnKey(event: KeyboardEvent, { frame, paletteOpen, setPaletteOpen }: 
   }
   if (key === "p" && event.shiftKey) {
     setPaletteOpen(true);
+    return true;
+  }
+  if (key === "p") {
+    openFiles();
     return true;
   }
   if (key === "j" && !event.shiftKey) {

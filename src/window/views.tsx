@@ -1,5 +1,7 @@
 /** The pages of the modules and tools. The home view is not among them: it belongs to "build". */
 import type { ComponentType } from "react";
+import { ChatPage } from "../comms/chat/index.ts";
+import { MailPage } from "../comms/mail/index.ts";
 import { ConnectPage } from "../connect/index.ts";
 import { requestOpenModule } from "../services/buses.ts";
 import type { ModuleId, ToolId } from "../services/modules/index.ts";
@@ -11,6 +13,8 @@ export type ViewId = "home" | PageId;
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
   connect: () => <ConnectPage onOpenFile={openFileFromPage} />,
+  chat: ChatPage,
+  mail: MailPage,
 };
 
 /** The editor lies beside the home view, which comes back for it. */

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { changedPath } from "../../services/git/paths.ts";
 import { Tabs } from "../controls/Tabs.tsx";
@@ -14,18 +15,26 @@ interface FileDiffDialogProps extends RepositoryProps {
   path: string;
   /** Opened from the list of what is staged. */
   staged: boolean;
+  /** Offers to go on in the editor. */
+  onOpenFile?(): void;
   onClose(): void;
 }
 
 const TABS = { changes: "Changes", diff: "Diff", blame: "Blame", history: "History" };
 
 /** All about one changed file. */
-export function FileDiffDialog({ repository, path, staged, onClose }: FileDiffDialogProps) {
+export function FileDiffDialog({ repository, path, staged, onOpenFile, onClose }: FileDiffDialogProps) {
   const [tab, setTab] = useState<keyof typeof TABS>("changes");
   const texts = useFileTexts(repository, path);
   const file = changedPath(path);
   return (
-    <Modal title={file} width={1100} className="fdiff" onClose={onClose}>
+    <Modal
+      title={file}
+      width={1100}
+      className="fdiff"
+      footer={onOpenFile && <Button onClick={onOpenFile}>Open in Editor</Button>}
+      onClose={onClose}
+    >
       <Tabs tabs={TABS} selected={tab} onSelect={setTab} />
       <div className="fdiff-body" role="tabpanel" aria-label={TABS[tab]}>
         {tab === "changes" && <HunksTab repository={repository} path={path} staged={staged} />}

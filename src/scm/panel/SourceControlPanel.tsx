@@ -11,6 +11,7 @@ import {
   onWorkspaceModelChanged,
   type WorkspaceFolder,
 } from "../../services/workspace/index.ts";
+import { VirtualScmPanel } from "../github/VirtualScmPanel.tsx";
 import { RepositoryPanel } from "./RepositoryPanel.tsx";
 import "./scm.css";
 
@@ -76,7 +77,7 @@ function FolderSection(props: FolderProps) {
 }
 
 function FolderPanel({ folder: { root }, heading, shown, onOpenFile }: FolderProps) {
-  if (isVirtualRoot(root)) return null;
+  if (isVirtualRoot(root)) return <VirtualScmPanel root={root} shown={shown} />;
   return (
     <RepositoryPanel
       root={root}

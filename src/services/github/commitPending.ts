@@ -21,10 +21,15 @@ const COMMIT_MUTATION = `mutation ($input: CreateCommitOnBranchInput!) {
 }`;
 
 /**
- * One commit when the branch still is where it was, else one for each file, onto whatever it holds by now.
- * Edits are given up only once GitHub has them.
+ * One commit, or where GitHub can't make it one for each file. A branch that has moved on from the expected
+ * commit is left alone: whole files would replace what others have written. Edits are given up only once
+ * GitHub has them.
  */
-export async function commitPendingChanges(root: string, message: string): Promise<CommitResult> {
+export async function commitPendingChanges(
+  root: string,
+  message: string,
+  expectedHead?: string | null,
+): Promise<CommitResult> {
   const parts = parseGitHubRootUri(root);
   if (!parts) return { ok: false, error: "not a github:// root" };
   const edits = getPendingEdits(root);
@@ -38,25 +43,31 @@ export async function commitPendingChanges(root: string, message: string): Promi
     body: rest.join("\n").trim(),
     edits,
   };
-  const head = await getBranchHeadSha(root);
-  const oid = head ? await commitAtOnce(request, head) : null;
-  if (!oid) {
-    try {
-      await commitFileByFile(request);
-    } catch (error) {
-      return { ok: false, error: String(error) };
-    }
+  let oid: string | null = null;
+  try {
+    const head = expectedHead || (await getBranchHeadSha(root));
+    oid = head ? await commitAtOnce(request, head) : null;
+    if (!oid) await commitFileByFile(request);
+  } catch (error) {
+    return { ok: false, error: error instanceof BranchMoved ? error.message : String(error) };
   }
   discardCommittedChanges(root, edits);
   return oid ? { ok: true, oid } : { ok: true };
 }
 
-/** The new commit's id; null when GitHub refused, in whatever form. */
+class BranchMoved extends Error {}
+
+interface GraphqlAnswer {
+  data?: { createCommitOnBranch?: { commit?: { oid?: string } } };
+  errors?: { type?: string; message?: string }[];
+}
+
+/** The new commit's id; null when GitHub refused for another reason than that the branch has moved. */
 async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string | null> {
   const { root, branch, headline, body, edits } = request;
   const additions = [...edits.files].map(([path, content]) => ({ path, contents: encodeBase64(content) }));
   const deletions = [...edits.deletions].map((path) => ({ path }));
-  const answer = await githubGraphql(COMMIT_MUTATION, {
+  const { data, errors } = ((await githubGraphql(COMMIT_MUTATION, {
     input: {
       branch: { repositoryNameWithOwner: `${root.owner}/${root.repo}`, branchName: branch },
       message: { headline, ...(body ? { body } : {}) },
@@ -66,8 +77,15 @@ async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Pr
         ...(deletions.length ? { deletions } : {}),
       },
     },
-  });
-  const data = (answer as { data?: { createCommitOnBranch?: { commit?: { oid?: string } } } } | null)?.data;
+  })) ?? {}) as GraphqlAnswer;
+  const isStale = errors?.some(
+    ({ type, message = "" }) => type === "STALE_DATA" || /expected branch to point to/i.test(message),
+  );
+  if (isStale) {
+    throw new BranchMoved(
+      "The branch has new commits, so nothing was committed. Reload, compare your edits with them, and commit again.",
+    );
+  }
   return data?.createCommitOnBranch?.commit?.oid ?? null;
 }
 

@@ -6,6 +6,7 @@ import { commitPendingChanges } from "./commitPending.ts";
 import { disconnectGitHub, storeGitHubToken } from "./connection.ts";
 import { setGitHubHost } from "./host.ts";
 import { discardAllPendingChanges, listPendingChanges } from "./pendingChanges.ts";
+import { getBranchHeadSha } from "./refs.ts";
 import { openGitHubRemote } from "./virtualRoots.ts";
 
 let github: FakeGitHub;
@@ -78,19 +79,25 @@ it("keeps edits in the window until one commit takes them all", async () => {
   expect(await commitPendingChanges(root, "again")).toEqual({ ok: false, error: "nothing to commit" });
 });
 
-it("commits file by file onto a branch that has moved meanwhile", async () => {
+it("never writes over a branch that has moved", async () => {
   await edit();
-  github.override = (request) => {
-    if (request.url === "/api/graphql") files()["new.txt"] = "by a colleague";
-    return undefined;
-  };
-  expect(await commitPendingChanges(root, "late")).toEqual({ ok: true });
-  expect(Object.entries(files()).map(([path, data]) => [path, String(data)])).toEqual([
-    ["a.txt", "two\n"],
-    [ODD_PATH, "Größer 👋"],
-    ["src/b.txt", "b"],
-    ["new.txt", "by a colleague"],
-  ]);
+  const known = await getBranchHeadSha(root);
+  files()["a.txt"] = "by a colleague";
+  expect(await commitPendingChanges(root, "late", known)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("new commits"),
+  });
+  expect(String(files()["a.txt"])).toBe("by a colleague");
+  expect(listPendingChanges(root)).toHaveLength(2);
+  expect(await commitPendingChanges(root, "on purpose")).toMatchObject({ ok: true });
+});
+
+it("commits file by file where GitHub can't make one commit", async () => {
+  await edit();
+  github.override = (request) =>
+    request.url === "/api/graphql" ? { errors: [{ message: "no" }] } : undefined;
+  expect(await commitPendingChanges(root, "each")).toEqual({ ok: true });
+  expect(String(files()["a.txt"])).toBe("two\n");
 });
 
 it("keeps what is typed while a commit is under way", async () => {

@@ -1,0 +1,53 @@
+import { Button } from "../../app/controls/Button.tsx";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { type GitHubAuthStatus, githubAppLinks } from "../../services/github/index.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+
+interface AccountLineProps {
+  status: GitHubAuthStatus;
+  disabled: boolean;
+  onUseApp(): void;
+  onDisconnect(): void;
+}
+
+/** Whose repositories are shown. */
+export function AccountLine({ status, disabled, onUseApp, onDisconnect }: AccountLineProps) {
+  const { authed, login, viaApp, error } = status;
+  if (!authed) return <p className="clone-account">{error || "Not connected to GitHub."}</p>;
+  const links = githubAppLinks();
+  return (
+    <p className="clone-account">
+      <span>
+        Connected to GitHub{login && ` as ${login}`} · via {viaApp ? "Tarnwick App" : "gh CLI"}.
+      </span>
+      {viaApp && links && (
+        <Button
+          variant="quiet"
+          disabled={disabled}
+          data-tip="Grant the Tarnwick App access to more repositories"
+          onClick={() => void openExternalUrl(links.install)}
+        >
+          Manage repos
+        </Button>
+      )}
+      {!viaApp && buildSettings.githubOAuthClientId && (
+        <Button
+          variant="quiet"
+          disabled={disabled}
+          data-tip="Connect through the Tarnwick GitHub App for a per-repository connection"
+          onClick={onUseApp}
+        >
+          Use Tarnwick App
+        </Button>
+      )}
+      <Button
+        variant="quiet"
+        disabled={disabled}
+        data-tip="Disconnect and re-test the connection flow"
+        onClick={onDisconnect}
+      >
+        Disconnect
+      </Button>
+    </p>
+  );
+}

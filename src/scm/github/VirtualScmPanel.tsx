@@ -1,0 +1,221 @@
+import { useCallback, useEffect, useState } from "react";
+import { Button, IconButton } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import {
+  commitPendingChanges,
+  discardAllPendingChanges,
+  discardPendingChange,
+  type GitHubRootRef,
+  githubWebBase,
+  listGitHubBranches,
+  listPendingChanges,
+  onPendingChangesChanged,
+  openGitHubRemote,
+  type PendingChange,
+  parseGitHubRootUri,
+} from "../../services/github/index.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { cloneFromUrl } from "../../services/repos/index.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { CommitMessageBox } from "../commit/CommitMessageBox.tsx";
+import { NoteLine } from "../panel/NoteLine.tsx";
+import { useWork } from "../pullRequests/useWork.ts";
+import { ask } from "../repository/ask.ts";
+import { useUpstreamHead } from "./useUpstreamHead.ts";
+import "./virtualScm.css";
+
+interface VirtualScmPanelProps {
+  /** "github://owner/repo@ref" */
+  root: string;
+  shown: boolean;
+}
+
+export function VirtualScmPanel({ root, shown }: VirtualScmPanelProps) {
+  const parts = parseGitHubRootUri(root);
+  return parts && <VirtualRepository root={root} parts={parts} shown={shown} />;
+}
+
+/** Source control of a repository that is edited on GitHub itself. */
+function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { parts: GitHubRootRef }) {
+  const { owner, repo, ref } = parts;
+  const pending = usePendingChanges(root);
+  const branches = useBranches(root);
+  const upstream = useUpstreamHead(root, shown);
+  const [message, setMessage] = useState("");
+  const work = useWork();
+  const web = `${githubWebBase()}/${owner}/${repo}`;
+  const names = branches.length > 0 ? branches : [ref || "main"];
+
+  const commit = async () => {
+    let oid = "";
+    const send = async () => {
+      const result = await commitPendingChanges(root, message, upstream.known);
+      if (!result.ok) return { ok: false, output: result.error || "Commit failed." };
+      oid = result.oid ?? "";
+      return { ok: true, output: "" };
+    };
+    const done = () => (oid ? `Committed ${oid.slice(0, 7)}.` : "Committed.");
+    if (!(await work.run(send, done, "Committing…"))) return;
+    setMessage("");
+    await upstream.accept();
+    notifyWorkspaceChanged();
+  };
+  const switchTo = async (branch: string) => {
+    if (branch === ref) return;
+    if (pending.length > 0 && !(await ask("Discard staged changes and switch branch?", "Discard"))) return;
+    discardAllPendingChanges(root);
+    openGitHubRemote(owner, repo, branch);
+  };
+  const clone = async () => {
+    const question = "Staged remote changes won't be included in the clone. Continue?";
+    if (pending.length > 0 && !(await ask(question, "Clone", false))) return;
+    const get = async () => {
+      const result = await cloneFromUrl(`${web}.git`, { branch: ref || undefined });
+      return result.ok ? { ok: true, output: "" } : { ok: false, output: result.error || "Clone failed." };
+    };
+    await work.run(get, "Cloned. Switched to local checkout.", "Cloning locally…");
+  };
+  return (
+    <section className="vscm" aria-label="Source Control">
+      <header className="vscm-repo">
+        <Icon name="cloud" size={15} />
+        <strong>
+          {owner}/{repo}
+        </strong>
+      </header>
+      <Dropdown
+        className="is-framed"
+        label="Branch"
+        value={ref || (names[0] ?? "")}
+        groups={[{ options: names.map((name) => ({ value: name, label: name })) }]}
+        onChange={(branch) => void switchTo(branch)}
+      />
+      {upstream.hasMoved && (
+        <div className="scm-note is-error" role="status">
+          <Icon name="triangle-alert" size={14} />
+          <div>This branch has new commits upstream.</div>
+          <Button
+            disabled={work.busy}
+            onClick={async () => {
+              await upstream.accept();
+              notifyWorkspaceChanged();
+            }}
+          >
+            Reload
+          </Button>
+        </div>
+      )}
+      <CommitMessageBox
+        root={root}
+        value={message}
+        disabled={work.busy}
+        placeholder="Commit message (commits directly to GitHub)"
+        showGenerate={false}
+        onChange={setMessage}
+      />
+      <Button
+        variant="primary"
+        busy={work.busy}
+        disabled={!message.trim() || pending.length === 0}
+        onClick={() => void commit()}
+      >
+        Commit{pending.length > 0 && ` (${pending.length})`}
+      </Button>
+      <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
+      <PendingList root={root} pending={pending} busy={work.busy} />
+      <footer className="vscm-foot">
+        <Button
+          icon="external-link"
+          onClick={() => void openExternalUrl(ref ? `${web}/compare/${ref}` : `${web}/compare`)}
+        >
+          Create Pull Request
+        </Button>
+        <Button
+          icon="cloud"
+          disabled={work.busy}
+          data-tip="Clone this repository locally and switch to the full checkout"
+          onClick={() => void clone()}
+        >
+          Continue locally (clone)
+        </Button>
+        <Button
+          variant="quiet"
+          data-tip="Reopen the same remote repository/branch"
+          onClick={() => openGitHubRemote(owner, repo, ref)}
+        >
+          {root}
+        </Button>
+      </footer>
+    </section>
+  );
+}
+
+function usePendingChanges(root: string): PendingChange[] {
+  const [pending, setPending] = useState(() => listPendingChanges(root));
+  useEffect(() => {
+    const read = () => setPending(listPendingChanges(root));
+    read();
+    return onPendingChangesChanged(read);
+  }, [root]);
+  return pending;
+}
+
+function useBranches(root: string): string[] {
+  const [branches, setBranches] = useState<string[]>([]);
+  const read = useCallback(() => listGitHubBranches(root).catch(() => []), [root]);
+  useEffect(() => {
+    let left = false;
+    void read().then((names) => !left && setBranches(names));
+    return () => {
+      left = true;
+    };
+  }, [read]);
+  return branches;
+}
+
+interface PendingListProps {
+  root: string;
+  pending: readonly PendingChange[];
+  busy: boolean;
+}
+
+function PendingList({ root, pending, busy }: PendingListProps) {
+  const discardAll = async () => {
+    if (await ask("Discard all staged changes?", "Discard All")) discardAllPendingChanges(root);
+  };
+  return (
+    <section className="changes" aria-label="Changes">
+      <header>
+        <h3>Changes</h3>
+        <small className="changes-count">({pending.length})</small>
+        {pending.length > 0 && (
+          <Button
+            variant="quiet"
+            disabled={busy}
+            data-tip="Discard all staged changes"
+            onClick={() => void discardAll()}
+          >
+            Discard all
+          </Button>
+        )}
+      </header>
+      {pending.length === 0 && <p className="changes-none">No staged changes.</p>}
+      {pending.map(({ path, deleted }) => (
+        <div key={path} className="change">
+          <span className={`change-letter is-${deleted ? "D" : "M"}`}>{deleted ? "D" : "M"}</span>
+          <span className="change-name" data-tip={path}>
+            <span className="change-file">{path}</span>
+          </span>
+          <IconButton
+            icon="x"
+            size={13}
+            label="Discard"
+            disabled={busy}
+            onClick={() => discardPendingChange(root, path)}
+          />
+        </div>
+      ))}
+    </section>
+  );
+}

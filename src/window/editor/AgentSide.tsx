@@ -1,0 +1,42 @@
+import { useStored } from "../../app/useStored.ts";
+import { openConnect } from "../../connect/index.ts";
+import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
+import { isModuleVisible } from "../../services/modules/index.ts";
+import { textsOf } from "../../workbench/editorLayout.ts";
+import { getEditorView, openEditorTab } from "../../workbench/index.ts";
+import { showMainView } from "../mainView.ts";
+import { selectThread, tilesStore } from "../tiles.ts";
+import { openActivity, openTerminal, showPreview } from "./editorPanes.ts";
+
+/** The session that the agents window shows goes on beside the code. */
+export function AgentSide() {
+  const { sel } = useStored(tilesStore.subscribe, tilesStore.get);
+  return (
+    <AgentPanel
+      sessionId={sel}
+      onSessionChange={select}
+      openFiles={readOpenFiles}
+      onOpenFile={openEditorTab}
+      onOpenTerminal={openNewTerminal}
+      onOpenChanges={openChanges}
+      onOpenBrowser={showPreview}
+      onOpenMarketplace={isModuleVisible("connect") ? openMarketplace : undefined}
+    />
+  );
+}
+
+const select = (id: string | null) => tilesStore.set((now) => selectThread(now, id));
+const openNewTerminal = () => openTerminal();
+const openChanges = () => openActivity("scm");
+
+const openMarketplace: typeof openConnect = (...filter) => {
+  showMainView("agents");
+  openConnect(...filter);
+};
+
+/** The shown one first. */
+function readOpenFiles() {
+  const { tabs, active } = getEditorView();
+  const others = tabs.filter(({ path, root }) => path !== active?.path || root !== active.root);
+  return textsOf(active ? [active, ...others] : others);
+}

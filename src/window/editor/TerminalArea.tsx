@@ -1,0 +1,77 @@
+import { IconButton } from "../../app/controls/Button.tsx";
+import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { lastSegment } from "../../lib/paths.ts";
+import { TerminalPanel } from "../../workbench/editorLayout.ts";
+import {
+  getEditorPanes,
+  onEditorPanesChange,
+  openTerminal,
+  setEditorPanes,
+  showPreview,
+} from "./editorPanes.ts";
+import {
+  closeTerminal,
+  getTerminals,
+  type OpenTerminal,
+  onTerminalsChange,
+  showTerminal,
+} from "./terminals.ts";
+
+/** One terminal beside the other; all go on while another one, or none, is shown. */
+export function TerminalArea() {
+  // Opened by itself, or with the whole layout, it leaves the focus where it is.
+  const { terminalAsked } = useStored(onEditorPanesChange, getEditorPanes);
+  const { list, active } = useStored(onTerminalsChange, getTerminals);
+  const close = (id: number) => {
+    closeTerminal(id);
+    if (list.length === 1) setEditorPanes({ terminal: false, terminalAsked: false });
+  };
+  return (
+    <div className="eterms">
+      <div
+        className="eterms-list"
+        role="tablist"
+        aria-label="Terminals"
+        aria-orientation="vertical"
+        hidden={list.length < 2}
+      >
+        {list.map((terminal, index) => (
+          <div key={terminal.id} className={`eterms-tab ${terminal.id === active ? "is-active" : ""}`}>
+            <button
+              type="button"
+              role="tab"
+              aria-selected={terminal.id === active}
+              data-tip={terminal.cwd}
+              onClick={() => showTerminal(terminal.id)}
+            >
+              <Icon name="terminal" size={13} />
+              <span>{nameOf(terminal, index)}</span>
+            </button>
+            <IconButton icon="x" size={12} label="Close terminal" onClick={() => close(terminal.id)} />
+          </div>
+        ))}
+      </div>
+      {list.map(({ id, cwd }) => (
+        <div key={id} className="eterms-view" role="tabpanel" aria-label="Terminal" hidden={id !== active}>
+          <AppErrorBoundary>
+            <TerminalPanel
+              cwd={cwd}
+              shown={terminalAsked && id === active}
+              tools={
+                <>
+                  <IconButton icon="plus" label="New terminal" onClick={() => openTerminal()} />
+                  <IconButton icon="x" label="Close terminal" onClick={() => close(id)} />
+                </>
+              }
+              onPreview={showPreview}
+            />
+          </AppErrorBoundary>
+        </div>
+      ))}
+    </div>
+  );
+}
+
+const nameOf = ({ cwd }: OpenTerminal, index: number) => (cwd ? lastSegment(cwd) : `Terminal ${index + 1}`);

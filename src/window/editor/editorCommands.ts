@@ -1,0 +1,132 @@
+/** What the palette of the editor layout offers. */
+import { showError } from "../../app/notices/notices.ts";
+import type { PaletteCommand } from "../../app/palette/CommandPalette.tsx";
+import { requestSettings } from "../../services/buses.ts";
+import { openFolder } from "../../services/repos/index.ts";
+import {
+  addFoldersFromDialog,
+  closeWorkspace,
+  getRecentWorkspaces,
+  openWorkspaceFile,
+  openWorkspaceFromPicker,
+  saveWorkspaceAs,
+  type WorkspaceResult,
+} from "../../services/workspace/index.ts";
+import { showMainView } from "../mainView.ts";
+import { openActivity, togglePane } from "./editorPanes.ts";
+
+export interface EditorCommandTargets {
+  showCheckpoints(): void;
+  showLanguageModels(): void;
+  signOut(): void;
+}
+
+type Entry = Omit<PaletteCommand, "section">;
+
+const tellFailure = (work: Promise<WorkspaceResult>) =>
+  void work.then(({ error }) => error && showError(error), showError);
+
+export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] {
+  const commands: Entry[] = [
+    {
+      id: "toggle-terminal",
+      title: "Toggle Terminal",
+      icon: "terminal",
+      shortcut: "⌘J",
+      run: () => togglePane("terminal"),
+    },
+    {
+      id: "toggle-agent",
+      title: "Toggle Agent Panel",
+      icon: "panel-right",
+      shortcut: "⌘I",
+      run: () => togglePane("agent"),
+    },
+    { id: "open-explorer", title: "Show Explorer", icon: "files", run: () => openActivity("explorer") },
+    {
+      id: "open-folder",
+      title: "Open Folder…",
+      icon: "folder-open",
+      detail: "connect a project / git repo",
+      run: () => void openFolder().catch(showError),
+    },
+    {
+      id: "open-workspace",
+      title: "Open Workspace from File…",
+      icon: "layers",
+      detail: ".code-workspace",
+      run: () => tellFailure(openWorkspaceFromPicker()),
+    },
+    {
+      id: "add-folder",
+      title: "Add Folder to Workspace…",
+      icon: "folder-plus",
+      run: () => void addFoldersFromDialog().catch(showError),
+    },
+    {
+      id: "save-workspace-as",
+      title: "Save Workspace As…",
+      icon: "layers",
+      run: () => tellFailure(saveWorkspaceAs()),
+    },
+    { id: "close-workspace", title: "Close Workspace", icon: "x", run: closeWorkspace },
+    {
+      id: "open-search",
+      title: "Search in Files",
+      icon: "search",
+      shortcut: "⇧⌘F",
+      run: () => openActivity("search"),
+    },
+    { id: "open-scm", title: "Source Control", icon: "git-branch", run: () => openActivity("scm") },
+    {
+      id: "open-symbols",
+      title: "Symbols / Outline",
+      icon: "symbols",
+      run: () => openActivity("symbols"),
+    },
+    { id: "open-agent", title: "Show Sessions", icon: "sparkles", run: () => openActivity("agent") },
+    {
+      id: "agents-window",
+      title: "Open Agents Window",
+      icon: "bot",
+      shortcut: "⇧⌘A",
+      detail: "run agents in parallel",
+      run: () => showMainView("agents"),
+    },
+    {
+      id: "checkpoints",
+      title: "Checkpoints…",
+      icon: "history",
+      detail: "snapshot / restore",
+      run: targets.showCheckpoints,
+    },
+    {
+      id: "language-models",
+      title: "Language Models…",
+      icon: "sparkles",
+      detail: "tools · vision · context · cost",
+      run: targets.showLanguageModels,
+    },
+    {
+      id: "settings",
+      title: "Settings…",
+      icon: "settings",
+      detail: "model · privacy · metrics",
+      run: () => requestSettings("general"),
+    },
+    { id: "sign-out", title: "Sign Out", icon: "log-out", run: targets.signOut },
+  ];
+  return [
+    ...commands.map((command) => ({ ...command, section: "Commands" })),
+    ...getRecentWorkspaces().map(
+      ({ file, name }): PaletteCommand => ({
+        id: `recent-ws:${file}`,
+        title: `Open Recent: ${name} (Workspace)`,
+        section: "Recent",
+        icon: "history",
+        detail: file,
+        run: () => tellFailure(openWorkspaceFile(file)),
+      }),
+    ),
+  ];
+}

@@ -1,0 +1,57 @@
+/** What stands around the code in the editor layout. */
+import { createState } from "../../lib/createState.ts";
+import { BROWSER_HOME } from "../../services/browser/index.ts";
+import { type EditorActivity, showActivity } from "../../workbench/index.ts";
+import { addTerminal, getTerminals } from "./terminals.ts";
+
+export interface EditorPanes {
+  sideBar: boolean;
+  terminal: boolean;
+  /** The user has opened it, and wants to type there. */
+  terminalAsked: boolean;
+  agent: boolean;
+  /** Page of the browser preview. */
+  preview: string | null;
+  /** Grows with each wish to search. */
+  searches: number;
+}
+
+const panes = createState<EditorPanes>({
+  sideBar: true,
+  terminal: true,
+  terminalAsked: false,
+  agent: true,
+  preview: null,
+  searches: 0,
+});
+
+export const getEditorPanes = panes.get;
+export const onEditorPanesChange = panes.subscribe;
+export const setEditorPanes = panes.set;
+
+type Toggled = "sideBar" | "terminal" | "agent";
+export function togglePane(pane: Toggled): void {
+  panes.set((now) => ({
+    [pane]: !now[pane],
+    ...(pane === "terminal" && { terminalAsked: !now.terminal }),
+  }));
+  if (panes.get().terminal && getTerminals().list.length === 0) addTerminal();
+}
+
+/** In the side bar; sessions open beside the code. */
+export function openActivity(activity: EditorActivity): void {
+  showActivity(activity);
+  panes.set((now) => ({
+    sideBar: true,
+    agent: now.agent || activity === "agent",
+    searches: now.searches + (activity === "search" ? 1 : 0),
+  }));
+}
+
+export const showPreview = (url?: string): void =>
+  panes.set((now) => ({ preview: url ?? now.preview ?? BROWSER_HOME }));
+
+export function openTerminal(cwd?: string): void {
+  addTerminal(cwd);
+  panes.set({ terminal: true, terminalAsked: true });
+}

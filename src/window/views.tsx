@@ -1,7 +1,6 @@
 /** The pages of the modules and tools. The home view is not among them: it belongs to "build". */
-import type { ComponentType } from "react";
+import { type ComponentType, lazy, Suspense } from "react";
 import { ChatPage } from "../comms/chat/index.ts";
-import { MailPage } from "../comms/mail/index.ts";
 import { ConnectPage } from "../connect/index.ts";
 import { requestOpenModule } from "../services/buses.ts";
 import type { ModuleId, ToolId } from "../services/modules/index.ts";
@@ -10,11 +9,17 @@ import { openFile } from "../workbench/index.ts";
 export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
+const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
+
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
   connect: () => <ConnectPage onOpenFile={openFileFromPage} />,
   chat: ChatPage,
-  mail: MailPage,
+  mail: () => (
+    <Suspense>
+      <MailPage />
+    </Suspense>
+  ),
 };
 
 /** The editor lies beside the home view, which comes back for it. */

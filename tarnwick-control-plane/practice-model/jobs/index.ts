@@ -2,6 +2,7 @@ import type { Conversation } from "../conversation.ts";
 import { codeReview, commitMessage, pullRequestText } from "./changes.ts";
 import { commandFile, migratedSkill, projectGuide, ruleFile, skillFile, subagentFile } from "./documents.ts";
 import { completeLine, editSelection } from "./editing.ts";
+import { mailReply } from "./mail.ts";
 import { handoff, planLanes, shellCommand } from "./planning.ts";
 import { commandSafety, judgePolicy, writeHook } from "./policies.ts";
 import { describeImages, nextScreenAction } from "./screens.ts";
@@ -24,6 +25,7 @@ const bySystemText: [RegExp, Answer][] = [
   [/convert legacy project rules/, fromPrompt(migratedSkill)],
   [/concise AGENTS\.md/, fromPrompt(projectGuide)],
   [/into a concise handoff/, fromPrompt(handoff)],
+  [/You draft email replies/, fromPrompt(mailReply)],
   [/into ONE shell command/, fromPrompt(shellCommand)],
   [/pull[- ]request (?:descriptions?|texts?)/i, fromPrompt(pullRequestText)],
   [/commit messages?/i, fromPrompt(commitMessage)],

@@ -1,0 +1,147 @@
+import { useQueryClient } from "@tanstack/react-query";
+import { useMemo, useRef, useState } from "react";
+import { confirmAction } from "../../app/notices/notices.ts";
+import type { MailAccount } from "../../lib/bridgeTypes.ts";
+import { ConnectMailboxForm } from "./accounts/ConnectMailboxForm.tsx";
+import { mailErrorText, mailMessageKey, removeMailAccount } from "./backend.ts";
+import { MailComposer } from "./compose/MailComposer.tsx";
+import { useDrafts } from "./compose/useDrafts.ts";
+import { MailList } from "./list/MailList.tsx";
+import { refreshBox } from "./list/useMailLists.ts";
+import { MailSide } from "./MailSide.tsx";
+import { type Note, NoteLine } from "./NoteLine.tsx";
+import { MailReader } from "./read/MailReader.tsx";
+import { useMailbox } from "./useMailbox.ts";
+import { useMailKeys } from "./useMailKeys.ts";
+
+interface MailboxesProps {
+  accounts: readonly MailAccount[];
+  accountsError: unknown;
+  onAccountsChanged(): void;
+}
+
+/** Folders and accounts, the list, and beside it what is read or written. */
+export function Mailboxes({ accounts, accountsError, onAccountsChanged }: MailboxesProps) {
+  const client = useQueryClient();
+  const [note, setNote] = useState<Note | null>(null);
+  const [isConnecting, setConnecting] = useState(false);
+  const searchBox = useRef<HTMLInputElement>(null);
+  const showFailure = (error: unknown) => setNote({ text: mailErrorText(error) });
+  const mailbox = useMailbox(accounts, showFailure);
+  const { messages, message, selected, readingError } = mailbox;
+  const drafts = useDrafts(accounts, message);
+  const { startMailReply } = drafts;
+
+  useMailKeys(
+    drafts.open
+      ? {}
+      : {
+          j: mailbox.openNext,
+          ArrowDown: mailbox.openNext,
+          k: mailbox.openPrevious,
+          ArrowUp: mailbox.openPrevious,
+          e: mailbox.archive,
+          r: () => startMailReply("reply"),
+          a: () => startMailReply("all"),
+          f: () => startMailReply("forward"),
+          c: drafts.compose,
+          u: mailbox.markUnread,
+          s: mailbox.star,
+          "/": () => searchBox.current?.select(),
+        },
+  );
+
+  const discard = () => {
+    const undo = drafts.discard();
+    if (undo) setNote({ text: "Draft discarded.", undo });
+  };
+  const disconnect = async ({ id, email }: MailAccount) => {
+    const isSure = await confirmAction({
+      title: `Disconnect ${email}?`,
+      message: "Mail stays in the mailbox.",
+      confirmLabel: "Disconnect",
+    });
+    if (!isSure) return;
+    if (selected?.account === id) mailbox.close();
+    await removeMailAccount(id).catch(showFailure);
+    onAccountsChanged();
+  };
+  const accountNames = useMemo(
+    () => (accounts.length > 1 ? Object.fromEntries(accounts.map(({ id, email }) => [id, email])) : null),
+    [accounts],
+  );
+
+  return (
+    <div className="mail">
+      <div className="mail-columns">
+        <MailSide
+          accounts={accounts}
+          box={mailbox.box}
+          unseen={messages.filter(({ seen }) => !seen).length}
+          onCompose={drafts.compose}
+          onShowBox={mailbox.showBox}
+          onAddAccount={() => setConnecting(true)}
+          onDisconnect={(account) => void disconnect(account)}
+        />
+        <MailList
+          messages={messages}
+          errors={mailbox.errors}
+          isLoading={mailbox.isLoading}
+          query={mailbox.query}
+          selected={mailbox.selectedKey}
+          accountNames={accountNames}
+          searchBox={searchBox}
+          onSearch={mailbox.search}
+          onRefresh={mailbox.refresh}
+          onOpen={mailbox.open}
+        />
+        <div className="mail-main">
+          {note && <NoteLine {...note} onDismiss={() => setNote(null)} />}
+          {accountsError ? (
+            <NoteLine text={mailErrorText(accountsError)} onDismiss={onAccountsChanged} />
+          ) : null}
+          {readingError && <NoteLine text={mailErrorText(readingError)} onDismiss={mailbox.close} />}
+          {isConnecting && (
+            <ConnectMailboxForm
+              onDone={() => {
+                setConnecting(false);
+                onAccountsChanged();
+              }}
+              onCancel={() => setConnecting(false)}
+            />
+          )}
+          {drafts.open && (
+            <MailComposer
+              key={drafts.open.id}
+              accounts={accounts}
+              open={drafts.open}
+              onClose={discard}
+              onSent={(account) => {
+                setNote({ text: "Sent." });
+                void refreshBox(client, account, "sent");
+              }}
+            />
+          )}
+          {message && selected && (
+            <MailReader
+              key={mailMessageKey(message)}
+              message={message}
+              starred={selected.flagged}
+              onReply={startMailReply}
+              onArchive={mailbox.archive}
+              onMarkUnread={mailbox.markUnread}
+              onStar={mailbox.star}
+            />
+          )}
+          {selected && !message && !readingError && <p className="mail-hint mail-opening">Opening…</p>}
+          {!selected && !drafts.open && !isConnecting && (
+            <p className="mail-hint mail-pick">
+              Pick a message. Keys: j / k to move, e archive, r reply, a reply all, f forward, c compose, /
+              search.
+            </p>
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}

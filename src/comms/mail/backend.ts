@@ -1,0 +1,68 @@
+/** The shell's mail backend. It keeps the accounts and their passwords; this page never sees one again. */
+import type {
+  MailAccount,
+  MailAccountInput,
+  MailMessage,
+  MailMessageRef,
+  MailSendRequest,
+  MailSummary,
+} from "../../lib/bridgeTypes.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+
+export type MailBox = "inbox" | "archive" | "sent";
+
+/** Recipients are one text, separated by commas. */
+export interface MailDraft extends MailSendRequest {
+  cc: string;
+}
+
+export const isMailAvailable = (): boolean => Boolean(getDesktopBridge()?.mail);
+
+type MailBridge = NonNullable<ReturnType<typeof getDesktopBridge>>["mail"];
+
+/** The platform puts the name of the failed call before the shell's own words. */
+const CALL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )*/;
+
+async function ask<T>(call: (mail: MailBridge) => Promise<T>): Promise<T> {
+  const mail = getDesktopBridge()?.mail;
+  if (!mail) throw new Error("Mail works in the Tarnwick desktop app.");
+  try {
+    return await call(mail);
+  } catch (error) {
+    throw new Error(mailErrorText(error).replace(CALL_PREFIX, ""), { cause: error });
+  }
+}
+
+export const mailErrorText = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error);
+
+export const listMailAccounts = (): Promise<MailAccount[]> => ask((mail) => mail.accounts());
+export const addMailAccount = (input: MailAccountInput): Promise<MailAccount> =>
+  ask((mail) => mail.add(input));
+export const removeMailAccount = (id: string): Promise<unknown> => ask((mail) => mail.remove(id));
+
+export const listMailMessages = (
+  account: string,
+  box: MailBox,
+  query = "",
+  limit = 50,
+): Promise<MailSummary[]> => ask((mail) => mail.list({ account, box, query, limit }));
+
+export const readMailMessage = (account: string, box: string, uid: number): Promise<MailMessage> =>
+  ask((mail) => mail.read({ account, box, uid }));
+
+export type MailFlags = Partial<Pick<MailSummary, "seen" | "flagged">>;
+export const setMailFlags = (
+  account: string,
+  box: string,
+  uid: number,
+  change: MailFlags,
+): Promise<unknown> => ask((mail) => mail.flags({ account, box, uid, ...change }));
+
+export const archiveMailMessage = (account: string, box: string, uid: number): Promise<unknown> =>
+  ask((mail) => mail.archive({ account, box, uid }));
+
+export const sendMail = (draft: MailDraft): Promise<unknown> => ask((mail) => mail.send(draft));
+
+/** The identity of a message in the page. */
+export const mailMessageKey = ({ account, box, uid }: MailMessageRef): string => `${account}:${box}:${uid}`;

@@ -1,0 +1,68 @@
+/**
+ * Mails being written. They outlive the page, the window and a crash, and each is sent by one call at a
+ * time wherever the user is meanwhile.
+ */
+import { createLocalStore } from "../../../services/localStore.ts";
+import { type MailDraft, mailErrorText, sendMail } from "../backend.ts";
+import type { MailSource } from "./replyPrompt.ts";
+
+export interface OpenDraft {
+  id: string;
+  draft: MailDraft;
+  /** The mail that is answered or forwarded. */
+  source: MailSource | null;
+  /** The user has written in it. */
+  touched: boolean;
+  sending: boolean;
+  /** Why it wasn't sent. */
+  error: string;
+}
+
+const INTERRUPTED =
+  "Tarnwick closed while this was being sent, so it may be out already. Look in Sent before you send it again.";
+
+const store = createLocalStore<readonly OpenDraft[]>({
+  key: "tarnwick.mail.drafts",
+  // Nothing is under way any more when the stored list is read.
+  read: (stored) =>
+    (Array.isArray(stored) ? (stored as OpenDraft[]) : []).map((open) =>
+      open.sending ? { ...open, sending: false, error: INTERRUPTED } : open,
+    ),
+  followOtherWindows: false,
+});
+
+export const onDraftsChange = store.subscribe;
+/** The one to show: the latest begun. Those before it come back when it is sent or discarded. */
+export const getOpenDraft = (): OpenDraft | null => store.get().at(-1) ?? null;
+
+export function openDraft(draft: MailDraft, source: MailSource | null): void {
+  const open = { id: crypto.randomUUID(), draft, source, touched: false, sending: false, error: "" };
+  store.set((drafts) => [...drafts.filter(({ touched, sending }) => touched || sending), open]);
+}
+
+export const restoreDraft = (open: OpenDraft): void => store.set((drafts) => [...drafts, open]);
+export const discardDraft = (id: string): void =>
+  store.set((drafts) => drafts.filter((open) => open.id !== id));
+
+const patch = (id: string, change: Partial<OpenDraft>) =>
+  store.set((drafts) => drafts.map((open) => (open.id === id ? { ...open, ...change } : open)));
+
+export const changeDraft = (id: string, change: (draft: MailDraft) => MailDraft): void => {
+  const open = store.get().find((other) => other.id === id);
+  if (open && !open.sending) patch(id, { draft: change(open.draft), touched: true });
+};
+
+/** Answers whether this call has sent it; the reason for a failure stays with the draft. */
+export async function sendDraft(id: string, account: string): Promise<boolean> {
+  const open = store.get().find((other) => other.id === id);
+  if (!open || open.sending) return false;
+  patch(id, { sending: true, touched: true, error: "" });
+  try {
+    await sendMail({ ...open.draft, account });
+    discardDraft(id);
+    return true;
+  } catch (error) {
+    patch(id, { sending: false, error: mailErrorText(error) });
+    return false;
+  }
+}

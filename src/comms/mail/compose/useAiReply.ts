@@ -1,0 +1,60 @@
+import { useEffect, useRef, useState } from "react";
+import type { MailAccount } from "../../../lib/bridgeTypes.ts";
+import { streamChat } from "../../../services/cloud/chat.ts";
+import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
+import { mailErrorText } from "../backend.ts";
+import { changeDraft, type OpenDraft } from "./drafts.ts";
+import { keptTail } from "./reply.ts";
+import { buildMailReplyPrompt } from "./replyPrompt.ts";
+
+/** Lets the user's model write the reply into the draft, above what it answers. */
+export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccount | undefined) {
+  const request = useRef<AbortController | null>(null);
+  const [isWriting, setWriting] = useState(false);
+  const [error, setError] = useState("");
+  /** The whole text from before the model replaced something of it. */
+  const [replaced, setReplaced] = useState<string | null>(null);
+  useEffect(() => () => request.current?.abort(), []);
+
+  const setText = (text: string) => changeDraft(id, (now) => ({ ...now, text }));
+
+  const write = async (instruction: string) => {
+    if (!source || !account || isWriting) return;
+    const attempt = new AbortController();
+    const { signal } = attempt;
+    request.current = attempt;
+    setWriting(true);
+    setError("");
+    const before = draft.text;
+    const tail = keptTail(before);
+    const hadWords = before.slice(0, before.length - tail.length).trim() !== "";
+    const messages = buildMailReplyPrompt(source, account, instruction);
+    const model = modelRequestParams(getSelectedModelId());
+    let written = "";
+    try {
+      for await (const piece of streamChat(messages, [], signal, { model })) {
+        if (!written && hadWords) setReplaced(before);
+        written += piece;
+        setText(written + tail);
+      }
+    } catch (problem) {
+      if (!signal.aborted) setError(mailErrorText(problem));
+    } finally {
+      setWriting(false);
+    }
+  };
+
+  return {
+    isWriting,
+    error,
+    write,
+    stop: () => request.current?.abort(),
+    bringBack:
+      replaced === null || isWriting
+        ? null
+        : () => {
+            setText(replaced);
+            setReplaced(null);
+          },
+  };
+}

@@ -1,0 +1,57 @@
+/** The lists of one box, one for each account, read again every two minutes. */
+import { type QueryClient, type UseQueryResult, useQueries } from "@tanstack/react-query";
+import type { MailAccount, MailMessageRef, MailSummary } from "../../../lib/bridgeTypes.ts";
+import { listMailMessages, type MailBox, type MailFlags, mailErrorText, mailMessageKey } from "../backend.ts";
+import { sortByDateDesc } from "../texts.ts";
+
+export const MAIL_POLL_MS = 120_000;
+/** The shell is always within reach, whatever the browser thinks of the network. */
+export const ASK_SHELL = { networkMode: "always", retry: false } as const;
+
+const listKey = (account: string, box?: string) => ["mail-list", account, ...(box ? [box] : [])];
+
+export function useMailLists(accounts: readonly MailAccount[], box: MailBox, query: string) {
+  const { messages, failures, isLoading, refetch } = useQueries({
+    queries: accounts.map(({ id }) => ({
+      ...ASK_SHELL,
+      queryKey: [...listKey(id, box), query],
+      queryFn: () => listMailMessages(id, box, query),
+      refetchInterval: MAIL_POLL_MS,
+    })),
+    combine: joinLists,
+  });
+  const errors = accounts.flatMap(({ email }, index) => {
+    const failure = failures[index];
+    return failure ? [`${email}: ${mailErrorText(failure)}`] : [];
+  });
+  return { messages, errors, isLoading, refetch };
+}
+
+function joinLists(lists: UseQueryResult<MailSummary[]>[]) {
+  return {
+    messages: sortByDateDesc(lists.flatMap(({ data }) => data ?? [])),
+    failures: lists.map(({ error }) => error),
+    isLoading: lists.some(({ isFetching }) => isFetching),
+    refetch: () => Promise.all(lists.map((list) => list.refetch())),
+  };
+}
+
+export const refreshBox = (client: QueryClient, account: string, box: MailBox): Promise<void> =>
+  client.invalidateQueries({ queryKey: listKey(account, box) });
+
+type Change = (list: MailSummary[], key: string) => MailSummary[];
+
+function changeLists(client: QueryClient, ref: MailMessageRef, change: Change): void {
+  const queryKey = listKey(ref.account, ref.box);
+  client.setQueriesData<MailSummary[]>({ queryKey }, (list) => list && change(list, mailMessageKey(ref)));
+  // An answer that is under way doesn't know of the change.
+  if (client.isFetching({ queryKey })) void client.invalidateQueries({ queryKey });
+}
+
+export const showFlags = (client: QueryClient, ref: MailMessageRef, change: MailFlags): void =>
+  changeLists(client, ref, (list, key) =>
+    list.map((message) => (mailMessageKey(message) === key ? { ...message, ...change } : message)),
+  );
+
+export const takeFromLists = (client: QueryClient, ref: MailMessageRef): void =>
+  changeLists(client, ref, (list, key) => list.filter((message) => mailMessageKey(message) !== key));

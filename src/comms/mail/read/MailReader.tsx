@@ -1,0 +1,91 @@
+import { useState } from "react";
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { Icon } from "../../../app/icons/Icon.tsx";
+import type { MailMessage } from "../../../lib/bridgeTypes.ts";
+import type { ReplyKind } from "../compose/reply.ts";
+import { addressDisplayName, formatAddressList, formatMailTime } from "../texts.ts";
+import { hasRemoteImages, MailHtmlDocument } from "./MailHtmlDocument.tsx";
+import "./mailReader.css";
+
+interface MailReaderProps {
+  message: MailMessage;
+  starred: boolean;
+  onReply(kind: ReplyKind): void;
+  onArchive(): void;
+  onMarkUnread(): void;
+  onStar(): void;
+}
+
+/** Needs the message's identity as its key: what one message may load says nothing about the next. */
+export function MailReader({ message, starred, ...actions }: MailReaderProps) {
+  const { subject, from, date, to, cc, attachments, html, text } = message;
+  return (
+    <article className="mail-reader" aria-label={subject || "(no subject)"}>
+      <header className="selectable">
+        <h2>{subject || "(no subject)"}</h2>
+        <p>
+          <strong>{addressDisplayName(from)}</strong> <span>&lt;{from.address}&gt;</span>{" "}
+          <time dateTime={date}>{formatMailTime(date)}</time>
+        </p>
+        <p className="mail-recipients">
+          To {formatAddressList(to)}
+          {cc.length > 0 && ` · Cc ${formatAddressList(cc)}`}
+        </p>
+      </header>
+      <div className="mail-buttons" role="toolbar" aria-label="Message">
+        <Button data-tip="Reply (r)" onClick={() => actions.onReply("reply")}>
+          Reply
+        </Button>
+        <Button data-tip="Reply all (a)" onClick={() => actions.onReply("all")}>
+          Reply all
+        </Button>
+        <Button data-tip="Forward (f)" onClick={() => actions.onReply("forward")}>
+          Forward
+        </Button>
+        {message.box !== "archive" && (
+          <Button data-tip="Archive (e)" onClick={actions.onArchive}>
+            Archive
+          </Button>
+        )}
+        <IconButton icon="mail" label="Mark unread" tip="Mark unread (u)" onClick={actions.onMarkUnread} />
+        <IconButton
+          icon="star"
+          label={starred ? "Unstar" : "Star"}
+          tip="Star (s)"
+          className={starred ? "mail-star is-on" : ""}
+          onClick={actions.onStar}
+        />
+      </div>
+      {html ? <HtmlBody html={html} /> : <pre className="mail-plain selectable">{text}</pre>}
+      {attachments.length > 0 && (
+        <ul className="mail-attachments" aria-label="Attachments">
+          {attachments.map(({ filename, size }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two attachments can be alike, and none moves
+            <li key={index}>
+              <Icon name="files" size={13} />
+              <span>{filename}</span>
+              <small>{Math.ceil(size / 1024)} KB</small>
+            </li>
+          ))}
+        </ul>
+      )}
+    </article>
+  );
+}
+
+function HtmlBody({ html }: { html: string }) {
+  const [remoteImages, setRemoteImages] = useState(false);
+  return (
+    <>
+      {!remoteImages && hasRemoteImages(html) && (
+        <p className="mail-blocked">
+          Remote images are blocked so the sender can't see when you open this.{" "}
+          <button type="button" onClick={() => setRemoteImages(true)}>
+            Show images
+          </button>
+        </p>
+      )}
+      <MailHtmlDocument html={html} remoteImages={remoteImages} />
+    </>
+  );
+}

@@ -1,0 +1,27 @@
+import { useEffect } from "react";
+import { useLatest } from "../../app/popup/dismiss.ts";
+
+/** Places where a letter is typed or chooses an entry, and everything behind a dialog. */
+const TAKES_KEYS =
+  'input, textarea, select, iframe, [contenteditable]:not([contenteditable="false"]), [role="menu"], [role="listbox"]';
+const COVERING = '[aria-modal="true"], [role="menu"], [role="listbox"]';
+/** Held down, these keep going; an archive key must not. */
+const REPEATING = new Set(["j", "k", "ArrowDown", "ArrowUp"]);
+
+/** Single keys act on the mail; the arrows too, while the focus is in the list. */
+export function useMailKeys(keys: Readonly<Record<string, () => void>>): void {
+  const latest = useLatest(keys);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const action = Object.hasOwn(latest.current, event.key) && latest.current[event.key];
+      if (!action || event.defaultPrevented || event.metaKey || event.ctrlKey || event.altKey) return;
+      const target = event.target instanceof Element ? event.target : document.body;
+      if (target.closest(TAKES_KEYS) || document.querySelector(COVERING)) return;
+      if (event.key.startsWith("Arrow") && !target.closest(".mail-list")) return;
+      event.preventDefault();
+      if (!event.repeat || REPEATING.has(event.key)) action();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [latest]);
+}

@@ -8,7 +8,12 @@ export type ToolId = (typeof TOOL_MODULE_IDS)[number];
  * What has a page in this build. Everything else has no entry, shortcut or switch anywhere.
  * A new module is added here and in the table of pages in src/window/views.tsx.
  */
-export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>(["build", "connect"]);
+export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>([
+  "build",
+  "connect",
+  "chat",
+  "mail",
+]);
 
 export const MODULE_INFO = {
   build: { label: "Build", icon: "code", tagline: "Agents that write, test and ship your code." },

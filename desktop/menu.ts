@@ -92,6 +92,8 @@ function fileMenu({ sendMenuCommand }: MenuActions, isMac: boolean): MenuItem {
       item("New Terminal", "new-terminal", "Control+`"),
       item("New Browser", "new-browser"),
       separator,
+      item("Open Editor Window", "open-editor", "Shift+CmdOrCtrl+N"),
+      separator,
       item("Settings…", "settings", "CmdOrCtrl+,"),
       separator,
       isMac ? { role: "close" } : { role: "quit", label: "Exit" },

@@ -1,6 +1,7 @@
 /** Starts and ends the local service that runs the agents. */
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
 import { findServiceAddress } from "./serviceAddress.ts";
 import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
@@ -62,6 +63,12 @@ export function resolveLaunch(
   return found ? { cmd: path.resolve(found), args: [], cwd: path.dirname(path.resolve(found)) } : null;
 }
 
+/**
+ * The page tells at its start whether somebody is signed in. A service that had started before would have to
+ * start again for the token.
+ */
+const TOKEN_PATIENCE_MS = 5000;
+
 export interface OrchestratorOptions {
   base: string;
   /** Folder of the application, or of the source checkout. */
@@ -84,6 +91,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
   const { base, root, expectedBuild, userDataFolder } = options;
   let modelAuthToken: string | null = null;
   let spawnedWithToken: string | null = null;
+  const signInKnown = Promise.withResolvers<void>();
 
   function environment(): Record<string, string> {
     spawnedWithToken = modelAuthToken;
@@ -112,11 +120,13 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
 
   async function startOrchestrator(): Promise<void> {
     if (process.env.TARNWICK_NO_ORCH_SPAWN === "1" || !isManagedAddress(base)) return;
+    await Promise.race([signInKnown.promise, delay(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
     await supervisor.start();
   }
 
   async function setModelAuth(token: string | null): Promise<void> {
     const next = token?.trim() || null;
+    signInKnown.resolve();
     if (next === modelAuthToken) return;
     modelAuthToken = next;
     if (spawnedWithToken !== next) await supervisor.restart();

@@ -200,6 +200,17 @@ describe("signing in", () => {
     await service.stopOrchestrator();
     expect(alive()).toEqual([]);
   });
+
+  test("as the page opens starts the service once", async () => {
+    const { service, token, started } = await orchestrator({});
+    const starting = service.startOrchestrator();
+    await pause(300);
+    await service.setModelAuth("mine");
+    await starting;
+    expect(await token()).toBe("mine");
+    expect(started()).toHaveLength(1);
+    await service.stopOrchestrator();
+  });
 });
 
 test.each([

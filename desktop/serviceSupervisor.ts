@@ -9,6 +9,7 @@ import { once } from "node:events";
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import http from "node:http";
 import https from "node:https";
+import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 
@@ -107,7 +108,12 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
       writeSync(log, `\n--- ${new Date().toISOString()} starting ${spec.name} ---\n`);
       const started = spawn(launch.cmd, launch.args, {
         cwd: launch.cwd,
-        env: { ...process.env, ...spec.environment(), TARNWICK_PARENT_PID: String(process.pid) },
+        env: {
+          ...process.env,
+          ...compileCache(),
+          ...spec.environment(),
+          TARNWICK_PARENT_PID: String(process.pid),
+        },
         // The service writes straight to the file, so that it never depends on this process for its output.
         stdio: ["ignore", log, log],
       });
@@ -172,6 +178,12 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   }
 
   return { start, restart, stop };
+}
+
+/** The service keeps its compiled code where this process keeps its own, below a folder for the version. */
+function compileCache(): Record<string, string> {
+  const folder = getCompileCacheDir();
+  return folder ? { NODE_COMPILE_CACHE: path.dirname(folder) } : {};
 }
 
 const isRunning = (child: ChildProcess) =>

@@ -69,7 +69,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     TARNWICK_CONTROL_PLANE_URL: controlPlaneUrl,
     ...options.env,
   };
-  const entry = options.entry ?? path.join(ROOT, "desktop", "main.ts");
+  const entry = options.entry ?? path.join(ROOT, "desktop", "main.js");
   const launch = (args: string[]) =>
     spawn(process.execPath, [entry, ...args], { cwd: home, env, stdio: ["ignore", "pipe", "pipe"] });
 

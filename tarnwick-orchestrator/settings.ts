@@ -34,6 +34,7 @@ export const PRIVATE_VARIABLES = [
   "TARNWICK_ORCH_BUILD",
   "TARNWICK_ORCH_DATA",
   "TARNWICK_ORCH_ORIGINS",
+  "NODE_COMPILE_CACHE",
 ];
 
 const APPLICATION_ORIGINS = ["https://bundle.tarnwick.localhost", "http://localhost:5180"];

@@ -1,8 +1,17 @@
 /** The one browser process behind all windows, and the connection to it. */
-import puppeteer, { type CDPSession, type LaunchOptions, type Protocol } from "puppeteer-core";
+import { spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "puppeteer-core";
+import type { CDPSession } from "puppeteer-core/internal/api/CDPSession.js";
+// The library's connection alone: as a whole it would take a quarter of a second of every start to load.
+import { Connection } from "puppeteer-core/internal/cdp/Connection.js";
+import { PipeTransport } from "puppeteer-core/internal/node/PipeTransport.js";
 import { removeOldMessages } from "./largeMessage.ts";
 
+export type { CDPSession };
 export type TargetInfo = Protocol.Target.TargetInfo;
+
+const MAX_COMPLAINT = 2000;
 
 export interface Browser {
   /** Commands and events of the browser as a whole. */
@@ -14,7 +23,6 @@ export interface Browser {
   waitForTarget(test: (target: TargetInfo) => boolean): Promise<TargetInfo>;
   /** Answers the target id of the tools' window. */
   openDevTools(targetId: string): Promise<string>;
-  isOpen(): boolean;
   close(): Promise<void>;
 }
 
@@ -78,11 +86,17 @@ function browserArguments(options: BrowserOptions): string[] {
   ];
 }
 
-function startProcess(options: BrowserOptions) {
-  const settings: LaunchOptions = {
-    executablePath: options.executable,
-    args: browserArguments(options),
-    ignoreDefaultArgs: true,
+interface BrowserProcess {
+  connection: Connection;
+  ended: Promise<unknown>;
+  /** What it said so far, for the case that it doesn't start. */
+  complaint(): string;
+}
+
+function startProcess(options: BrowserOptions): BrowserProcess {
+  const child = spawn(options.executable, browserArguments(options), {
+    // Keys that end the shell in a terminal are not for the browser, which is closed in good order.
+    detached: true,
     // Builds without keys for Google's services would complain about that in every window.
     env: {
       ...process.env,
@@ -90,31 +104,46 @@ function startProcess(options: BrowserOptions) {
       GOOGLE_DEFAULT_CLIENT_ID: "no",
       GOOGLE_DEFAULT_CLIENT_SECRET: "no",
     },
-    pipe: true,
-    defaultViewport: null,
-    waitForInitialPage: false,
-    // Pages are attached to one by one, below.
-    targetFilter: (target) => target.type() === "browser",
-    protocolTimeout: 0,
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-  };
-  return puppeteer.launch(settings).catch((error: Error) => {
-    const name = options.executable;
-    throw new Error(
-      `${name} ended before it showed a window (${error.message}).\n` +
-        "Start it in a terminal to see why, or name another program in TARNWICK_CHROMIUM.",
-      { cause: error },
-    );
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
+  let said = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    said = (said + text).slice(-MAX_COMPLAINT);
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.once("exit", () => resolve());
+    child.once("error", (error) => {
+      said = error.message;
+      resolve();
+    });
+  });
+  const [, , , input, output] = child.stdio as unknown as [never, never, never, Writable, Readable];
+  const NO_TIMEOUT = 0;
+  const connection = new Connection("", new PipeTransport(input, output), 0, NO_TIMEOUT);
+  return { connection, ended, complaint: () => said.trim() };
+}
+
+/** Resolves when the browser answers. */
+async function openSession(
+  { connection, ended, complaint }: BrowserProcess,
+  name: string,
+): Promise<CDPSession> {
+  const attached = connection.send("Target.attachToBrowserTarget").catch(() => null);
+  const answer = await Promise.race([attached, ended.then(() => null)]);
+  const session = answer && connection.session(answer.sessionId);
+  if (session) return session;
+  throw new Error(
+    `${name} ended before it showed a window${complaint() && `: ${complaint()}`}\n` +
+      "Start it in a terminal to see why, or name another program in TARNWICK_CHROMIUM.",
+  );
 }
 
 export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
+  const running = startProcess(options);
   await removeOldMessages(options.profile);
-  const browser = await startProcess(options);
-  browser.on("disconnected", options.closed);
-  const session = await browser.target().createCDPSession();
+  const { connection, ended } = running;
+  const session = await openSession(running, options.executable);
+  void ended.then(options.closed);
   const targets = new Map<string, TargetInfo>();
   const waiting = new Set<(target: TargetInfo) => void>();
   const update = ({ targetInfo }: { targetInfo: TargetInfo }) => {
@@ -128,14 +157,15 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
 
   async function attach(targetId: string): Promise<CDPSession> {
     const { sessionId } = await session.send("Target.attachToTarget", { targetId, flatten: true });
-    const attached = session.connection()?.session(sessionId);
+    const attached = connection.session(sessionId);
     if (!attached) throw new Error("The browser ended.");
     return attached;
   }
 
+  const { product } = await session.send("Browser.getVersion");
   return {
     session,
-    version: (await browser.version()).replace(/^.*\//, ""),
+    version: product.replace(/^.*\//, ""),
     profile: options.profile,
     attach,
     waitForTarget(test) {
@@ -158,7 +188,9 @@ export async function launchBrowser(options: BrowserOptions): Promise<Browser> {
       await (await attach(opened.targetId)).send("Runtime.runIfWaitingForDebugger");
       return opened.targetId;
     },
-    isOpen: () => browser.connected,
-    close: () => browser.close(),
+    async close() {
+      session.send("Browser.close").catch(() => {});
+      await ended;
+    },
   };
 }

@@ -1,7 +1,8 @@
 /** Frames of other sites in a window's page, each a process of its own. */
-import type { CDPSession } from "puppeteer-core";
+
 import type { FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
+import type { CDPSession } from "./browser.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 
 /** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */

@@ -1,7 +1,8 @@
 /** Everything that the browser loads passes here: pages of our own are served, others only looked at. */
 import { STATUS_CODES } from "node:http";
-import type { CDPSession, Protocol } from "puppeteer-core";
+import type { Protocol } from "puppeteer-core";
 import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
+import type { CDPSession } from "./browser.ts";
 import { type ProductScheme, schemeOf, toBrowserPolicy, toProductUrl } from "./origins.ts";
 import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
 

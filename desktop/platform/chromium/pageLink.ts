@@ -1,6 +1,6 @@
 /** Delivers the shell's messages to the document that a window shows. */
 import { rm } from "node:fs/promises";
-import type { CDPSession } from "puppeteer-core";
+import type { CDPSession } from "./browser.ts";
 import { type MeasuredMessage, measureMessage, writeParts } from "./largeMessage.ts";
 import type { ShellMessage } from "./pageScript.ts";
 

@@ -4,7 +4,7 @@ import path from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as delay } from "node:timers/promises";
-import type { CDPSession } from "puppeteer-core";
+import type { CDPSession } from "./browser.ts";
 
 async function* readStream(session: CDPSession, handle: string): AsyncGenerator<Buffer> {
   for (;;) {

@@ -1,5 +1,5 @@
 /** One window: an `--app` window of the browser with its page. */
-import type { CDPSession, Protocol } from "puppeteer-core";
+import type { Protocol } from "puppeteer-core";
 import { bridgeTable } from "../../../src/lib/bridge.ts";
 import type { EditCommand } from "../applicationMenu.ts";
 import { createSurface, type Surface } from "../drawn/surface.ts";
@@ -14,7 +14,7 @@ import type {
   WindowEvents,
   WindowOptions,
 } from "../types.ts";
-import type { Browser } from "./browser.ts";
+import type { Browser, CDPSession } from "./browser.ts";
 import type { BrowserWindow, Companion } from "./companion.ts";
 import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
-import type { CDPSession } from "puppeteer-core";
+import type { CDPSession } from "../chromium/browser.ts";
 import type { PageKey } from "../chromium/pageScript.ts";
 import type { Dialogs } from "../types.ts";
 import { type ListOptions, listFolder } from "./listFolder.ts";

@@ -1,3 +1,4 @@
+import path from "node:path";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 import { canvasLibraries } from "./scripts/canvasLibraries.ts";
@@ -10,6 +11,13 @@ export default defineConfig({
   // Served from the root of the bundle's own origin.
   base: "/",
   plugins: [react(), fileIcons(), canvasLibraries(), connectorMarks()],
+  resolve: {
+    alias: [
+      // Its build for browsers brings an old code editor along, and the other one asks for files by their old names.
+      { find: /^monaco-vim$/, replacement: path.resolve("node_modules/monaco-vim/dist/index.mjs") },
+      { find: /^monaco-editor\/esm\/vs\/(.+?)(\.js)?$/, replacement: "monaco-editor/$1.js" },
+    ],
+  },
   worker: { format: "es" },
   server: { port: 5180, strictPort: true },
   build: {

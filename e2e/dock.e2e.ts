@@ -97,11 +97,11 @@ it("opens a file of a conversation, and saves what is typed", async () => {
   await page.keyboard.press("Home");
   await page.keyboard.up("Control");
   await page.keyboard.type("// Bright.\n");
-  await page.waitForSelector(".dfe-dirty");
+  await page.waitForSelector(".fview-dirty");
   await page.keyboard.down("Control");
   await page.keyboard.press("s");
   await page.keyboard.up("Control");
-  await page.waitForSelector(".dfe-dirty", { hidden: true });
+  await page.waitForSelector(".fview-dirty", { hidden: true });
   expect(await readFile(file, "utf8")).toBe(`// Bright.\n${LAMP}`);
 });
 
@@ -115,7 +115,7 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
   await page.reload();
   await page.waitForSelector(".aw");
   await runCommand(page, "new editor tab");
-  await page.locator(".dfe-unsaved button").click();
+  await page.locator(".fside-unsaved button").click();
   await page.locator('aria/Keep Mine[role="button"]').click();
   await expect.poll(() => readFile(file, "utf8")).toBe(`// Bright.\n// Mine.\n${LAMP}`);
 });

@@ -1,15 +1,10 @@
-import { type ReactNode, useState } from "react";
-import { useNavigate } from "react-router";
+import type { ReactNode } from "react";
 import { IconButton } from "../app/controls/Button.tsx";
 import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
 import { Icon, type IconName } from "../app/icons/Icon.tsx";
-import { ProfileMenu } from "../app/menu/ProfileMenu.tsx";
 import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
 import { useStored } from "../app/useStored.ts";
-import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { UsagePill } from "../home/usage/UsagePill.tsx";
-import { getAccount, maskedEmail, signOut } from "../services/account.ts";
-import { requestSettings } from "../services/buses.ts";
 import {
   MODULE_INFO,
   moduleShortcutLabel,
@@ -17,7 +12,7 @@ import {
   TOOL_MODULE_INFO,
 } from "../services/modules/index.ts";
 import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
-import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { AccountMenu, useAccountNames } from "./AccountMenu.tsx";
 import { RunOnButton } from "./RunOnButton.tsx";
 import type { Frame } from "./useFrame.ts";
 import "./sidebar.css";
@@ -136,30 +131,12 @@ function NavEntry({ icon, label, keys, tip, active, onClick }: NavEntryProps) {
 }
 
 function AccountArea({ onLanguageModels }: Pick<SidebarProps, "onLanguageModels">) {
-  const navigate = useNavigate();
-  const [isFeedbackOpen, setFeedbackOpen] = useState(false);
-  const hideEmail = useStored(onSettingsChange, loadSettings).hideEmail;
-  const account = getAccount();
-  const email = hideEmail ? maskedEmail(account?.email ?? "") : account?.email;
-  const name = account?.name?.trim() || account?.firstName;
-  const leave = () => {
-    signOut();
-    navigate("/welcome", { replace: true });
-  };
+  const { name, email } = useAccountNames();
   return (
     <div className="aw-account">
-      <ProfileMenu
-        align="left"
-        name={name}
-        email={email}
-        onSettings={() => requestSettings("general")}
-        onLanguageModels={onLanguageModels}
-        onFeedback={() => setFeedbackOpen(true)}
-        onSignOut={leave}
-      />
+      <AccountMenu align="left" onLanguageModels={onLanguageModels} />
       <span className="aw-label">{name || email?.split("@")[0] || "Local Account"}</span>
       <UsagePill />
-      {isFeedbackOpen && <FeedbackModal onClose={() => setFeedbackOpen(false)} />}
     </div>
   );
 }

@@ -2,9 +2,8 @@
 import { type ComponentType, lazy, Suspense } from "react";
 import { ChatPage } from "../comms/chat/index.ts";
 import { ConnectPage } from "../connect/index.ts";
-import { requestOpenModule } from "../services/buses.ts";
 import type { ModuleId, ToolId } from "../services/modules/index.ts";
-import { openFile } from "../workbench/index.ts";
+import { openFromAgents } from "./openFromAgents.ts";
 
 export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
@@ -13,7 +12,7 @@ const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index
 
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
-  connect: () => <ConnectPage onOpenFile={openFileFromPage} />,
+  connect: () => <ConnectPage onOpenFile={openFromAgents} />,
   chat: ChatPage,
   mail: () => (
     <Suspense>
@@ -21,9 +20,3 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
     </Suspense>
   ),
 };
-
-/** The editor lies beside the home view, which comes back for it. */
-function openFileFromPage(path: string): void {
-  requestOpenModule("build");
-  openFile({ path });
-}

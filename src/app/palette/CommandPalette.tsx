@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useMemo, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useId, useMemo, useState } from "react";
 import { Modal } from "../controls/Modal.tsx";
 import { ShortcutKeys } from "../controls/ShortcutKeys.tsx";
 import { Icon, type IconName } from "../icons/Icon.tsx";
@@ -12,6 +12,8 @@ export interface PaletteCommand {
   /** Heading under which it is listed. */
   section: string;
   icon?: IconName;
+  /** Drawn in place of an icon. */
+  mark?: ReactNode;
   /** Shown as key caps; the palette itself acts on no such key. */
   shortcut?: string;
   /** More words that find it. */
@@ -27,17 +29,31 @@ interface CommandPaletteProps {
   commands: readonly PaletteCommand[];
   /** Further results for a query that is not blank; listed as they come. */
   search?(query: string): PaletteCommand[];
+  /** Chooses and orders the rows in the palette's place. */
+  rank?(query: string, commands: readonly PaletteCommand[]): PaletteCommand[];
+  title?: string;
+  placeholder?: string;
+  /** In place of the rows when there are none. */
+  emptyText?: string;
   onClose(): void;
 }
 
 /** One query box over everything that the window can do. */
-export function CommandPalette({ commands, search, onClose }: CommandPaletteProps) {
+export function CommandPalette({
+  commands,
+  search,
+  rank = rankCommands,
+  title = "Command palette",
+  placeholder = "Search files, actions, agents…",
+  emptyText = "No matching commands",
+  onClose,
+}: CommandPaletteProps) {
   const [query, setQuery] = useState("");
   const [active, setActive] = useState(0);
   const listId = useId();
   const rows = useMemo(
-    () => [...rankCommands(query, commands), ...(query.trim() ? (search?.(query) ?? []) : [])],
-    [query, commands, search],
+    () => [...rank(query, commands), ...(query.trim() ? (search?.(query) ?? []) : [])],
+    [query, commands, search, rank],
   );
   const current = rows[active];
 
@@ -59,7 +75,7 @@ export function CommandPalette({ commands, search, onClose }: CommandPaletteProp
   };
 
   return (
-    <Modal plain title="Command palette" width={620} className="palette" onClose={onClose}>
+    <Modal plain title={title} width={620} className="palette" onClose={onClose}>
       <div className="palette-query">
         <Icon name="search" size={16} />
         <input
@@ -68,8 +84,8 @@ export function CommandPalette({ commands, search, onClose }: CommandPaletteProp
           aria-expanded="true"
           aria-controls={listId}
           aria-activedescendant={current && `${listId}-${active}`}
-          aria-label="Search files, actions, agents"
-          placeholder="Search files, actions, agents…"
+          aria-label={placeholder.replace(/…$/, "")}
+          placeholder={placeholder}
           spellCheck={false}
           value={query}
           onChange={(event) => {
@@ -80,7 +96,7 @@ export function CommandPalette({ commands, search, onClose }: CommandPaletteProp
         />
       </div>
       <div className="palette-list" id={listId} role="listbox" aria-label="Commands">
-        {rows.length === 0 && <p className="palette-none">No matching commands</p>}
+        {rows.length === 0 && <p className="palette-none">{emptyText}</p>}
         {rows.map((command, index) => (
           <div key={command.id} role="presentation">
             {command.section !== rows[index - 1]?.section && (
@@ -130,7 +146,8 @@ function PaletteRow({ id, command, active, onPoint, onRun }: PaletteRowProps) {
       onPointerMove={active ? undefined : onPoint}
       onClick={onRun}
     >
-      {command.icon ? <Icon name={command.icon} size={15} /> : <span className="palette-no-icon" />}
+      {command.mark ??
+        (command.icon ? <Icon name={command.icon} size={15} /> : <span className="palette-no-icon" />)}
       <span className="palette-title">{command.title}</span>
       {command.detail && <span className="palette-detail">{command.detail}</span>}
       {command.shortcut && <ShortcutKeys keys={command.shortcut} />}

@@ -7,6 +7,8 @@ import { AskPane } from "./AskPane.tsx";
 import "./agentPanel.css";
 
 interface AgentPanelProps extends WindowTools {
+  /** On the screen. */
+  shown: boolean;
   /** The session that the pane follows; null: the composer for a new agent. */
   sessionId: string | null;
   onSessionChange(id: string | null): void;
@@ -16,8 +18,14 @@ interface AgentPanelProps extends WindowTools {
 const NO_PANES: readonly string[] = [];
 
 /** Agents beside the code: one at work, or questions answered about what is open. */
-export function AgentPanel({ sessionId, onSessionChange, openFiles, ...tools }: AgentPanelProps) {
+export function AgentPanel({ shown, sessionId, onSessionChange, openFiles, ...tools }: AgentPanelProps) {
   const [mode, setMode] = useState<"agent" | "ask">("agent");
+  const [lastSession, setLastSession] = useState(sessionId);
+  // Whoever turns to a session wants to see it.
+  if (sessionId !== lastSession) {
+    setLastSession(sessionId);
+    setMode("agent");
+  }
   return (
     <section className="apanel" aria-label="Agent">
       <header className="apanel-head">
@@ -40,7 +48,7 @@ export function AgentPanel({ sessionId, onSessionChange, openFiles, ...tools }: 
         )}
       </header>
       <div className="apanel-body" hidden={mode !== "agent"}>
-        {mode === "agent" && (
+        {shown && mode === "agent" && (
           <AgentsHome
             {...tools}
             selected={sessionId}

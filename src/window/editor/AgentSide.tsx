@@ -9,10 +9,11 @@ import { selectThread, tilesStore } from "../tiles.ts";
 import { openActivity, openTerminal, showPreview } from "./editorPanes.ts";
 
 /** The session that the agents window shows goes on beside the code. */
-export function AgentSide() {
+export function AgentSide({ shown }: { shown: boolean }) {
   const { sel } = useStored(tilesStore.subscribe, tilesStore.get);
   return (
     <AgentPanel
+      shown={shown}
       sessionId={sel}
       onSessionChange={select}
       openFiles={readOpenFiles}

@@ -15,6 +15,7 @@ import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
 import { getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
 import { SideBar } from "./SideBar.tsx";
+import { SidePane } from "./SidePane.tsx";
 import { TerminalArea } from "./TerminalArea.tsx";
 import { TitleBar } from "./TitleBar.tsx";
 import "./editorLayout.css";
@@ -35,8 +36,6 @@ const TERMINAL = { def: 220, min: 90, max: 640 };
 export function EditorLayout(props: EditorLayoutProps) {
   const { shown, checkpointsOpen, setCheckpointsOpen } = props;
   const panes = useStored(onEditorPanesChange, getEditorPanes);
-  const [sideWidth, sideSplitter] = usePaneSize("sidebarW", SIDE_BAR);
-  const [agentWidth, agentSplitter] = usePaneSize("agentW", AGENT, -1);
   const [terminalHeight, terminalSplitter] = usePaneSize("terminalH", TERMINAL, -1);
   const refreshKey = useWorkspaceRefresh(shown);
   const repository = useRepositoryState(refreshKey);
@@ -45,12 +44,19 @@ export function EditorLayout(props: EditorLayoutProps) {
       <TitleBar onCheckpoints={() => setCheckpointsOpen(true)} onLanguageModels={props.onLanguageModels} />
       <div className="elayout-body">
         <ActivityBar />
-        <aside className="eside" style={{ width: sideWidth }} hidden={!panes.sideBar} aria-label="Side bar">
+        <SidePane
+          side="left"
+          name="sidebarW"
+          range={SIDE_BAR}
+          label="Side bar"
+          splitterTitle="Resize sidebar"
+          hidden={!panes.sideBar}
+          className="eside"
+        >
           <AppErrorBoundary>
             <SideBar shown={shown && panes.sideBar} repository={repository} refreshKey={refreshKey} />
           </AppErrorBoundary>
-        </aside>
-        {panes.sideBar && <Splitter orientation="vertical" title="Resize sidebar" {...sideSplitter} />}
+        </SidePane>
         <main className="ecentre">
           <AppErrorBoundary>
             <EditorPane shown={shown} repository={repository} refreshKey={refreshKey} />
@@ -67,15 +73,19 @@ export function EditorLayout(props: EditorLayoutProps) {
             <TerminalArea />
           </div>
         </main>
-        {panes.agent && <Splitter orientation="vertical" title="Resize agent panel" {...agentSplitter} />}
-        <aside
-          className="eagent"
-          style={{ width: agentWidth }}
+        <SidePane
+          side="right"
+          name="agentW"
+          range={AGENT}
+          label="Agent panel"
+          splitterTitle="Resize agent panel"
           hidden={!panes.agent}
-          aria-label="Agent panel"
+          className="eagent"
         >
-          {shown && <AgentSide />}
-        </aside>
+          <AppErrorBoundary>
+            <AgentSide shown={shown && panes.agent} />
+          </AppErrorBoundary>
+        </SidePane>
       </div>
       {checkpointsOpen && (
         <CheckpointsDialog

@@ -38,6 +38,8 @@ const DockMemoryViewer = lazy(async () => ({
 /** Tools that the window provides. */
 export interface DockPanelProps {
   sourceControl: ComponentType<{ shown: boolean }>;
+  /** Goes on with a file in the editor layout. */
+  onOpenInEditor?(path: string, root: string): void;
 }
 
 /** Tools in tabs. All stay as they are while another one, or none, is shown. */
@@ -136,11 +138,11 @@ interface ToolProps extends DockPanelProps {
   shown: boolean;
 }
 
-function Tool({ tab, shown, sourceControl: SourceControl }: ToolProps) {
+function Tool({ tab, shown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
   const [firstUrl] = useState(getBrowserUrl);
   switch (tab.tool) {
     case "editor":
-      return <DockFileEditor request={tab.file} shown={shown} />;
+      return <DockFileEditor request={tab.file} shown={shown} onOpenInEditor={onOpenInEditor} />;
     case "browser":
       return <BrowserPane url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
     case "terminal":

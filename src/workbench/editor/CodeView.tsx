@@ -1,86 +1,93 @@
-import type { editor } from "monaco-editor";
+import type { editor, IRange } from "monaco-editor";
 import { useEffect, useRef, useState } from "react";
-import { editorOptionsFromSettings } from "../../app/codeEditor/editorOptions.ts";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { showError } from "../../app/notices/notices.ts";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
+import { setEditorContextProvider } from "../../services/editorContext.ts";
 import { readHeadVersion } from "../../services/git/diff.ts";
-import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
+import { onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { installLanguageServices } from "../language/index.ts";
+import { type OpenFile, setOpener } from "../language/openers.ts";
+import { codeViewOptions } from "./codeViewOptions.ts";
+import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
+import { isStillWanted, type LineReveal } from "./lineReveal.ts";
 import type { TextDocument } from "./textDocument.ts";
+import { attachVimKeys } from "./vimKeys.ts";
 
-/** A line to look at; a new object looks at it again. */
-export interface LineReveal {
-  line: number;
-  column?: number;
-}
-
-interface CodeViewProps {
+export interface CodeViewProps {
   document: TextDocument;
   reveal: LineReveal | undefined;
   /** The file's folder is a git repository. */
   inRepository: boolean;
   /** Its last commit may have changed. */
   refreshKey: unknown;
+  /** There is room for more than the text. */
+  hasRoom?: boolean | undefined;
+  /** Something else stands in its place. */
+  hidden: boolean;
   onWidget(widget: editor.IStandaloneCodeEditor | null): void;
+  onEditInline(range: IRange): void;
+  /** Opens the file of a definition. */
+  onOpen: OpenFile;
 }
 
-const OPTIONS: editor.IStandaloneEditorConstructionOptions = {
-  model: null,
-  scrollBeyondLastLine: false,
-  automaticLayout: true,
-  formatOnPaste: true,
-  autoClosingBrackets: "always",
-  autoClosingQuotes: "always",
-  autoClosingOvertype: "always",
-  autoClosingDelete: "always",
-  autoSurround: "languageDefined",
-  fixedOverflowWidgets: true,
-};
-
-/** The dock is narrow: a map of the file would take the text's room. */
-const userOptions = () => ({
-  ...editorOptionsFromSettings(loadEditorSettings()),
-  minimap: { enabled: false },
-});
+const ROOM_FOR_MAP = 560;
 
 const viewStates = new WeakMap<editor.ITextModel, editor.ICodeEditorViewState | null>();
 
 /** The code-editor widget; it stays while the documents in it change. */
-export function CodeView({ document, reveal, inRepository, refreshKey, onWidget }: CodeViewProps) {
+export function CodeView(props: CodeViewProps) {
+  const { document, reveal, inRepository, refreshKey, hidden, onWidget } = props;
   const container = useRef<HTMLDivElement>(null);
+  const vimStatus = useRef<HTMLDivElement>(null);
   const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
   const gutter = useRef<GitGutter | null>(null);
+  const latest = useLatest(props);
 
   useEffect(() => {
-    let created: editor.IStandaloneCodeEditor | null = null;
     let left = false;
+    let remove = () => {};
     const create = async () => {
       const monaco = await loadCodeEditor();
-      if (left || !container.current) return;
+      if (left || !container.current || !vimStatus.current) return;
       installLanguageServices(monaco);
-      created = monaco.editor.create(container.current, {
-        ...OPTIONS,
-        ...userOptions(),
-        theme: editorThemeName(),
+      const options = () =>
+        codeViewOptions(latest.current.hasRoom && (container.current?.offsetWidth ?? 0) > ROOM_FOR_MAP);
+      const created = monaco.editor.create(container.current, { ...options(), model: null });
+      const place = () => latest.current.document.place;
+      setOpener(created, (request) => latest.current.onOpen(request));
+      addEditorActions(monaco, created, {
+        path: () => place().path,
+        root: () => place().root,
+        editInline: (range) => latest.current.onEditInline(range),
       });
+      const context = () => contextOf(created, place().path);
+      created.onDidLayoutChange(() => created.updateOptions(options()));
+      setEditorContextProvider(context);
+      created.onDidFocusEditorWidget(() => setEditorContextProvider(context));
+      const stops = [
+        onThemeChange(() => monaco.editor.setTheme(editorThemeName())),
+        onEditorSettingsChange(() => created.updateOptions(options())),
+        attachVimKeys(created, vimStatus.current),
+      ];
       gutter.current = attachGitGutter(created);
       setWidget(created);
       onWidget(created);
+      remove = () => {
+        for (const stop of stops) stop();
+        gutter.current?.dispose();
+        created.dispose();
+      };
     };
     create().catch(showError);
-    const stopTheme = onThemeChange(async () => (await loadCodeEditor()).editor.setTheme(editorThemeName()));
-    const stopSettings = onEditorSettingsChange(() => created?.updateOptions(userOptions()));
     return () => {
       left = true;
-      stopTheme();
-      stopSettings();
-      gutter.current?.dispose();
       onWidget(null);
-      created?.dispose();
+      remove();
     };
-  }, [onWidget]);
+  }, [onWidget, latest]);
 
   useEffect(() => {
     if (!widget) return;
@@ -92,9 +99,12 @@ export function CodeView({ document, reveal, inRepository, refreshKey, onWidget 
 
   useEffect(() => {
     if (!widget || !reveal) return;
-    widget.setPosition({ lineNumber: reveal.line, column: reveal.column ?? 1 });
-    widget.revealLineInCenter(reveal.line);
-    widget.focus();
+    const { line, column = 1 } = reveal;
+    if (line) {
+      widget.setPosition({ lineNumber: line, column });
+      widget.revealLineInCenter(line);
+    }
+    if (isStillWanted(reveal)) widget.focus();
   }, [widget, reveal]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new key asks for a new look at the commit
@@ -109,5 +119,22 @@ export function CodeView({ document, reveal, inRepository, refreshKey, onWidget 
     };
   }, [widget, document, inRepository, refreshKey]);
 
-  return <div ref={container} className="dfe-code" />;
+  return (
+    <>
+      <div ref={container} className="fview-code" hidden={hidden} />
+      <div ref={vimStatus} className="fview-vim" hidden />
+    </>
+  );
+}
+
+/** null once the widget has gone. */
+function contextOf(widget: editor.IStandaloneCodeEditor, path: string) {
+  const [model, selection] = [widget.getModel(), widget.getSelection()];
+  if (!model || !selection) return null;
+  return {
+    path,
+    language: model.getLanguageId(),
+    selection: model.getValueInRange(selection),
+    full: model.getValue(),
+  };
 }

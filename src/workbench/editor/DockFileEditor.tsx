@@ -7,11 +7,13 @@ import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
-import type { FileRequest } from "../dock/dockTabs.ts";
+import { addDockTab, type FileRequest } from "../dock/dockTabs.ts";
+import { DockFileTab } from "./DockFileTab.tsx";
 import { EditorSide } from "./EditorSide.tsx";
 import { FileSearch } from "./FileSearch.tsx";
 import { FileView } from "./FileView.tsx";
 import { placeOfFile, wholeRoot } from "./filePlaces.ts";
+import { revealAt } from "./lineReveal.ts";
 import { NewFileBar } from "./NewFileBar.tsx";
 import { type OpenedFile, useFileHistory } from "./useFileHistory.ts";
 import { useRepositoryState } from "./useRepositoryState.ts";
@@ -23,13 +25,15 @@ interface DockFileEditorProps {
   request: FileRequest | undefined;
   /** On the screen. */
   shown: boolean;
+  /** Goes on with a file where there is more room. */
+  onOpenInEditor?: ((path: string, root: string) => void) | undefined;
 }
 
 const SIDE_WIDTH = { min: 150, def: 220, max: 520 };
 const ROOM_FOR_TREE = 440;
 
 /** Browses the open folders and edits one file at a time. */
-export function DockFileEditor({ request, shown }: DockFileEditorProps) {
+export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEditorProps) {
   const history = useFileHistory();
   const { file } = history;
   const frame = useRef<HTMLDivElement>(null);
@@ -44,13 +48,14 @@ export function DockFileEditor({ request, shown }: DockFileEditorProps) {
     // Without room for both the text comes first.
     if ((frame.current?.offsetWidth ?? 0) < ROOM_FOR_TREE) setTreeShown(false);
   };
-  const latest = useLatest({ open, close: history.close });
+  const openRequested = ({ path, root = "", line, column }: FileRequest) => {
+    const place = placeOfFile(path, wholeRoot(root) || undefined);
+    open({ ...place, reveal: revealAt(line, column) });
+  };
+  const latest = useLatest({ openRequested, close: history.close });
 
   useEffect(() => {
-    if (!request) return;
-    const { line, column } = request;
-    const place = placeOfFile(request.path, wholeRoot(request.root ?? "") || undefined);
-    latest.current.open({ ...place, reveal: line ? { line, column } : undefined });
+    if (request) latest.current.openRequested(request);
   }, [request, latest]);
   // What was typed is kept: it is back when the file is opened again.
   useEffect(() => onWorkspaceRootChanged(() => latest.current.close()), [latest]);
@@ -106,6 +111,7 @@ export function DockFileEditor({ request, shown }: DockFileEditorProps) {
                   repository={repository}
                   refreshKey={refreshKey}
                   onOpen={open}
+                  onOpenTerminal={(cwd) => addDockTab("terminal", { cwd })}
                   onOpenFolder={pickFolder}
                 />
               )}
@@ -127,7 +133,15 @@ export function DockFileEditor({ request, shown }: DockFileEditorProps) {
               shown={shown}
               refreshKey={refreshKey}
               inRepository={repository.isRepo}
-              onNewFile={() => setCreating(true)}
+              head={(saving) => (
+                <DockFileTab
+                  path={file.path}
+                  saving={saving}
+                  onNewFile={() => setCreating(true)}
+                  onOpenInEditor={onOpenInEditor && (() => onOpenInEditor(file.path, file.root))}
+                />
+              )}
+              onOpen={openRequested}
             />
           ) : (
             <NoFile onNewFile={() => setCreating(true)} onOpenFolder={pickFolder} />

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
-import { showError } from "../../app/notices/notices.ts";
+import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { baseName } from "../../lib/paths.ts";
 import {
@@ -8,22 +9,25 @@ import {
   getWorkspaceFolders,
   removeWorkspaceFolder,
 } from "../../services/workspace/index.ts";
-import { addDockTab } from "../dock/dockTabs.ts";
 import { FileExplorer } from "../files/FileExplorer.tsx";
+import { discardChanges } from "./documents.ts";
+import type { FilePlace } from "./textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "./unsavedTexts.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import type { RepositoryState } from "./useRepositoryState.ts";
+import "./editorSide.css";
 
 interface EditorSideProps {
   file: OpenedFile | undefined;
   repository: RepositoryState;
   refreshKey: number;
   onOpen(file: OpenedFile): void;
+  onOpenTerminal(folder: string): void;
   onOpenFolder(): void;
 }
 
 /** Files that wait to be saved, and all files of the workspace. */
-export function EditorSide({ file, repository, refreshKey, onOpen, onOpenFolder }: EditorSideProps) {
+export function EditorSide({ file, repository, refreshKey, onOpen, ...actions }: EditorSideProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key grows when the folders change
   const folders = useMemo(getWorkspaceFolders, [refreshKey]);
   const unsaved = useStored(onUnsavedTextsChange, getUnsavedTexts).filter(
@@ -32,21 +36,25 @@ export function EditorSide({ file, repository, refreshKey, onOpen, onOpenFolder 
   return (
     <>
       {unsaved.length > 0 && (
-        <section className="dfe-unsaved" aria-label="Unsaved files">
+        <section className="fside-unsaved" aria-label="Unsaved files">
           <h3>Unsaved</h3>
           {unsaved.map(({ path, root }) => (
-            <button
-              key={`${root}/${path}`}
-              type="button"
-              className="dfe-hit"
-              onClick={() => onOpen({ path, root })}
-            >
-              <FileIcon name={baseName(path)} size={14} />
-              <span>{baseName(path)}</span>
-              <small>
-                <bdi>{path}</bdi>
-              </small>
-            </button>
+            <div key={`${root}/${path}`} className="fside-file">
+              <button type="button" className="fside-hit" onClick={() => onOpen({ path, root })}>
+                <FileIcon name={baseName(path)} size={14} />
+                <span>{baseName(path)}</span>
+                <small>
+                  <bdi>{path}</bdi>
+                </small>
+              </button>
+              <IconButton
+                icon="undo"
+                size={13}
+                label={`Discard the unsaved changes of ${baseName(path)}`}
+                tip="Discard unsaved changes"
+                onClick={() => void discard({ path, root }).catch(showError)}
+              />
+            </div>
           ))}
         </section>
       )}
@@ -57,11 +65,20 @@ export function EditorSide({ file, repository, refreshKey, onOpen, onOpenFolder 
         refreshKey={refreshKey}
         statusOf={(path, root) => (root === repository.root ? repository.letters.get(path) : undefined)}
         onOpen={(path, root) => onOpen({ path, root })}
-        onOpenTerminal={(cwd) => addDockTab("terminal", { cwd })}
-        onOpenFolder={onOpenFolder}
+        {...actions}
         onAddFolder={() => void addFoldersFromDialog().catch(showError)}
         onRemoveFolder={removeWorkspaceFolder}
       />
     </>
   );
+}
+
+async function discard(file: FilePlace): Promise<void> {
+  const yes = await confirmAction({
+    title: `Discard the unsaved changes of “${baseName(file.path)}”?`,
+    message: "This cannot be undone.",
+    confirmLabel: "Discard",
+    danger: true,
+  });
+  if (yes) await discardChanges(file);
 }

@@ -8,7 +8,7 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
   const reload = () => void document.reload().catch(showError);
   if (state.onDisk === "changed")
     return (
-      <div className="dfe-notice" role="alert">
+      <div className="fview-notice" role="alert">
         <span>Somebody else has changed this file. Yours isn’t saved.</span>
         <Button onClick={overwrite}>Keep Mine</Button>
         <Button onClick={reload}>Take Theirs</Button>
@@ -16,14 +16,14 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
     );
   if (state.onDisk === "deleted")
     return (
-      <div className="dfe-notice" role="alert">
+      <div className="fview-notice" role="alert">
         <span>This file was deleted or moved.</span>
         <Button onClick={overwrite}>Save It Again</Button>
       </div>
     );
   if (!state.error) return null;
   return (
-    <div className="dfe-notice" role="alert">
+    <div className="fview-notice" role="alert">
       <span>Not saved: {state.error}</span>
       <Button onClick={() => void document.save()}>Try Again</Button>
     </div>

@@ -17,17 +17,17 @@ export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
   useEffect(() => {
     listAllFiles().then(setPaths, () => setPaths([]));
   }, []);
-  if (!paths) return <p className="dfe-note">Indexing files…</p>;
+  if (!paths) return <p className="fside-note">Indexing files…</p>;
   const wanted = text.toLowerCase();
   const found = paths.filter((path) => path.toLowerCase().includes(wanted)).slice(0, MAX_SHOWN);
-  if (found.length === 0) return <p className="dfe-note">No file has this in its name.</p>;
+  if (found.length === 0) return <p className="fside-note">No file has this in its name.</p>;
   return (
-    <div className="dfe-found">
+    <div className="fside-found">
       {found.map((path) => (
         <button
           key={path}
           type="button"
-          className={`dfe-hit ${path === activePath ? "is-active" : ""}`}
+          className={`fside-hit ${path === activePath ? "is-active" : ""}`}
           data-tip={path}
           onClick={() => onOpen(path)}
         >

@@ -1,36 +1,49 @@
-import type { editor } from "monaco-editor";
+import type { editor, IRange } from "monaco-editor";
 import { type KeyboardEvent, type ReactNode, useCallback, useState } from "react";
-import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
-import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { fileKind } from "../../lib/fileKind.ts";
-import { withKeyNames } from "../../lib/keyNames.ts";
 import { baseName } from "../../lib/paths.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
+import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
 import { FileNotice } from "./FileNotice.tsx";
 import { useDiskChecks, useDocument, useDocumentState } from "./useDocument.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
+import "./fileView.css";
 
-interface FileViewProps {
+/** What can be done about the text now. */
+export interface Saving {
+  dirty: boolean;
+  saving: boolean;
+  save(): void;
+}
+
+export interface FileViewProps {
   file: OpenedFile;
   /** On the screen. */
   shown: boolean;
   inRepository: boolean;
   refreshKey: number;
-  onNewFile(): void;
+  /** There is room for more than the text. */
+  hasRoom?: boolean;
+  /** Drawn above; without an argument for a file that is no text. */
+  head?(saving?: Saving): ReactNode;
+  onWidget?(widget: editor.IStandaloneCodeEditor | null): void;
+  /** Opens the file of a definition. */
+  onOpen: OpenFile;
 }
 
 /** One file: as text where it is text, else as what it is. */
 export function FileView(props: FileViewProps) {
-  const { file, onNewFile } = props;
+  const { file, head } = props;
   const kind = fileKind(file.path);
   return kind === "code" ? (
     <TextView {...props} />
   ) : (
     <>
-      <FileTab path={file.path} onNewFile={onNewFile} />
+      {head?.()}
       <MediaPreview path={file.path} root={file.root} kind={kind} />
     </>
   );
@@ -43,16 +56,24 @@ const FAILURES: [RegExp, string][] = [
   [/: 413\b/, "This file is too large to open as text."],
 ];
 
-function TextView({ file, shown, inRepository, refreshKey, onNewFile }: FileViewProps) {
-  const load = useDocument(file);
-  const document = load && "document" in load ? load.document : undefined;
+function TextView(props: FileViewProps) {
+  const { file, shown, head, onWidget } = props;
+  const { document, error, isReading } = useDocument(file);
   const state = useDocumentState(document);
   const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
-  const takeWidget = useCallback(setWidget, []);
+  const takeWidget = useCallback(
+    (next: editor.IStandaloneCodeEditor | null) => {
+      setWidget(next);
+      onWidget?.(next);
+    },
+    [onWidget],
+  );
+  const [edit, setEdit] = useState<{ range: IRange; of: typeof document } | null>(null);
+  const [isReviewing, setReviewing] = useState(false);
   useDiskChecks(document, shown);
 
   const save = async () => {
-    if (!document?.state.dirty) return;
+    if (!document || isReading) return;
     if (loadEditorSettings().formatOnSave)
       await widget
         ?.getAction("editor.action.formatDocument")
@@ -61,72 +82,61 @@ function TextView({ file, shown, inRepository, refreshKey, onNewFile }: FileView
     await document.save();
   };
   const onKey = (event: KeyboardEvent) => {
-    if (
-      !(event.metaKey || event.ctrlKey) ||
-      event.shiftKey ||
-      event.altKey ||
-      event.key.toLowerCase() !== "s"
-    )
-      return;
+    if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
+    if (event.key.toLowerCase() !== "s") return;
     event.preventDefault();
     void save();
   };
-  if (load && "error" in load)
+  const endEdit = () => {
+    setEdit(null);
+    setReviewing(false);
+    requestAnimationFrame(() => widget?.focus());
+  };
+  if (error && !isReading)
     return (
       <>
-        <FileTab path={file.path} onNewFile={onNewFile} />
-        {isNoText(load.error) ? (
+        {head?.()}
+        {isNoText(error) ? (
           <MediaPreview path={file.path} root={file.root} kind="binary" />
         ) : (
           <EmptyState icon="circle-alert" title={baseName(file.path)}>
-            {FAILURES.find(([pattern]) => pattern.test(load.error))?.[1] ?? load.error}
+            {FAILURES.find(([pattern]) => pattern.test(error))?.[1] ?? error}
           </EmptyState>
         )}
       </>
     );
+  const isEditing = document !== undefined && edit?.of === document && !isReading;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
-    <div className="dfe-text" onKeyDown={onKey}>
-      <FileTab path={file.path} dirty={state.dirty} onNewFile={onNewFile}>
-        <Button
-          variant="quiet"
-          data-tip={withKeyNames("Save (⌘S)")}
-          disabled={!state.dirty || state.saving}
-          onClick={() => void save()}
-        >
-          Save
-        </Button>
-      </FileTab>
-      {document && <FileNotice document={document} state={state} />}
+    <div className="fview" onKeyDown={onKey}>
+      {head?.({
+        dirty: state.dirty && !isReading,
+        saving: state.saving || isReading,
+        save: () => void save(),
+      })}
+      {document && !isReading && <FileNotice document={document} state={state} />}
+      {isEditing && (
+        <InlineEdit
+          key={document.place.path}
+          document={document}
+          range={edit.range}
+          onReview={setReviewing}
+          onClose={endEdit}
+        />
+      )}
       {document && (
         <CodeView
           document={document}
-          reveal={file.reveal}
-          inRepository={inRepository}
-          refreshKey={refreshKey}
+          reveal={isReading ? undefined : file.reveal}
+          inRepository={props.inRepository}
+          refreshKey={props.refreshKey}
+          hasRoom={props.hasRoom}
+          hidden={isReading || (isEditing && isReviewing)}
           onWidget={takeWidget}
+          onEditInline={(range) => setEdit({ range, of: document })}
+          onOpen={props.onOpen}
         />
       )}
     </div>
   );
 }
-
-interface FileTabProps {
-  path: string;
-  dirty?: boolean;
-  onNewFile(): void;
-  children?: ReactNode;
-}
-
-const FileTab = ({ path, dirty, onNewFile, children }: FileTabProps) => (
-  <div className="dfe-tab">
-    <FileIcon name={baseName(path)} size={15} />
-    <span className="dfe-name" data-tip={path}>
-      {baseName(path)}
-    </span>
-    {dirty && <span className="dfe-dirty" role="img" aria-label="Unsaved" data-tip="Unsaved" />}
-    <span className="dfe-gap" />
-    <IconButton icon="plus" label="New file" onClick={onNewFile} />
-    {children}
-  </div>
-);

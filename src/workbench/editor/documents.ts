@@ -1,7 +1,11 @@
 /** The files that were opened in code editors, each once, with their undo histories. */
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { isCodeFile } from "../../lib/fileKind.ts";
+import { readFile } from "../../services/orchestrator/index.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { type FilePlace, TextDocument } from "./textDocument.ts";
+import { findUnsavedText, forgetUnsavedText } from "./unsavedTexts.ts";
 
 const KEPT_DOCUMENTS = 30;
 
@@ -30,6 +34,25 @@ export async function saveAllDocuments(): Promise<void> {
 
 export const findDocumentOfModel = async (uri: string): Promise<TextDocument | undefined> =>
   (await loadedDocuments()).find(({ model }) => model.uri.toString() === uri);
+
+/** The texts as the user sees them, saved or not. Files without a text are left out. */
+export async function textsOf<T extends FilePlace>(files: readonly T[]): Promise<(T & SourceFile)[]> {
+  const read = async (file: T) => {
+    const open = await documents.get(keyOf(file))?.catch(() => undefined);
+    const content =
+      open?.text ?? findUnsavedText(file)?.text ?? (await readFile(file.path, file.root)).content;
+    return { ...file, content };
+  };
+  const texts = await Promise.allSettled(files.filter(({ path }) => isCodeFile(path)).map(read));
+  return texts.flatMap((text) => (text.status === "fulfilled" ? text.value : []));
+}
+
+/** Gives up what the user has changed in a file and not saved. */
+export async function discardChanges(file: FilePlace): Promise<void> {
+  const open = await documents.get(keyOf(file))?.catch(() => undefined);
+  if (open) await open.reload();
+  else forgetUnsavedText(file);
+}
 
 async function closeOldDocuments(): Promise<void> {
   for (const [key, opening] of [...documents].slice(0, -KEPT_DOCUMENTS)) {

@@ -1,4 +1,4 @@
-import { diffArrays } from "diff";
+import { lineDiff } from "../diff/lineDiff.ts";
 
 export interface LineMark {
   kind: "added" | "modified" | "deleted";
@@ -7,31 +7,27 @@ export interface LineMark {
   to: number;
 }
 
-/** More changes than that are shown as one. */
-const MAX_EDITS = 4000;
-const linesOf = (text: string) => text.split(/\r?\n/);
-
 /** Where a text differs from an earlier one; without one all of it is new. */
 export function lineMarks(baseline: string | null, text: string): LineMark[] {
-  const lines = linesOf(text);
-  if (baseline === null) return [{ kind: "added", from: 1, to: lines.length }];
+  if (baseline === null) return [{ kind: "added", from: 1, to: text.split("\n").length }];
   if (baseline === text) return [];
-  const parts = diffArrays(linesOf(baseline), lines, { maxEditLength: MAX_EDITS });
-  if (!parts) return [{ kind: "modified", from: 1, to: lines.length }];
   const marks: LineMark[] = [];
   let line = 1;
-  parts.forEach((part, index) => {
-    const { length } = part.value;
-    if (part.removed) {
-      if (!parts[index + 1]?.added)
-        marks.push({ kind: "deleted", from: Math.max(1, line - 1), to: Math.max(1, line - 1) });
-      return;
+  for (const run of lineDiff(baseline, text)) {
+    if (run.kind === "equal") {
+      line += run.lines.length;
+      continue;
     }
-    if (part.added) {
-      const kind = parts[index - 1]?.removed ? "modified" : "added";
-      marks.push({ kind, from: line, to: line + length - 1 });
-    }
-    line += length;
-  });
+    const { removed, added } = run;
+    const before = Math.max(1, line - 1);
+    if (added.length === 0) marks.push({ kind: "deleted", from: before, to: before });
+    else
+      marks.push({
+        kind: removed.length > 0 ? "modified" : "added",
+        from: line,
+        to: line + added.length - 1,
+      });
+    line += added.length;
+  }
   return marks;
 }

@@ -1,5 +1,7 @@
 /** One file in the code editor: its text, what is on disk, and the way between the two. */
 import type { editor } from "monaco-editor";
+import { hasHooks } from "../../agents/hooks/hooksFile.ts";
+import { runHooks } from "../../agents/hooks/runHooks.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
@@ -58,6 +60,7 @@ export class TextDocument {
     this.#savedVersion = model.getAlternativeVersionId();
     this.#restoreUnsaved(saved);
     model.onDidChangeContent(() => this.#textChanged());
+    window.addEventListener("pagehide", this.#keep);
   }
 
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
@@ -97,7 +100,8 @@ export class TextDocument {
   dispose(): void {
     clearTimeout(this.#saveTimer);
     clearTimeout(this.#keepTimer);
-    if (this.state.dirty) this.#keep();
+    window.removeEventListener("pagehide", this.#keep);
+    this.#keep();
     this.model.dispose();
   }
 
@@ -124,15 +128,15 @@ export class TextDocument {
       forgetUnsavedText(this.place);
       return;
     }
-    this.#keepTimer = setTimeout(() => this.#keep(), KEEP_DELAY_MS);
+    this.#keepTimer = setTimeout(this.#keep, KEEP_DELAY_MS);
     const { autoSave, autoSaveDelay } = loadEditorSettings();
     if (autoSave !== "afterDelay") return;
     this.#saveTimer = setTimeout(() => void this.save(), autoSaveDelay || DEFAULT_SAVE_DELAY_MS);
   }
 
-  #keep(): void {
+  readonly #keep = (): void => {
     if (this.state.dirty) keepUnsavedText({ ...this.place, text: this.text, saved: this.#saved });
-  }
+  };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
     this.#saved = text;
@@ -158,6 +162,7 @@ export class TextDocument {
       if (disk === this.#saved || disk === text) {
         await writeFile(path, text, root);
         this.#markSaved(text, version);
+        void this.#runHooks().catch(() => {});
       } else {
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });
       }
@@ -166,6 +171,14 @@ export class TextDocument {
     } finally {
       this.#update({ saving: false });
     }
+  }
+
+  /** They may have formatted the file. */
+  async #runHooks(): Promise<void> {
+    if (!(await hasHooks("afterFileEdit"))) return;
+    const { path, root } = this.place;
+    await runHooks("afterFileEdit", { file_path: path }, { cwd: root });
+    await this.checkDisk();
   }
 }
 

@@ -2,6 +2,7 @@
  * Texts that the user has changed and not saved. They outlive the file being closed, the window and a crash; the
  * next time the file is opened they are back.
  */
+import { joinPath } from "../../lib/paths.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 
 export interface UnsavedText {
@@ -24,10 +25,9 @@ const store = createLocalStore<readonly UnsavedText[]>({
 });
 
 type Place = Pick<UnsavedText, "root" | "path">;
-const isAt =
-  ({ root, path }: Place) =>
-  (other: UnsavedText) =>
-    other.root === root && other.path === path;
+const addressOf = ({ root, path }: Place) => joinPath(root, path);
+/** The same file may be reached through two folders. */
+const isAt = (place: Place) => (other: UnsavedText) => addressOf(other) === addressOf(place);
 
 export const getUnsavedTexts = store.get;
 export const onUnsavedTextsChange = store.subscribe;

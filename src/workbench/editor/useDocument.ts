@@ -3,25 +3,27 @@ import { onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
 import type { DocumentState, FilePlace, TextDocument } from "./textDocument.ts";
 
-export type DocumentLoad = { document: TextDocument } | { error: string } | null;
+export interface DocumentLoad {
+  /** Still the last one while the next is read. */
+  document?: TextDocument;
+  error?: string;
+  isReading: boolean;
+}
 
-/** null while it loads. */
-export function useDocument(place: FilePlace | undefined): DocumentLoad {
-  const [load, setLoad] = useState<DocumentLoad>(null);
-  const { path, root } = place ?? {};
+export function useDocument({ path, root }: FilePlace): DocumentLoad {
+  const key = `${root}\0${path}`;
+  const [load, setLoad] = useState<{ key: string; document?: TextDocument; error?: string }>({ key: "" });
   useEffect(() => {
-    setLoad(null);
-    if (path === undefined || root === undefined) return;
     let left = false;
     openDocument({ path, root }).then(
-      (document) => !left && setLoad({ document }),
-      (error: Error) => !left && setLoad({ error: error.message }),
+      (document) => !left && setLoad({ key, document }),
+      (error: Error) => !left && setLoad({ key, error: error.message }),
     );
     return () => {
       left = true;
     };
-  }, [path, root]);
-  return load;
+  }, [key, path, root]);
+  return { ...load, isReading: load.key !== key };
 }
 
 const NONE: DocumentState = { dirty: false, saving: false, error: null, onDisk: "as-known" };

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { LineReveal } from "./CodeView.tsx";
+import type { LineReveal } from "./lineReveal.ts";
 import type { FilePlace } from "./textDocument.ts";
 
 export interface OpenedFile extends FilePlace {

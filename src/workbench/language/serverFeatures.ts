@@ -2,7 +2,7 @@
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
-import { openFile } from "../dock/dockTabs.ts";
+import { openerOf } from "./openers.ts";
 import { lspPlace } from "./places.ts";
 import { rename } from "./rename.ts";
 import { findSymbolDefinition } from "./symbolIndex.ts";
@@ -42,11 +42,12 @@ export function registerServerFeatures(monaco: CodeEditor): void {
     },
   });
   editor.registerEditorOpener({
-    openCodeEditor(_source, resource, at) {
+    openCodeEditor(source, resource, at) {
       const [line, column] =
         at && "lineNumber" in at ? [at.lineNumber, at.column] : [at?.startLineNumber, at?.startColumn];
-      openFile({ path: resource.path, line, column });
-      return true;
+      const open = openerOf(source);
+      open?.({ path: resource.path, line, column });
+      return open !== undefined;
     },
   });
 

@@ -7,6 +7,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/cloud/index.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+import { isTabEnabledFor } from "../../services/settings/tabPreferences.ts";
 import { findDocumentOfModel } from "../editor/documents.ts";
 
 const PREFIX_CHARACTERS = 2000;
@@ -23,6 +24,7 @@ async function mayRead(path: string): Promise<boolean> {
 
 /** Where the user wants no suggestions. */
 function isQuietPlace({ editor }: CodeEditor, path: string, prefix: string, language: string): boolean {
+  if (!isTabEnabledFor(language)) return true;
   const { tabIgnoredFiles, suggestionsWhileCommenting } = loadSettings();
   // A comma within braces belongs to the pattern.
   const globs = tabIgnoredFiles.split(/[\s,]+(?![^{]*\})/).filter(Boolean);

@@ -7,20 +7,22 @@ import type { TerminalHandle } from "./terminalHandle.ts";
 interface PtyTerminalProps {
   /** Runs as long as the terminal is mounted; a later one is ignored. */
   program: TerminalProgram;
+  /** As soon as it runs. */
+  takesFocus: boolean;
   openLink(url: string): void;
   ref?: Ref<TerminalHandle>;
 }
 
-export function PtyTerminal({ program, openLink, ref }: PtyTerminalProps) {
+export function PtyTerminal({ program, takesFocus, openLink, ref }: PtyTerminalProps) {
   const container = useRef<HTMLDivElement>(null);
   const terminal = useRef<RunningTerminal | null>(null);
-  const first = useRef(program);
+  const first = useRef({ program, takesFocus });
   const latest = useLatest(openLink);
   useEffect(() => {
     if (!container.current) return;
-    const running = startTerminal(container.current, first.current, (url) => latest.current(url));
+    const running = startTerminal(container.current, first.current.program, (url) => latest.current(url));
     terminal.current = running;
-    running.focus();
+    if (first.current.takesFocus) running.focus();
     return running.dispose;
   }, [latest]);
   useImperativeHandle(ref, () => ({

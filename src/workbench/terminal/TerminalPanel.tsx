@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { createLocalStore } from "../../services/localStore.ts";
@@ -19,8 +19,10 @@ export interface TerminalPanelProps {
   target?: SshTarget | undefined;
   /** Folder to start in. Default: the open one. */
   cwd?: string | undefined;
-  /** On the screen: it takes the focus. */
+  /** On the screen, and meant to be typed in: it takes the focus. */
   shown: boolean;
+  /** Further buttons of its head. */
+  tools?: ReactNode;
   /** Shows a server on this computer in the browser pane. */
   onPreview(url: string): void;
 }
@@ -41,7 +43,7 @@ function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgr
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
  * watch over. A plain browser has the line only.
  */
-export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelProps) {
+export function TerminalPanel({ target, cwd, shown, tools, onPreview }: TerminalPanelProps) {
   const [chosen, setChosen] = useState(modeStore.get);
   const [describing, setDescribing] = useState(false);
   const [program] = useState(() => programFor(target, cwd));
@@ -78,13 +80,16 @@ export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelPr
         ) : (
           <ModeChoice mode={mode} onChoose={choose} />
         )}
-        <IconButton
-          icon="sparkles"
-          label="Describe a command"
-          tip={withKeyNames("Natural language → command (⌘K)")}
-          active={describing}
-          onClick={() => setDescribing(true)}
-        />
+        <span className="term-tools">
+          <IconButton
+            icon="sparkles"
+            label="Describe a command"
+            tip={withKeyNames("Natural language → command (⌘K)")}
+            active={describing}
+            onClick={() => setDescribing(true)}
+          />
+          {tools}
+        </span>
       </header>
       {describing && (
         <DescribeBar
@@ -94,7 +99,7 @@ export function TerminalPanel({ target, cwd, shown, onPreview }: TerminalPanelPr
         />
       )}
       {mode === "shell" ? (
-        <PtyTerminal ref={handle} program={program} openLink={openWebLink} />
+        <PtyTerminal ref={handle} program={program} takesFocus={shown} openLink={openWebLink} />
       ) : (
         <CommandTerminal ref={handle} target={target} onPreview={onPreview} />
       )}

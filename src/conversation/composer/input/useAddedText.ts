@@ -34,7 +34,8 @@ export function useAddedText(
     element?.addEventListener("focus", enter);
     const stop = onAddToChat((added) => {
       const { currentText, write } = latest.current;
-      if (composers.at(-1) === field) write(withAddedText(currentText(), added));
+      const isShown = ({ current }: typeof field) => current?.checkVisibility?.() ?? true;
+      if (composers.findLast(isShown) === field) write(withAddedText(currentText(), added));
     });
     return () => {
       leave(field);

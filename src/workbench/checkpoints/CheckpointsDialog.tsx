@@ -1,0 +1,122 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { showToast } from "../../app/notices/notices.ts";
+import { isCodeFile } from "../../lib/fileKind.ts";
+import { textsOf } from "../editor/documents.ts";
+import type { FilePlace } from "../editor/textDocument.ts";
+import {
+  checkpointAge,
+  checkpointsForRoot,
+  removeWorkspaceCheckpoint,
+  restoreWorkspaceCheckpoint,
+  saveCheckpoint,
+} from "./workspaceCheckpoints.ts";
+import "./checkpointsDialog.css";
+
+interface CheckpointsDialogProps {
+  /** "" when no folder is open. */
+  root: string;
+  openFiles: readonly FilePlace[];
+  onClose(): void;
+}
+
+/** Keeps the state of the folder, and brings an earlier one back. */
+export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialogProps) {
+  const [checkpoints, setCheckpoints] = useState(() => checkpointsForRoot(root));
+  const [name, setName] = useState("");
+  const [fullTree, setFullTree] = useState(true);
+  /** "create", or the id of the checkpoint that is brought back. */
+  const [busy, setBusy] = useState("");
+  const [problem, setProblem] = useState("");
+  const files = openFiles.filter((file) => file.root === root && isCodeFile(file.path));
+
+  const run = async (what: string, work: () => Promise<void>) => {
+    if (busy) return;
+    setBusy(what);
+    setProblem("");
+    await work().catch((error: Error) => setProblem(error.message));
+    setBusy("");
+  };
+  const create = () =>
+    run("create", async () => {
+      if (files.length === 0) return;
+      setCheckpoints(await saveCheckpoint(name, root, await textsOf(files), fullTree));
+      setName("");
+    });
+  const restore = (id: string, restored: string) =>
+    run(id, async () => {
+      await restoreWorkspaceCheckpoint(id, root, textsOf);
+      showToast({ kind: "ok", text: `“${restored}” is back. What was there before is a checkpoint, too.` });
+      onClose();
+    });
+  return (
+    <Modal title="Checkpoints" width={560} className="cps" onClose={onClose}>
+      <form
+        className="cps-new"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void create();
+        }}
+      >
+        <TextField
+          aria-label="Name of the checkpoint"
+          placeholder={`Snapshot ${files.length} open file${files.length === 1 ? "" : "s"}…`}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <Button variant="primary" type="submit" disabled={files.length === 0} busy={busy === "create"}>
+          Create
+        </Button>
+        <label>
+          <input type="checkbox" checked={fullTree} onChange={(event) => setFullTree(event.target.checked)} />
+          Full project snapshot (git) — roll back every tracked file, not just open ones
+        </label>
+      </form>
+      {problem && (
+        <p className="cps-problem" role="alert">
+          {problem}
+        </p>
+      )}
+      {checkpoints.length === 0 && (
+        <EmptyState
+          icon="history"
+          title="No checkpoints yet. Create one before an agent run to enable rollback."
+        />
+      )}
+      <ul className="cps-list">
+        {checkpoints.map((checkpoint) => (
+          <li key={checkpoint.id}>
+            <div>
+              <strong>{checkpoint.name}</strong>
+              {checkpoint.fullTree && (
+                <span className="cps-badge" data-tip="Full project git snapshot">
+                  full tree
+                </span>
+              )}
+              <small>
+                {checkpoint.files.length} files · {checkpointAge(checkpoint.createdAt)}
+              </small>
+            </div>
+            <Button
+              aria-label={`Restore ${checkpoint.name}`}
+              busy={busy === checkpoint.id}
+              onClick={() => void restore(checkpoint.id, checkpoint.name)}
+            >
+              Restore
+            </Button>
+            <Button
+              variant="quiet"
+              aria-label={`Delete ${checkpoint.name}`}
+              onClick={() => setCheckpoints(removeWorkspaceCheckpoint(checkpoint.id, root))}
+            >
+              Delete
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </Modal>
+  );
+}

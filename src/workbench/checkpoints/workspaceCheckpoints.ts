@@ -1,0 +1,127 @@
+/** Named states of a folder that the user can go back to: the open files, and through git all others. */
+import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "../../services/git/checkpoints.ts";
+import { readGit } from "../../services/git/run.ts";
+import { readStorage, writeStorage } from "../../services/localStore.ts";
+import { writeFile } from "../../services/orchestrator/index.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/index.ts";
+
+export interface CheckpointFile {
+  path: string;
+  content: string;
+  root: string;
+}
+export interface WorkspaceCheckpoint {
+  id: string;
+  name: string;
+  /** In milliseconds. */
+  createdAt: number;
+  root: string;
+  files: CheckpointFile[];
+  /** What git has recorded: a ref, or the id of a commit that held all files as they were. */
+  gitRef?: string;
+  fullTree?: boolean;
+}
+
+const KEY = "tarnwick.checkpoints";
+const MAX_CHECKPOINTS = 25;
+
+const isCheckpoint = (value: unknown): value is WorkspaceCheckpoint => {
+  const { id, root, files } = (value ?? {}) as Partial<WorkspaceCheckpoint>;
+  return typeof id === "string" && typeof root === "string" && Array.isArray(files);
+};
+
+/** Newest first, of all folders. */
+function readAll(): WorkspaceCheckpoint[] {
+  try {
+    const stored: unknown = JSON.parse(readStorage(KEY) ?? "[]");
+    return Array.isArray(stored) ? stored.filter(isCheckpoint) : [];
+  } catch {
+    return [];
+  }
+}
+
+/** The oldest make room; a new one for which there is none is refused. */
+function writeAll(checkpoints: readonly WorkspaceCheckpoint[]): void {
+  for (let count = Math.min(checkpoints.length, MAX_CHECKPOINTS); count > 0; count -= 1)
+    if (writeStorage(KEY, JSON.stringify(checkpoints.slice(0, count)))) return;
+  if (checkpoints.length > 0) throw new Error("The open files are too large to be kept in a checkpoint.");
+  writeStorage(KEY, null);
+}
+
+export const checkpointsForRoot = (root: string): WorkspaceCheckpoint[] =>
+  readAll().filter((checkpoint) => checkpoint.root === root);
+
+const newCheckpointId = () => `cp-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+
+/** A clean tree is remembered by its commit. */
+async function recordTree(id: string, root: string): Promise<string | undefined> {
+  if (isVirtualRoot(root)) return undefined;
+  const made = await createCheckpoint(id, root);
+  return made?.ref ?? ((await readGit("rev-parse --verify HEAD", root))?.trim() || undefined);
+}
+
+/** `fullTree` also records the files that aren't open, where git can. Answers the folder's checkpoints. */
+export async function saveCheckpoint(
+  name: string,
+  root: string,
+  openFiles: readonly CheckpointFile[],
+  fullTree: boolean,
+): Promise<WorkspaceCheckpoint[]> {
+  const id = newCheckpointId();
+  const gitRef = fullTree ? await recordTree(id, root) : undefined;
+  const files = openFiles
+    .filter((file) => file.root === root)
+    .map(({ path, content }) => ({ path, content, root }));
+  add({
+    id,
+    name: name.trim() || `Snapshot ${new Date().toLocaleTimeString()}`,
+    createdAt: Date.now(),
+    root,
+    files,
+    ...(gitRef && { gitRef, fullTree: true }),
+  });
+  return checkpointsForRoot(root);
+}
+
+const add = (checkpoint: WorkspaceCheckpoint) => writeAll([checkpoint, ...readAll()]);
+
+export function removeWorkspaceCheckpoint(id: string, root: string): WorkspaceCheckpoint[] {
+  const owned = checkpointsForRoot(root).find((checkpoint) => checkpoint.id === id);
+  if (owned?.gitRef) void deleteCheckpoint(id, root).catch(() => {});
+  if (owned) writeAll(readAll().filter((checkpoint) => checkpoint.id !== id));
+  return checkpointsForRoot(root);
+}
+
+/**
+ * Brings back the tree, then the files that were open, as they stood in the editor. What is there now becomes a
+ * checkpoint of its own, so that the way back is open. `present` tells the present texts of the files.
+ */
+export async function restoreWorkspaceCheckpoint(
+  id: string,
+  root: string,
+  present: (files: readonly CheckpointFile[]) => Promise<CheckpointFile[]>,
+): Promise<WorkspaceCheckpoint[]> {
+  const checkpoint = checkpointsForRoot(root).find((other) => other.id === id);
+  if (!checkpoint) throw new Error("This checkpoint doesn’t exist any more.");
+  const { gitRef, files, name } = checkpoint;
+  const before = await saveCheckpoint(`Before “${name}”`, root, await present(files), gitRef !== undefined);
+  try {
+    if (gitRef) {
+      const { ok, output } = await restoreCheckpoint(gitRef, root);
+      if (!ok) throw new Error(`The files could not be brought back. ${output.trim()}`);
+    }
+    for (const file of files) await writeFile(file.path, file.content, file.root || root);
+  } finally {
+    notifyWorkspaceChanged();
+  }
+  return before;
+}
+
+export function checkpointAge(createdAt: number, now = Date.now()): string {
+  const seconds = Math.max(0, Math.floor((now - createdAt) / 1000));
+  if (seconds < 60) return `${seconds}s ago`;
+  if (seconds < 3600) return `${Math.floor(seconds / 60)}m ago`;
+  if (seconds < 86_400) return `${Math.floor(seconds / 3600)}h ago`;
+  return new Date(createdAt).toLocaleDateString();
+}

@@ -1,0 +1,31 @@
+import type { editor } from "monaco-editor";
+import { editorOptionsFromSettings } from "../../app/codeEditor/editorOptions.ts";
+import { editorThemeName } from "../../app/theme/theme.ts";
+import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
+
+const FIXED: editor.IStandaloneEditorConstructionOptions = {
+  scrollBeyondLastLine: false,
+  automaticLayout: true,
+  formatOnPaste: true,
+  autoClosingBrackets: "always",
+  autoClosingQuotes: "always",
+  autoClosingOvertype: "always",
+  autoClosingDelete: "always",
+  autoSurround: "languageDefined",
+  occurrencesHighlight: "singleFile",
+  cursorBlinking: "smooth",
+  quickSuggestions: { other: true, comments: false, strings: false },
+  tabCompletion: "on",
+  fixedOverflowWidgets: true,
+};
+
+/** `hasRoom`: a map of the file may stand beside the text. */
+export const codeViewOptions = (hasRoom = false): editor.IStandaloneEditorConstructionOptions => {
+  const chosen = editorOptionsFromSettings(loadEditorSettings());
+  return {
+    ...FIXED,
+    ...chosen,
+    minimap: { ...chosen.minimap, enabled: hasRoom && chosen.minimap?.enabled },
+    theme: editorThemeName(),
+  };
+};

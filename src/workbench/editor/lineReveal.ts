@@ -1,0 +1,21 @@
+/** The user wants to go on in the text, perhaps at a line; a new object asks for it again. */
+export interface LineReveal {
+  /** From 1. */
+  line?: number | undefined;
+  column?: number | undefined;
+  /** When, by the page's own clock. */
+  askedAt: number;
+}
+
+export const revealAt = (line?: number, column?: number): LineReveal => ({
+  line,
+  column,
+  askedAt: performance.now(),
+});
+
+let lastInput = 0;
+for (const event of ["keydown", "pointerdown"])
+  globalThis.window?.addEventListener(event, () => (lastInput = performance.now()), true);
+
+/** A large file takes its time: by then the user may be typing elsewhere, and must not be taken away from there. */
+export const isStillWanted = ({ askedAt }: LineReveal): boolean => askedAt >= lastInput;

@@ -1,0 +1,11 @@
+/** The parts of the editor layout. With the code editor in them they are large, and loaded when they are shown. */
+export { BrowserPane } from "./browser/BrowserPane.tsx";
+export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
+export { textsOf } from "./editor/documents.ts";
+export { EditorSide } from "./editor/EditorSide.tsx";
+export { type RepositoryState, useRepositoryState } from "./editor/useRepositoryState.ts";
+export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";
+export { OutlinePanel } from "./search/OutlinePanel.tsx";
+export { SearchPanel } from "./search/SearchPanel.tsx";
+export { EditorPane } from "./tabs/EditorPane.tsx";
+export { TerminalPanel } from "./terminal/TerminalPanel.tsx";

@@ -1,0 +1,127 @@
+import { applyPatch, createPatch } from "diff";
+import type { IRange } from "monaco-editor";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { baseName } from "../../lib/paths.ts";
+import { replaceText, type TextDocument } from "../editor/textDocument.ts";
+import { type EditedPart, type Proposal, partOf, proposeEdit, wholeText } from "./proposeEdit.ts";
+import { ReviewPane } from "./ReviewPane.tsx";
+import type { ReviewEditor } from "./reviewEditor.ts";
+import "./inlineEdit.css";
+
+interface InlineEditProps {
+  document: TextDocument;
+  /** What is to be rewritten. */
+  range: IRange;
+  /** The proposal takes the place of the text. */
+  onReview(isShown: boolean): void;
+  onClose(): void;
+}
+
+/** The user says what to change; the answer is shown while it is written, and decided on change by change. */
+export function InlineEdit({ document, range, onReview, onClose }: InlineEditProps) {
+  const { path } = document.place;
+  const [part] = useState(() => partOf(document.model, range));
+  const [instruction, setInstruction] = useState("");
+  const [proposal, setProposal] = useState<Proposal | null>(null);
+  const [problem, setProblem] = useState("");
+  const [request, setRequest] = useState<AbortController | null>(null);
+  const review = useRef<ReviewEditor>(null);
+  useEffect(() => onReview(proposal !== null), [proposal, onReview]);
+  useEffect(() => () => request?.abort(), [request]);
+
+  const start = async () => {
+    if (!instruction.trim() || request) return;
+    const own = new AbortController();
+    setRequest(own);
+    setProblem("");
+    try {
+      const show = (next: Proposal) => !own.signal.aborted && setProposal(next);
+      await proposeEdit({ instruction: instruction.trim(), path, part }, show, own.signal);
+    } catch (error) {
+      setProposal(null);
+      if (!own.signal.aborted) setProblem((error as Error).message);
+    } finally {
+      setRequest(null);
+    }
+  };
+  const apply = () => {
+    if (!review.current || !proposal?.isWhole) return;
+    if (applyText(document, part, review.current.text())) onClose();
+    else setProblem("The file has changed at the same place meanwhile. Cancel, and ask again.");
+  };
+  const onKey = (event: KeyboardEvent) => {
+    const isField = event.target instanceof HTMLInputElement;
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Escape") onClose();
+    else if (event.key === "Enter" && !(event.target instanceof HTMLButtonElement))
+      isField ? void start() : apply();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <div className={`iedit ${proposal ? "is-review" : ""}`} onKeyDownCapture={onKey}>
+      {proposal?.isWhole ? (
+        <div className="iedit-bar">
+          <span className="iedit-title">Reviewing change · {baseName(path)}</span>
+          <span className="iedit-hint">
+            Accept / Reject each hunk inline <ShortcutKeys keys="Y" /> <ShortcutKeys keys="N" />
+          </span>
+          <span className="iedit-buttons">
+            <Button variant="quiet" onClick={() => review.current?.decideAll("rejected")}>
+              Reject all
+            </Button>
+            <Button variant="quiet" onClick={() => review.current?.decideAll("accepted")}>
+              Accept all
+            </Button>
+            <Button onClick={onClose}>
+              Cancel <ShortcutKeys keys="Esc" />
+            </Button>
+            <Button variant="primary" onClick={apply}>
+              Apply <ShortcutKeys keys="⏎" />
+            </Button>
+          </span>
+        </div>
+      ) : (
+        <div className="iedit-bar">
+          <ShortcutKeys keys="⌘K" />
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the bar opens to be typed in
+            autoFocus
+            aria-label="What to change"
+            placeholder="Describe the edit… (Enter to apply, Esc to cancel)"
+            value={instruction}
+            readOnly={request !== null}
+            onChange={(event) => setInstruction(event.target.value)}
+          />
+          {request && (
+            <>
+              <span role="status">editing…</span>
+              <Button icon="square" onClick={onClose}>
+                Stop
+              </Button>
+            </>
+          )}
+        </div>
+      )}
+      {problem && (
+        <p className="iedit-problem" role="alert">
+          {problem}
+        </p>
+      )}
+      {proposal && <ReviewPane path={path} original={wholeText(part)} proposal={proposal} handle={review} />}
+    </div>
+  );
+}
+
+/** One step for undo. What was changed in the file elsewhere stays; answers false when that can't be. */
+function applyText({ model }: TextDocument, part: EditedPart, text: string): boolean {
+  const original = wholeText(part);
+  const current = model.getValue(1);
+  const next = current === original ? text : applyPatch(current, createPatch("file", original, text));
+  if (next === false) return false;
+  replaceText(model, next.replaceAll("\n", model.getEOL()));
+  return true;
+}

@@ -1,0 +1,116 @@
+import { useEffect, useState } from "react";
+import { useStored } from "../../app/useStored.ts";
+import {
+  extractSymbols,
+  findWordOccurrences,
+  type SourceFile,
+  type SymbolEntry,
+  type SymbolKind,
+} from "../../lib/codeSymbols.ts";
+import { baseName } from "../../lib/paths.ts";
+import { textsOf } from "../editor/documents.ts";
+import type { FilePlace } from "../editor/textDocument.ts";
+import { getUnsavedTexts, onUnsavedTextsChange } from "../editor/unsavedTexts.ts";
+import { ResultList } from "./ResultList.tsx";
+import "./searchPanel.css";
+
+interface OutlinePanelProps {
+  files: readonly FilePlace[];
+  active: FilePlace | null;
+  /** A change has the texts read again. */
+  refreshKey: unknown;
+  onOpen(path: string, root: string, line: number): void;
+}
+
+const SYMBOL_KIND_GLYPHS: Record<SymbolKind, string> = {
+  function: "ƒ",
+  class: "C",
+  interface: "I",
+  type: "T",
+  method: "m",
+  const: "□",
+};
+
+/** The symbols of the shown file and, for a chosen one, where its name stands in the open files. */
+export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanelProps) {
+  const texts = useTexts(files, refreshKey);
+  const [chosen, setChosen] = useState<SymbolEntry | null>(null);
+  const current = texts.find(({ path, root }) => path === active?.path && root === active.root);
+  const symbols = current ? extractSymbols(current) : [];
+  const uses = chosen ? texts.flatMap((file) => usesIn(file, chosen.name)).slice(0, 120) : [];
+  if (!active)
+    return (
+      <section className="outline" aria-label="Symbols">
+        <header className="side-head">
+          <h2>Symbols</h2>
+        </header>
+        <p className="search-note">Open a file to see its outline.</p>
+      </section>
+    );
+  return (
+    <section className="outline" aria-label="Symbols">
+      <header className="side-head">
+        <h2>Outline · {baseName(active.path)}</h2>
+      </header>
+      {symbols.length === 0 && <p className="search-note">No symbols detected.</p>}
+      <ResultList
+        label="Symbols"
+        rows={symbols.map((symbol) => ({
+          key: symbol.id,
+          tip: symbol.signature,
+          content: (
+            <>
+              <b className={`sym-kind sym-kind-${symbol.kind}`}>{SYMBOL_KIND_GLYPHS[symbol.kind]}</b>
+              <span className={symbol.id === chosen?.id ? "is-active" : ""}>{symbol.name}</span>
+              <small>{symbol.lineNo}</small>
+            </>
+          ),
+          open() {
+            setChosen(symbol);
+            onOpen(symbol.path, active.root, symbol.lineNo);
+          },
+        }))}
+      />
+      {chosen && (
+        <>
+          <header className="side-head outline-uses">
+            <h2>References to {chosen.name}</h2>
+            <small className="outline-count">{uses.length}</small>
+          </header>
+          <ResultList
+            label={`References to ${chosen.name}`}
+            rows={uses.map(({ path, root, lineNo, line }) => ({
+              key: `${root}\0${path}\0${lineNo}`,
+              tip: `${path}:${lineNo}`,
+              content: (
+                <>
+                  <small className="result-line">{lineNo}</small>
+                  <code>{line.slice(0, 160)}</code>
+                </>
+              ),
+              open: () => onOpen(path, root, lineNo),
+            }))}
+          />
+        </>
+      )}
+    </section>
+  );
+}
+
+const usesIn = (file: FilePlace & SourceFile, name: string) =>
+  findWordOccurrences([file], name).map((use) => ({ ...use, root: file.root }));
+
+function useTexts(files: readonly FilePlace[], refreshKey: unknown) {
+  const [texts, setTexts] = useState<(FilePlace & SourceFile)[]>([]);
+  // What is typed is kept a moment later.
+  const typed = useStored(onUnsavedTextsChange, getUnsavedTexts);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new keys ask for a new look
+  useEffect(() => {
+    let left = false;
+    void textsOf(files).then((next) => !left && setTexts(next));
+    return () => {
+      left = true;
+    };
+  }, [files, refreshKey, typed]);
+  return texts;
+}

@@ -1,0 +1,71 @@
+import { useEffect, useState } from "react";
+import { FileIcon } from "../../app/icons/FileIcon.tsx";
+import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
+import { baseName } from "../../lib/paths.ts";
+import type { WorkspaceFolder } from "../../services/workspace/index.ts";
+import { filesOf } from "./fileNames.ts";
+import { rankPaths } from "./fuzzyPathScore.ts";
+
+interface QuickOpenProps {
+  folders: readonly WorkspaceFolder[];
+  onOpen(path: string, root: string): void;
+  onClose(): void;
+}
+
+interface ListedFile {
+  path: string;
+  root: string;
+  /** With the folder's name where several are open. */
+  shown: string;
+}
+
+const MAX_SHOWN = 50;
+
+/** Goes to a file by some letters of its path. */
+export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
+  const files = useFiles(folders);
+  const [rank, setRank] = useState(() => rankIn([], onOpen));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opening a file is the same for the palette's short life
+  useEffect(() => setRank(() => rankIn(files ?? [], onOpen)), [files]);
+  return (
+    <CommandPalette
+      title="Go to file"
+      placeholder="Go to file…"
+      emptyText={files ? "No matches" : "Reading the names of the files…"}
+      commands={[]}
+      rank={rank}
+      onClose={onClose}
+    />
+  );
+}
+
+const rankIn =
+  (files: readonly ListedFile[], onOpen: QuickOpenProps["onOpen"]) =>
+  (query: string): PaletteCommand[] =>
+    rankPaths(query, files, ({ shown }) => shown)
+      .slice(0, MAX_SHOWN)
+      .map(({ path, root, shown }) => ({
+        id: `${root}\0${path}`,
+        title: baseName(path),
+        detail: shown,
+        section: "Files",
+        mark: <FileIcon name={baseName(path)} size={15} />,
+        run: () => onOpen(path, root),
+      }));
+
+/** null while they are read. */
+function useFiles(folders: readonly WorkspaceFolder[]): readonly ListedFile[] | null {
+  const [files, setFiles] = useState<readonly ListedFile[] | null>(null);
+  useEffect(() => {
+    let left = false;
+    const list = async ({ root, name }: WorkspaceFolder): Promise<ListedFile[]> => {
+      const paths = await filesOf(root).catch(() => []);
+      return paths.map((path) => ({ path, root, shown: folders.length > 1 ? `${name}/${path}` : path }));
+    };
+    void Promise.all(folders.map(list)).then((lists) => !left && setFiles(lists.flat()));
+    return () => {
+      left = true;
+    };
+  }, [folders]);
+  return files;
+}

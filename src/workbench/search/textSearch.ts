@@ -1,0 +1,84 @@
+/** Finds text in the files of a folder. The local service's ripgrep does the work, or grep where there is none. */
+import { quoteShellArg } from "../../services/git/run.ts";
+import { exec } from "../../services/orchestrator/index.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { parseGlobField } from "./globs.ts";
+
+export interface TextSearch {
+  query: string;
+  regex: boolean;
+  caseSensitive: boolean;
+  /** Files to search, and files to leave out, as the user types them. */
+  include: string;
+  exclude: string;
+}
+
+export interface TextSearchHit {
+  /** Relative to the root. */
+  path: string;
+  /** From 1. */
+  line: number;
+  /** The beginning of the line, with the hit where it is not too far behind. */
+  text: string;
+  root: string;
+}
+
+export const MAX_HITS = 500;
+const LINE_BYTES = 1000;
+const IGNORED_SEARCH_DIRS = ["node_modules", ".git", "dist", "build", "target", ".next"];
+
+/** After the path comes a NUL: a name may hold any other character. */
+export function searchScript(search: TextSearch, max = MAX_HITS): string {
+  const query = `-e ${quoteShellArg(search.query.trim())}`;
+  const include = parseGlobField(search.include);
+  const exclude = parseGlobField(search.exclude);
+  const globs = [
+    ...include,
+    ...exclude.map((glob) => `!${glob}`),
+    ...IGNORED_SEARCH_DIRS.map((name) => `!${name}`),
+  ];
+  const rg = [
+    "rg --null --line-number --no-heading --color=never --no-messages --hidden --max-columns 4000 --max-columns-preview",
+    search.caseSensitive ? "--case-sensitive" : "--smart-case",
+    search.regex ? "" : "--fixed-strings",
+    ...globs.map((glob) => `-g ${quoteShellArg(glob)}`),
+    query,
+    ".",
+  ];
+  const grep = [
+    "grep -rInZs",
+    search.caseSensitive ? "" : "-i",
+    search.regex ? "-E" : "-F",
+    ...IGNORED_SEARCH_DIRS.map((name) => `--exclude-dir=${name}`),
+    query,
+    ".",
+  ];
+  const cut = `head -n ${max} | LC_ALL=C cut -b 1-${LINE_BYTES}`;
+  return `if command -v rg >/dev/null; then ${words(rg)} | ${cut}; else ${words(grep)} | ${cut}; fi`;
+}
+
+const words = (parts: string[]) => parts.filter(Boolean).join(" ");
+
+export function readHits(output: string, root: string): TextSearchHit[] {
+  return output.split("\n").flatMap((row) => {
+    const [, path, line, text = ""] = /^(?:\.\/)?([^\0]+)\0(\d+):(.*)$/s.exec(row) ?? [];
+    return path ? [{ path, line: Number(line), text: text.replace(/\r$/, ""), root }] : [];
+  });
+}
+
+/** Rejects with the tool's own words for a pattern that is none. */
+export async function searchText(
+  search: TextSearch,
+  root: string,
+  signal?: AbortSignal,
+): Promise<TextSearchHit[]> {
+  if (!search.query.trim()) return [];
+  if (isVirtualRoot(root))
+    throw new Error("The text of a repository on GitHub can be searched after it was cloned.");
+  const { stdout, stderr } = await exec(searchScript(search), "", root, { signal });
+  if (!stdout && stderr.trim()) throw new Error(stderr.trim());
+  return readHits(stdout, root).sort((a, b) => comparePaths(a.path, b.path) || a.line - b.line);
+}
+
+const { compare } = new Intl.Collator("en", { numeric: true });
+const comparePaths = (a: string, b: string) => (a === b ? 0 : compare(a, b) || (a < b ? -1 : 1));

@@ -1,0 +1,43 @@
+import { useEffect, useRef, useState } from "react";
+import type { WorkspaceFolder } from "../../services/workspace/index.ts";
+
+export interface SearchResults<T> {
+  hits: readonly T[];
+  /** Why a folder could not be searched. */
+  problem: string;
+  isRunning: boolean;
+  /** Somebody has searched. */
+  isAnswered: boolean;
+}
+
+type SearchFolder<T> = (root: string, signal: AbortSignal) => Promise<T[]>;
+
+const NONE = { hits: [], problem: "", isRunning: false, isAnswered: false };
+
+/** Searches all folders at once; the next search ends the last. */
+export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
+  const [results, setResults] = useState<SearchResults<T>>(NONE);
+  const running = useRef<AbortController>(undefined);
+  useEffect(() => () => running.current?.abort(), []);
+
+  const run = async (search: SearchFolder<T>) => {
+    running.current?.abort();
+    const own = new AbortController();
+    running.current = own;
+    setResults((last) => ({ ...last, isRunning: true }));
+    const answers = await Promise.allSettled(folders.map(({ root }) => search(root, own.signal)));
+    if (own.signal.aborted) return;
+    const failed = answers.find((answer) => answer.status === "rejected");
+    setResults({
+      hits: answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : [])),
+      problem: failed ? (failed.reason as Error).message : "",
+      isRunning: false,
+      isAnswered: true,
+    });
+  };
+  const clear = () => {
+    running.current?.abort();
+    setResults(NONE);
+  };
+  return { results, run, clear };
+}

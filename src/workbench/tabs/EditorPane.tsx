@@ -1,0 +1,113 @@
+import type { editor } from "monaco-editor";
+import { useEffect, useState } from "react";
+import { FileIcon } from "../../app/icons/FileIcon.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { withKeyNames } from "../../lib/keyNames.ts";
+import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
+import { FileView } from "../editor/FileView.tsx";
+import type { RepositoryState } from "../editor/useRepositoryState.ts";
+import { getEditorView, keepOnlyEditorTabs, onEditorViewChange, openEditorTab } from "./editorTabs.ts";
+import { ProblemsList } from "./ProblemsList.tsx";
+import { StatusBar } from "./StatusBar.tsx";
+import { TabStrip } from "./TabStrip.tsx";
+import { useProblems } from "./useProblems.ts";
+import "./editorPane.css";
+
+interface EditorPaneProps {
+  /** On the screen. */
+  shown: boolean;
+  repository: RepositoryState;
+  refreshKey: number;
+}
+
+/** The open files in tabs, with what the editor knows about the shown one. */
+export function EditorPane({ shown, repository, refreshKey }: EditorPaneProps) {
+  const { tabs, active, reveal } = useStored(onEditorViewChange, getEditorView);
+  const { breadcrumbs } = useStored(onEditorSettingsChange, loadEditorSettings);
+  const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
+  const problems = useProblems(widget);
+  const [problemsOpen, setProblemsOpen] = useState(false);
+  useTabKeys(shown);
+  if (!active)
+    return (
+      <section className="epane" aria-label="Editor">
+        <div className="epane-empty">
+          <img src="/logo.png" alt="Tarnwick" width="56" height="56" />
+          <p>Open a file from the Explorer to start editing.</p>
+          <small>{withKeyNames("⌘S save · ⌘K inline edit · Tab to accept Varo-Tab")}</small>
+        </div>
+      </section>
+    );
+  return (
+    <section className="epane" aria-label="Editor">
+      <TabStrip tabs={tabs} active={active} />
+      {breadcrumbs && <Breadcrumbs path={active.path} />}
+      <div className="epane-file">
+        <FileView
+          file={{ ...active, reveal }}
+          shown={shown}
+          inRepository={repository.isRepo}
+          refreshKey={refreshKey}
+          hasRoom
+          onWidget={setWidget}
+          onOpen={({ path, root, line, column }) => openEditorTab(path, root ?? active.root, line, column)}
+        />
+      </div>
+      {problemsOpen && problems.length > 0 && (
+        <ProblemsList
+          problems={problems}
+          onShow={({ startLineNumber: lineNumber, startColumn: column }) => {
+            widget?.setPosition({ lineNumber, column });
+            widget?.revealLineInCenter(lineNumber);
+            widget?.focus();
+          }}
+          onClose={() => setProblemsOpen(false)}
+        />
+      )}
+      <StatusBar
+        path={active.path}
+        widget={widget}
+        problems={problems}
+        problemsOpen={problemsOpen}
+        onToggleProblems={() => setProblemsOpen(!problemsOpen)}
+      />
+    </section>
+  );
+}
+
+/** Where the file lies. */
+function Breadcrumbs({ path }: { path: string }) {
+  const names = path.split("/").filter(Boolean);
+  return (
+    <div className="ecrumbs">
+      {names.map((name, depth) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two folders may have one name
+        <span key={depth}>
+          {depth > 0 && <Icon name="chevron-right" size={11} />}
+          {depth === names.length - 1 && <FileIcon name={name} size={13} />}
+          {name}
+        </span>
+      ))}
+    </div>
+  );
+}
+
+/** ⌥⌘T closes all other files, ⌥⌘W those behind the shown one. */
+function useTabKeys(shown: boolean): void {
+  useEffect(() => {
+    if (!shown) return;
+    const onKey = (event: KeyboardEvent) => {
+      const { tabs, active } = getEditorView();
+      if (!active || !event.altKey || !(event.metaKey || event.ctrlKey) || event.shiftKey) return;
+      const place = tabs.findIndex(({ path, root }) => path === active.path && root === active.root);
+      if (event.code === "KeyT") keepOnlyEditorTabs([active]);
+      else if (event.code === "KeyW") keepOnlyEditorTabs(tabs.slice(0, place + 1));
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    };
+    window.addEventListener("keydown", onKey, true);
+    return () => window.removeEventListener("keydown", onKey, true);
+  }, [shown]);
+}

@@ -1,0 +1,74 @@
+import type { editor } from "monaco-editor";
+import { useEffect, useState } from "react";
+import { Icon } from "../../app/icons/Icon.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { languageForPath } from "../../lib/languageIds.ts";
+import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
+import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
+import { TabChip } from "./TabChip.tsx";
+import { type EditorProblem, SEVERITY } from "./useProblems.ts";
+
+interface StatusBarProps {
+  path: string;
+  /** Absent for a file that is no text. */
+  widget: editor.IStandaloneCodeEditor | null;
+  problems: readonly EditorProblem[];
+  problemsOpen: boolean;
+  onToggleProblems(): void;
+}
+
+export function StatusBar({ path, widget, problems, problemsOpen, onToggleProblems }: StatusBarProps) {
+  const { tabSize } = useStored(onEditorSettingsChange, loadEditorSettings);
+  const cursor = useCursor(widget);
+  const count = (severity: number) => problems.filter((problem) => problem.severity === severity).length;
+  const [errors, warnings] = [count(SEVERITY.error), count(SEVERITY.warning)];
+  const language = languageForPath(path);
+  return (
+    <footer className="estatus">
+      <ActiveIssueChip />
+      {widget && (
+        <>
+          <button
+            type="button"
+            className="estatus-item"
+            aria-label={`Toggle Problems: ${errors} errors, ${warnings} warnings`}
+            aria-expanded={problemsOpen}
+            data-tip="Toggle Problems"
+            onClick={onToggleProblems}
+          >
+            <span className={errors > 0 ? "is-error" : ""}>
+              <Icon name="circle-alert" size={12} /> {errors}
+            </span>
+            <span className={warnings > 0 ? "is-warn" : ""}>
+              <Icon name="triangle-alert" size={12} /> {warnings}
+            </span>
+          </button>
+          <span className="estatus-gap" />
+          <span className="estatus-item">
+            Ln {cursor.line}, Col {cursor.column}
+          </span>
+          <span className="estatus-item is-spare">Spaces: {tabSize}</span>
+          <span className="estatus-item">{language}</span>
+          <TabChip language={language} />
+        </>
+      )}
+    </footer>
+  );
+}
+
+function useCursor(widget: editor.IStandaloneCodeEditor | null) {
+  const [cursor, setCursor] = useState({ line: 1, column: 1 });
+  useEffect(() => {
+    if (!widget) return;
+    const read = () => {
+      const { lineNumber: line = 1, column = 1 } = widget.getPosition() ?? {};
+      setCursor({ line, column });
+    };
+    read();
+    const subscriptions = [widget.onDidChangeCursorPosition(read), widget.onDidChangeModel(read)];
+    return () => {
+      for (const subscription of subscriptions) subscription.dispose();
+    };
+  }, [widget]);
+  return cursor;
+}

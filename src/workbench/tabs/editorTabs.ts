@@ -1,0 +1,102 @@
+/** The files that are open in the editor layout, for as long as the window lives and for the next start. */
+import { createState } from "../../lib/createState.ts";
+import { onSelectedRepoChanged } from "../../services/repos/index.ts";
+import {
+  getWorkspaceFolders,
+  getWorkspaceRoot,
+  loadViewState,
+  onWorkspaceModelChanged,
+  saveViewState,
+  workspaceScopeKey,
+} from "../../services/workspace/index.ts";
+import { placeOfFile, wholeRoot } from "../editor/filePlaces.ts";
+import { revealAt } from "../editor/lineReveal.ts";
+import type { FilePlace } from "../editor/textDocument.ts";
+import { findUnsavedText } from "../editor/unsavedTexts.ts";
+import { findMissingFiles } from "./missingFiles.ts";
+import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
+
+export const EDITOR_ACTIVITIES = ["explorer", "search", "scm", "symbols", "agent"] as const;
+export type EditorActivity = (typeof EDITOR_ACTIVITIES)[number];
+
+export interface EditorView extends TabList {
+  /** What the side bar shows. */
+  activity: EditorActivity;
+}
+
+const view = createState<EditorView>({ tabs: [], active: null, activity: "explorer" });
+
+export const getEditorView = view.get;
+export const onEditorViewChange = view.subscribe;
+
+export const showActivity = (activity: EditorActivity): void => view.set({ activity });
+export const activateEditorTab = (file: FilePlace): void => view.set({ active: file, reveal: undefined });
+export const closeEditorTab = (file: FilePlace): void => view.set((now) => closeTab(now, file));
+export const keepOnlyEditorTabs = (files: readonly FilePlace[]): void =>
+  view.set((now) => keepOnlyTabs(now, files));
+
+/** A path is relative to its root, or absolute. The user goes on in the text. */
+export function openEditorTab(path: string, root = "", line?: number, column?: number): void {
+  const place = placeOfFile(path, wholeRoot(root) || undefined);
+  view.set((now) => openTab(now, place, revealAt(line, column)));
+}
+
+/** The tabs of the open workspace are shown, and kept for when it is opened again. */
+export function followWorkspaceTabs(): () => void {
+  let scope: string | null = null;
+  let isDue = false;
+  const enter = () => {
+    isDue = false;
+    const next = workspaceScopeKey();
+    if (next === scope) return;
+    scope = next;
+    restore();
+  };
+  const restore = () => {
+    const stored = loadViewState(scope ?? "");
+    const { activity } = view.get();
+    const next = stored
+      ? tabsOfState(stored)
+      : keepOnlyTabs(view.get(), view.get().tabs.filter(isInOpenFolder));
+    view.set({ reveal: undefined, ...next, activity: asActivity(stored?.activity) ?? activity });
+    void dropMissingFiles();
+  };
+  // Opening a workspace closes the last one first: only what is open in the end counts.
+  const enterSoon = () => {
+    if (isDue) return;
+    isDue = true;
+    queueMicrotask(enter);
+  };
+  const save = () => {
+    const { tabs, active, activity } = view.get();
+    if (scope)
+      saveViewState(
+        { tabs: [...tabs], activePath: active?.path ?? null, activeFileRoot: active?.root ?? "", activity },
+        scope,
+      );
+  };
+  enter();
+  const stops = [view.subscribe(save), onSelectedRepoChanged(enterSoon), onWorkspaceModelChanged(enterSoon)];
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+/** A further folder in the window, or a name for the workspace, is no reason to close what is open. */
+const isInOpenFolder = ({ root }: FilePlace) => getWorkspaceFolders().some((folder) => folder.root === root);
+
+const asActivity = (name: string | undefined): EditorActivity | undefined =>
+  EDITOR_ACTIVITIES.find((activity) => activity === name);
+
+function tabsOfState(state: NonNullable<ReturnType<typeof loadViewState>>): TabList {
+  const placeOf = ({ path, root }: FilePlace) => ({ path, root: root || getWorkspaceRoot() });
+  const tabs = state.tabs.map(placeOf);
+  const wanted = placeOf({ path: state.activePath ?? "", root: state.activeFileRoot });
+  return { tabs, active: tabs.find((tab) => isSameFile(tab, wanted)) ?? tabs.at(-1) ?? null };
+}
+
+/** Files that went away since are closed, unless the user has changes of their own in them. */
+async function dropMissingFiles(): Promise<void> {
+  const missing = await findMissingFiles(view.get().tabs);
+  for (const file of missing) if (!findUnsavedText(file)) closeEditorTab(file);
+}

@@ -1,23 +1,32 @@
 import { useEffect, useState } from "react";
 import { copyToClipboard } from "../../services/clipboard.ts";
+import { IconButton } from "./Button.tsx";
 
 const CONFIRMED_MS = 1200;
 
-/** Says "Copied" for a moment after it did its work. */
-export function CopyButton({ text, className }: { text: string; className?: string }) {
+/** Whether it was copied a moment ago, and what copies it. */
+function useCopy(text: string): [copied: boolean, copy: () => void] {
   const [copied, setCopied] = useState(false);
   useEffect(() => {
     if (!copied) return;
     const timer = setTimeout(() => setCopied(false), CONFIRMED_MS);
     return () => clearTimeout(timer);
   }, [copied]);
+  return [copied, () => void copyToClipboard(text).then(() => setCopied(true))];
+}
+
+/** Says "Copied" for a moment after it did its work. */
+export function CopyButton({ text, className }: { text: string; className?: string }) {
+  const [copied, copy] = useCopy(text);
   return (
-    <button
-      type="button"
-      className={className}
-      onClick={() => void copyToClipboard(text).then(() => setCopied(true))}
-    >
+    <button type="button" className={className} onClick={copy}>
       <span aria-live="polite">{copied ? "Copied" : "Copy"}</span>
     </button>
   );
+}
+
+/** The same as a pictogram, which turns into a tick. */
+export function CopyIconButton({ text, size }: { text: string; size?: number }) {
+  const [copied, copy] = useCopy(text);
+  return <IconButton icon={copied ? "check" : "copy"} size={size} label="Copy" onClick={copy} />;
 }

@@ -1,6 +1,11 @@
 /** The cloud's library of personas, prompts and knowledge stacks. */
 import { controlPlaneToken } from "../../../services/account.ts";
-import { type CloudRequest, cloudRequest, controlPlaneBase } from "../../../services/cloud/client.ts";
+import {
+  CloudError,
+  type CloudRequest,
+  cloudRequest,
+  controlPlaneBase,
+} from "../../../services/cloud/client.ts";
 import type { KnowledgeHit } from "../records/chatRecord.ts";
 
 export type LibraryKind = "persona" | "prompt" | "stack";
@@ -94,7 +99,7 @@ export async function uploadStackFile(stack: string, file: File, key?: string): 
   body.append("file", file);
   if (key) body.append("key", key);
   const reply = await fetch(`${controlPlaneBase()}${PATH}/${stack}/files`, { method: "POST", headers, body });
-  if (!reply.ok) throw new Error(refusalText(reply.status, await reply.text()));
+  if (!reply.ok) throw new CloudError(refusalText(reply.status, await reply.text()), reply.status);
   return (await reply.json()) as AddedDocument;
 }
 

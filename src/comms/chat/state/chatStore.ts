@@ -4,7 +4,7 @@
  */
 import { createListeners } from "../../../lib/listeners.ts";
 import type { LocalModelServer } from "../../../services/localModels/index.ts";
-import type { LibraryItem } from "../library/client.ts";
+import type { LibraryItem, LibraryKind } from "../library/client.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
 import { type ChatStorage, createChatStorage } from "../records/chatStorage.ts";
 
@@ -24,6 +24,8 @@ export interface ChatState {
   items: readonly LibraryItem[];
   /** Why the library could not be read. */
   libraryError: string | null;
+  /** Tab on which the library stands open. */
+  drawer: LibraryKind | null;
   localServers: readonly LocalModelServer[];
   /** Answers under way, as "<pane id>:<node id>". While there are any, the screen is busy. */
   running: ReadonlySet<string>;
@@ -61,6 +63,7 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
     draft: "",
     items: [],
     libraryError: null,
+    drawer: null,
     localServers: [],
     running: new Set(),
     combined: null,

@@ -1,0 +1,51 @@
+import { useEffect } from "react";
+import { ChatComposer } from "./composer/ChatComposer.tsx";
+import { ChatStart } from "./composer/ChatStart.tsx";
+import { ChatLibraryDrawer } from "./library/ChatLibraryDrawer.tsx";
+import { ChatList } from "./list/ChatList.tsx";
+import { ChatPaneColumn } from "./pane/ChatPaneColumn.tsx";
+import { CombinedAnswerArea } from "./pane/CombinedAnswerArea.tsx";
+import { selectedChat } from "./state/chatStore.ts";
+import { findLocalServers, loadLibrary, useChat } from "./state/useChat.ts";
+import { ChatToolbar } from "./toolbar/ChatToolbar.tsx";
+import "./chatPage.css";
+
+/** Conversations with any model: side by side, in branches, as personas and with the user's own documents. */
+export function ChatPage() {
+  const chat = useChat(selectedChat);
+  const notice = useChat((state) => state.notice);
+  const drawer = useChat((state) => state.drawer);
+  useEffect(() => {
+    void loadLibrary();
+    void findLocalServers();
+  }, []);
+  return (
+    <div className={`chat ${drawer ? "has-drawer" : ""}`}>
+      <ChatList />
+      <section className="chat-main" aria-label="Chat">
+        {chat && <ChatToolbar chat={chat} />}
+        <p role="status" className="chat-notice">
+          {notice}
+        </p>
+        {chat ? (
+          <div key={chat.id} className={`chat-panes has-${chat.panes.length}`}>
+            {chat.panes.map((pane) => (
+              <ChatPaneColumn
+                key={pane.id}
+                chatId={chat.id}
+                pane={pane}
+                isOnly={chat.panes.length === 1}
+                hasCrew={chat.crew.length > 1}
+              />
+            ))}
+          </div>
+        ) : (
+          <ChatStart />
+        )}
+        {chat && chat.panes.length > 1 && <CombinedAnswerArea chat={chat} />}
+        <ChatComposer paneCount={chat?.panes.length ?? 1} hasCrew={(chat?.crew.length ?? 0) > 1} />
+      </section>
+      {drawer && <ChatLibraryDrawer key={drawer} startTab={drawer} chat={chat} />}
+    </div>
+  );
+}

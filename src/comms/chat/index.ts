@@ -1,0 +1,2 @@
+/** Chats with models. */
+export { ChatPage } from "./ChatPage.tsx";

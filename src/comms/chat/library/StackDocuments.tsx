@@ -1,0 +1,208 @@
+import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { Spinner } from "../../../app/controls/Spinner.tsx";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { Icon } from "../../../app/icons/Icon.tsx";
+import { messageOf } from "../state/chatStore.ts";
+import { loadLibrary } from "../state/useChat.ts";
+import { addFiles, addPage, addText, usableFiles } from "./addDocuments.ts";
+import { type LibraryItem, listStackDocuments, removeStackDocument, type StackDocument } from "./client.ts";
+
+export function StackDocuments({ stack }: { stack: LibraryItem }) {
+  const { documents, problem, progress, outcome, run, fail } = useDocuments(stack.id);
+  return (
+    <div className="chat-docs">
+      {documents?.length === 0 && <p className="chat-hint">No documents yet.</p>}
+      {!documents && !problem && <p className="chat-hint">Loading…</p>}
+      <ul>
+        {documents?.map(({ key, title, url, chunks }) => (
+          <li key={key} className="chat-doc">
+            <Icon name={url ? "globe" : "book"} size={13} />
+            <span className="chat-doc-title" data-tip={url || title}>
+              {title}
+            </span>
+            <span className="chat-doc-parts">
+              {chunks} {chunks === 1 ? "part" : "parts"}
+            </span>
+            {stack.can_edit && (
+              <IconButton
+                icon="x"
+                size={13}
+                label={`Remove ${title}`}
+                tip="Remove from this stack"
+                disabled={progress !== null}
+                onClick={() => void run("Removing…", () => removeStackDocument(stack.id, key).then(() => 0))}
+              />
+            )}
+          </li>
+        ))}
+      </ul>
+      {stack.can_edit && <AddDocuments stack={stack.id} busy={progress !== null} run={run} fail={fail} />}
+      <p role="status" className="chat-docs-status">
+        {progress && <Spinner size={12} />}
+        {progress ?? outcome}
+      </p>
+      {problem && (
+        <p role="alert" className="chat-message-error">
+          {problem}
+        </p>
+      )}
+    </div>
+  );
+}
+
+/** Does something with the stack while it says so; `work` answers how many personal details it removed. */
+type Run = (progress: string, work: () => Promise<number>) => Promise<boolean>;
+
+function useDocuments(stack: string) {
+  const [documents, setDocuments] = useState<StackDocument[] | null>(null);
+  const [progress, setProgress] = useState<string | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [outcome, setOutcome] = useState("");
+  const load = useCallback(
+    () => listStackDocuments(stack).then(setDocuments, (error: unknown) => setProblem(messageOf(error))),
+    [stack],
+  );
+  useEffect(() => void load(), [load]);
+  const run: Run = async (text, work) => {
+    setProgress(text);
+    setProblem(null);
+    setOutcome("");
+    try {
+      setOutcome(redactionText(await work()));
+      return true;
+    } catch (error) {
+      setProblem(messageOf(error));
+      return false;
+    } finally {
+      // Also after a failure: the files before it are there.
+      await Promise.all([load(), loadLibrary()]);
+      setProgress(null);
+    }
+  };
+  return { documents, progress, problem, outcome, run, fail: setProblem };
+}
+
+function redactionText(count: number): string {
+  if (count === 0) return "";
+  return count === 1
+    ? "Added. 1 personal detail was removed first."
+    : `Added. ${count} personal details were removed first.`;
+}
+
+interface AddProps {
+  stack: string;
+  busy: boolean;
+  run: Run;
+  fail(problem: string): void;
+}
+
+function AddDocuments({ stack, busy, run, fail }: AddProps) {
+  const [isPasting, setPasting] = useState(false);
+  const add = (chosen: File[]) => {
+    const files = usableFiles(chosen);
+    if (files.length === 0) {
+      return fail("Nothing to add: choose PDFs or text files (txt, md, csv, json, html) up to 20 MB.");
+    }
+    void run(`Adding ${files.length} ${files.length === 1 ? "file" : "files"}…`, () =>
+      addFiles(stack, files),
+    );
+  };
+  return (
+    <>
+      <div className="chat-docs-add">
+        <FileButton label="Files" busy={busy} onChoose={add} />
+        <FileButton
+          label="Folder"
+          tip="Add every PDF and text file in a folder. Adding the same folder again updates changed files."
+          folder
+          busy={busy}
+          onChoose={add}
+        />
+        <Button disabled={busy} aria-expanded={isPasting} onClick={() => setPasting(!isPasting)}>
+          Paste text
+        </Button>
+      </div>
+      {isPasting && <PasteForm stack={stack} busy={busy} run={run} onClose={() => setPasting(false)} />}
+      <PageForm stack={stack} busy={busy} run={run} />
+    </>
+  );
+}
+
+interface FileButtonProps {
+  label: string;
+  tip?: string;
+  folder?: boolean;
+  busy: boolean;
+  onChoose(files: File[]): void;
+}
+
+function FileButton({ label, tip, folder, busy, onChoose }: FileButtonProps) {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <Button disabled={busy} data-tip={tip} onClick={() => input.current?.click()}>
+        {label}
+      </Button>
+      <input
+        ref={input}
+        type="file"
+        aria-label={label}
+        hidden
+        multiple
+        {...(folder ? { webkitdirectory: "" } : { accept: ".pdf,.txt,.md,.markdown,.csv,.json,.html,.htm" })}
+        onChange={({ target }) => {
+          const files = [...(target.files ?? [])];
+          // The same files can be chosen again.
+          target.value = "";
+          if (files.length > 0) onChoose(files);
+        }}
+      />
+    </>
+  );
+}
+
+type FormProps = Omit<AddProps, "fail">;
+
+function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void }) {
+  const [title, setTitle] = useState("");
+  const [text, setText] = useState("");
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (await run("Adding…", () => addText(stack, title, text))) onClose();
+  };
+  return (
+    <form className="chat-docs-paste" onSubmit={(event) => void submit(event)}>
+      <TextField label="Title" autoFocus value={title} onChange={({ target }) => setTitle(target.value)} />
+      <TextArea label="Paste text" rows={5} value={text} onChange={({ target }) => setText(target.value)} />
+      <div className="chat-edit-foot">
+        <Button onClick={onClose}>Cancel</Button>
+        <Button type="submit" variant="primary" disabled={busy || !title.trim() || !text.trim()}>
+          Add
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function PageForm({ stack, busy, run }: FormProps) {
+  const [address, setAddress] = useState("");
+  const submit = async (event: FormEvent) => {
+    event.preventDefault();
+    if (await run("Reading the page…", () => addPage(stack, address))) setAddress("");
+  };
+  return (
+    <form className="chat-docs-page" onSubmit={(event) => void submit(event)}>
+      <TextField
+        inputMode="url"
+        aria-label="Web address"
+        placeholder="https://… add a web page"
+        value={address}
+        onChange={({ target }) => setAddress(target.value)}
+      />
+      <Button type="submit" disabled={busy || !address.trim()}>
+        Add page
+      </Button>
+    </form>
+  );
+}

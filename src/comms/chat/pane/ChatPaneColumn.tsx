@@ -1,0 +1,124 @@
+import { memo } from "react";
+import { IconButton } from "../../../app/controls/Button.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
+import { chatModelLabel, isLocalModelId, localModelId } from "../../../services/localModels/index.ts";
+import { getSelectedModelId } from "../../../services/models/index.ts";
+import type { ChatPane } from "../records/chatRecord.ts";
+import { activeBranch, siblingVersions } from "../records/messageTree.ts";
+import { isBusy } from "../state/chatStore.ts";
+import { chatStore, useChat } from "../state/useChat.ts";
+import { ChatMessageRow } from "./ChatMessageRow.tsx";
+import { useFollowEnd } from "./useFollowEnd.ts";
+import "./chatPane.css";
+
+interface Props {
+  chatId: string;
+  pane: ChatPane;
+  isOnly: boolean;
+  /** Several personas answer; the pane's own one doesn't. */
+  hasCrew: boolean;
+}
+
+/** One column of a chat, with the model that answers in it. */
+export const ChatPaneColumn = memo(function ChatPaneColumn({ chatId, pane, isOnly, hasCrew }: Props) {
+  const busy = useChat(isBusy);
+  const running = useChat((state) => state.running);
+  const branch = activeBranch(pane);
+  const isRunning = (id: string) => running.has(`${pane.id}:${id}`);
+  const follow = useFollowEnd(branch.some(({ id }) => isRunning(id)));
+  return (
+    <section className="chat-pane" aria-label={chatModelLabel(pane.model)}>
+      <PaneHead chatId={chatId} pane={pane} isOnly={isOnly} hasCrew={hasCrew} />
+      <div ref={follow.scroller} className="chat-scroll" onScroll={follow.onScroll}>
+        <div ref={follow.content} className="chat-messages" aria-live="polite">
+          {branch.length === 0 && <p className="chat-hint">Ask anything to start.</p>}
+          {branch.map((node) => {
+            const versions = siblingVersions(pane, node.id);
+            return (
+              <ChatMessageRow
+                key={node.id}
+                chatId={chatId}
+                paneId={pane.id}
+                paneModel={pane.model}
+                node={node}
+                place={versions.indexOf(node) + 1}
+                count={versions.length}
+                isRunning={isRunning(node.id)}
+                busy={busy}
+              />
+            );
+          })}
+        </div>
+      </div>
+    </section>
+  );
+});
+
+function PaneHead({ chatId, pane, isOnly, hasCrew }: Props) {
+  const busy = useChat(isBusy);
+  const isLocal = isLocalModelId(pane.model);
+  const change = (fields: Partial<ChatPane>) =>
+    chatStore().updatePane(chatId, pane.id, (current) => ({ ...current, ...fields }));
+  const close = () =>
+    chatStore().updateChat(chatId, (chat) => ({
+      ...chat,
+      panes: chat.panes.filter(({ id }) => id !== pane.id),
+    }));
+  return (
+    <header className="chat-pane-head">
+      <ModelPicker
+        value={isLocal ? getSelectedModelId() : pane.model}
+        title={isLocal ? "Choose a cloud model instead" : undefined}
+        onChange={(model) => change({ model })}
+      />
+      <LocalModelPicker model={pane.model} onChange={(model) => change({ model })} />
+      {isLocal && <span className="chat-badge">{chatModelLabel(pane.model)}</span>}
+      {!hasCrew && <PersonaPicker persona={pane.persona} onChange={(persona) => change({ persona })} />}
+      {!isOnly && (
+        <IconButton
+          className="chat-pane-close"
+          icon="x"
+          size={14}
+          label="Close pane"
+          disabled={busy}
+          onClick={close}
+        />
+      )}
+    </header>
+  );
+}
+
+function LocalModelPicker({ model, onChange }: { model: string; onChange(model: string): void }) {
+  const servers = useChat((state) => state.localServers);
+  if (servers.length === 0) return null;
+  const options = servers.flatMap(({ label, base, models }) =>
+    models.map((name) => ({ value: localModelId(base, name), label: `${name} · ${label}` })),
+  );
+  return (
+    <Dropdown
+      label="Model on this computer"
+      value={isLocalModelId(model) ? model : ""}
+      groups={[{ options: [{ value: "", label: "On this computer…" }, ...options] }]}
+      onChange={(chosen) => chosen && onChange(chosen)}
+    />
+  );
+}
+
+interface PersonaPickerProps {
+  persona: string | null;
+  onChange(persona: string | null): void;
+}
+
+function PersonaPicker({ persona, onChange }: PersonaPickerProps) {
+  const personas = useChat((state) => state.items).filter(({ kind }) => kind === "persona");
+  const options = personas.map(({ id, name }) => ({ value: id, label: name }));
+  return (
+    <Dropdown
+      label="Persona"
+      value={options.some(({ value }) => value === persona) ? (persona ?? "") : ""}
+      groups={[{ options: [{ value: "", label: "No persona" }, ...options] }]}
+      onChange={(chosen) => onChange(chosen || null)}
+    />
+  );
+}

@@ -1,6 +1,7 @@
 /** Puts the shell together: what happens before the host is ready, once it is, and on the way out. */
 import path from "node:path";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
+import { LOCAL_MODEL_SERVERS } from "../src/lib/localModelServers.ts";
 import { createAppSchemeHandler } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
@@ -164,6 +165,7 @@ function servePages(
   platform.serveScheme("app", readBundle);
   registerArtifactProtocol(platform, artifacts, readBundle);
   platform.rewriteResponseHeaders(createResponsePolicy({ settings, isDev, orchestratorBase }));
+  platform.sendSchemeTo(LOCAL_MODEL_SERVERS.map(({ base }) => new URL(base).origin));
   return artifacts;
 }
 

@@ -16,6 +16,8 @@ let app: Tarnwick;
 let page: Page;
 let site: http.Server;
 let base: string;
+let schemeReader: http.Server;
+let schemeReaderUrl: string;
 
 /** What the probe reported, as [event, ...details]. */
 const events = () =>
@@ -56,7 +58,17 @@ beforeAll(async () => {
   site.listen(0, "127.0.0.1");
   await once(site, "listening");
   base = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  schemeReader = http.createServer(({ headers: { origin = "" }, method }, response) => {
+    if (!origin.startsWith("app://")) return void response.writeHead(403).end();
+    response.setHeader("access-control-allow-origin", origin);
+    response.setHeader("access-control-allow-headers", "content-type");
+    response.end(method);
+  });
+  schemeReader.listen(0, "127.0.0.1");
+  await once(schemeReader, "listening");
+  schemeReaderUrl = `http://127.0.0.1:${(schemeReader.address() as AddressInfo).port}`;
   app = await startTarnwick({
+    env: { PROBE_SCHEME_READER: schemeReaderUrl },
     entry: path.join(import.meta.dirname, "fixtures", "probeHost.ts"),
     async prepare(home) {
       await mkdir(path.join(home, "Project Übung"));
@@ -69,6 +81,8 @@ afterAll(async () => {
   await app?.stop();
   site?.close();
   site?.closeAllConnections();
+  schemeReader?.close();
+  schemeReader?.closeAllConnections();
 });
 
 test("the bridge answers, fails in the handler's words, and blocks when asked to", async () => {
@@ -195,6 +209,13 @@ test("streams arrive piece by piece through rewritten headers, sockets too", asy
     base.replace("http", "ws"),
   );
   expect(await echoed).toBe("hello");
+});
+
+test("servers that know applications by their scheme answer the page", async () => {
+  const post = { method: "POST", headers: { "content-type": "application/json" }, body: "{}" };
+  const ask = (init: RequestInit) =>
+    page.evaluate(async (url, options) => (await fetch(url, options)).text(), `${schemeReaderUrl}/v1`, init);
+  expect([await ask({}), await ask(post)]).toEqual(["GET", "POST"]);
 });
 
 test("the page stays where it is and opens no windows", async () => {

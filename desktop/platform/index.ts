@@ -133,6 +133,7 @@ export function createPlatform(): Platform {
     windows: () => windows.all().map(({ host }) => host),
     serveScheme: network.serve,
     rewriteResponseHeaders: network.setRewriter,
+    sendSchemeTo: network.sendSchemeTo,
     setApplicationMenu(items) {
       const next = createApplicationMenu(items, runMenuAction);
       menu = next;

@@ -292,6 +292,8 @@ export interface Platform {
   ): void;
   /** Rewrites the headers of every response that reaches the shell's own windows. */
   rewriteResponseHeaders(rewrite: (response: ResponseInfo) => HeaderList): void;
+  /** Servers that answer applications by the scheme of their pages. Said before the first window opens. */
+  sendSchemeTo(origins: string[]): void;
   setApplicationMenu(menu: MenuItem[]): void;
   /** null when the system has no tray. */
   createTray(options: { icon: string; tooltip: string; template: boolean }): Tray | null;

@@ -229,6 +229,7 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
     rewriteResponseHeaders: (rewrite) => {
       rewriteHeaders = rewrite;
     },
+    sendSchemeTo: () => {},
     setApplicationMenu: (menu) => {
       host.menu = menu;
     },

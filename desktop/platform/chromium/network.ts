@@ -3,7 +3,7 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "puppeteer-core";
 import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
-import { type ProductScheme, schemeOf, toBrowserPolicy, toProductUrl } from "./origins.ts";
+import { type ProductScheme, schemeOf, toBrowserOrigin, toBrowserPolicy, toProductUrl } from "./origins.ts";
 import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -23,6 +23,7 @@ export interface RequestingWindow {
 export interface Network {
   serve(scheme: ProductScheme, handler: SchemeHandler): void;
   setRewriter(rewrite: HeaderRewriter): void;
+  sendSchemeTo(origins: string[]): void;
   connect(session: CDPSession, ownerOf: (frameId: string) => RequestingWindow | null): Promise<void>;
 }
 
@@ -34,6 +35,7 @@ const withEmbeddedViews = (policy: string) => policy.replace(/frame-src [^;]*/, 
 export function createNetwork(): Network {
   const schemes = new Map<ProductScheme, SchemeHandler>();
   let rewriter: HeaderRewriter = ({ headers }) => headers;
+  let knowScheme: string[] = [];
 
   /** The product writes its own schemes in headers too. */
   function rewrite(url: string, headers: Protocol.Fetch.HeaderEntry[], owner: RequestingWindow | null) {
@@ -41,6 +43,8 @@ export function createNetwork(): Network {
     const list: HeaderList = headers.map(({ name, value }) => [name, value]);
     const rewritten = rewriter({ url: toProductUrl(url), mainFrame, headers: list });
     return rewritten.map(([name, value]) => {
+      if (name.toLowerCase() === "access-control-allow-origin")
+        return { name, value: toBrowserOrigin(value) };
       if (!owner || name.toLowerCase() !== "content-security-policy") return { name, value };
       const policy = toBrowserPolicy(value);
       return { name, value: owner.embeddedViews ? withEmbeddedViews(policy) : policy };
@@ -95,6 +99,13 @@ export function createNetwork(): Network {
     }
     const scheme = schemeOf(url);
     if (scheme) return serve(paused, scheme, owner);
+    if (knowScheme.includes(origin)) {
+      const headers = Object.entries(paused.request.headers).map(([name, value]) => ({
+        name,
+        value: name.toLowerCase() === "origin" ? toProductUrl(value) : value,
+      }));
+      return { method: "Fetch.continueRequest", params: { headers } } as const;
+    }
     return { method: "Fetch.continueRequest", params: {} } as const;
   }
 
@@ -124,6 +135,9 @@ export function createNetwork(): Network {
     setRewriter: (rewrite) => {
       rewriter = rewrite;
     },
+    sendSchemeTo: (origins) => {
+      knowScheme = origins;
+    },
     async connect(session, ownerOf) {
       const decide = async (paused: Paused) => {
         const owner = ownerOf(paused.frameId);
@@ -145,6 +159,7 @@ export function createNetwork(): Network {
           { urlPattern: `*${BLOCKING_PATH}` },
           { urlPattern: "*", resourceType: "Document" },
           { urlPattern: "*", requestStage: "Response" },
+          ...knowScheme.map((origin) => ({ urlPattern: `${origin}/*` })),
         ],
       });
     },

@@ -33,6 +33,10 @@ export function toProductUrl(url: string): string {
   return url;
 }
 
+/** "app://bundle" → "https://bundle.tarnwick.localhost", as headers name who asks or may read. */
+export const toBrowserOrigin = (origin: string): string =>
+  ORIGINS.find(({ scheme, host }) => origin === `${scheme}://${host}`)?.origin ?? origin;
+
 export function schemeOf(browserUrl: string): ProductScheme | null {
   return ORIGINS.find(({ origin }) => browserUrl.startsWith(`${origin}/`))?.scheme ?? null;
 }

@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { LOCAL_MODEL_SERVERS } from "../../lib/localModelServers.ts";
 import { startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/index.ts";
@@ -16,7 +17,6 @@ import {
   saveDeviceModelSettings,
   streamChatReply,
 } from "./index.ts";
-import { LOCAL_MODEL_SERVERS } from "./servers.ts";
 import { rankSearchHits, snippetAround, workspaceKeywords } from "./workspaceSources.ts";
 
 let server: TestServer;

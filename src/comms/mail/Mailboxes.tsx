@@ -47,7 +47,10 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
           c: drafts.compose,
           u: mailbox.markUnread,
           s: mailbox.star,
-          "/": () => searchBox.current?.select(),
+          "/": () => {
+            searchBox.current?.focus();
+            searchBox.current?.select();
+          },
         },
   );
 

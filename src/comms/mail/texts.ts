@@ -28,8 +28,10 @@ export function formatMailDate(date: string): string {
 
 export const formatMailTime = (date: string): string => (date ? new Date(date).toLocaleString() : "");
 
+/** Servers list the latest last, which decides between mails of the same second. */
 export const sortByDateDesc = <T extends { date: string }>(list: readonly T[]): T[] =>
   list
     .map((entry) => ({ entry, time: Date.parse(entry.date) || 0 }))
+    .reverse()
     .sort((a, b) => b.time - a.time)
     .map(({ entry }) => entry);

@@ -10,7 +10,7 @@ import {
   readMailMessage,
   setMailFlags,
 } from "./backend.ts";
-import { ASK_SHELL, showFlags, takeFromLists, useMailLists } from "./list/useMailLists.ts";
+import { ASK_SHELL, refreshBox, showFlags, takeFromLists, useMailLists } from "./list/useMailLists.ts";
 
 interface Opened {
   message: MailSummary;
@@ -82,6 +82,8 @@ export function useMailbox(accounts: readonly MailAccount[], onFailure: (error: 
       takeFromLists(client, selected);
     } catch (error) {
       onFailure(error);
+      // When only the answer got lost, the message has moved all the same.
+      void refreshBox(client, selected.account, box);
       const isStillThere = (now: Opened | null) =>
         (now && mailMessageKey(now.message)) === (next ? mailMessageKey(next) : null);
       setOpened((now) => (isStillThere(now) ? { message: selected, turn: (now?.turn ?? 0) + 1 } : now));

@@ -1,0 +1,66 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import type { MailDraft } from "../backend.ts";
+
+const draft: MailDraft = { account: "a1", to: "ann@example.com", cc: "", subject: "Plan", text: "" };
+let sent: MailDraft[];
+/** Settles the sending that is under way. */
+let answer: { resolve(): void; reject(error: Error): void };
+
+beforeEach(() => {
+  localStorage.clear();
+  sent = [];
+  const send = (mail: MailDraft) => {
+    sent.push(mail);
+    return new Promise<void>((resolve, reject) => {
+      answer = { resolve, reject };
+    });
+  };
+  vi.stubGlobal("tarnwick", { mail: { send } });
+});
+
+/** As after the window has loaded anew. */
+async function loadDrafts() {
+  vi.resetModules();
+  return import("./drafts.ts");
+}
+
+it("sends a draft once, however often it is asked to, and keeps it until it is out", async () => {
+  const drafts = await loadDrafts();
+  drafts.openDraft(draft, null);
+  const id = drafts.getOpenDraft()?.id ?? "";
+  const presses = [drafts.sendDraft(id, "a2"), drafts.sendDraft(id, "a2")];
+  drafts.changeDraft(id, (now) => ({ ...now, text: "too late" }));
+  answer.reject(new Error("Error invoking remote method 'mail:send': Error: No such recipient"));
+  expect(await Promise.all(presses)).toEqual([false, false]);
+  expect(sent).toEqual([{ ...draft, account: "a2" }]);
+  expect(drafts.getOpenDraft()).toMatchObject({ draft, sending: false, error: "No such recipient" });
+
+  const again = drafts.sendDraft(id, "a2");
+  answer.resolve();
+  expect(await again).toBe(true);
+  expect(drafts.getOpenDraft()).toBeNull();
+  expect(await drafts.sendDraft(id, "a2")).toBe(false);
+  expect(sent).toHaveLength(2);
+});
+
+it("keeps what was written over a restart, and warns when that cut a sending short", async () => {
+  const before = await loadDrafts();
+  before.openDraft(draft, null);
+  const id = before.getOpenDraft()?.id ?? "";
+  before.changeDraft(id, (now) => ({ ...now, text: "Half a sentence" }));
+  void before.sendDraft(id, "a1");
+  const after = await loadDrafts();
+  expect(after.getOpenDraft()).toMatchObject({ draft: { text: "Half a sentence" }, sending: false });
+  expect(after.getOpenDraft()?.error).toContain("may be out already");
+});
+
+it("a new draft waits for nobody, and the one before it comes back", async () => {
+  const { openDraft, getOpenDraft, changeDraft, discardDraft } = await loadDrafts();
+  openDraft({ ...draft, subject: "first" }, null);
+  changeDraft(getOpenDraft()?.id ?? "", (now) => ({ ...now, text: "words" }));
+  openDraft({ ...draft, subject: "untouched" }, null);
+  openDraft({ ...draft, subject: "last" }, null);
+  discardDraft(getOpenDraft()?.id ?? "");
+  expect(getOpenDraft()?.draft).toMatchObject({ subject: "first", text: "words" });
+});

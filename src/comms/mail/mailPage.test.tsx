@@ -1,0 +1,118 @@
+// @vitest-environment jsdom
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { cleanup, render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { createMail, type Mail } from "../../../desktop/mail/mail.ts";
+import { deliver } from "../../../desktop/testing/deliverMail.ts";
+import { createFakeKeychain } from "../../../desktop/testing/fakeKeychain.ts";
+import {
+  createCertificate,
+  type ImapServer,
+  PASSWORD,
+  startImapServer,
+  startSmtpServer,
+} from "../../../desktop/testing/mailServers.ts";
+import { MailPage } from "./MailPage.tsx";
+
+let folder: string;
+let imap: ImapServer;
+let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+let mail: Mail;
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), "tarnwick-mailpage-"));
+  const certificate = createCertificate(folder);
+  smtp = await startSmtpServer(certificate);
+  imap = await startImapServer(folder, certificate);
+  mail = createMail(folder, createFakeKeychain());
+  await connect("tester@example.com");
+});
+afterAll(async () => {
+  await mail?.close();
+  await Promise.all([imap?.stop(), smtp?.stop()]);
+  rmSync(folder, { recursive: true, force: true });
+});
+beforeEach(() => {
+  Element.prototype.scrollIntoView = () => {};
+  vi.stubGlobal("tarnwick", { mail });
+});
+afterEach(cleanup);
+
+const connect = (email: string) => {
+  const server = (port: number) => ({ host: "localhost", port, secure: false });
+  return mail.add({
+    email,
+    password: PASSWORD,
+    user: "tester",
+    imap: server(imap.port),
+    smtp: server(smtp.port),
+  });
+};
+const showPage = () =>
+  render(
+    <QueryClientProvider client={new QueryClient()}>
+      <MailPage />
+    </QueryClientProvider>,
+  );
+const subjects = () => [...document.querySelectorAll(".mail-row-subject")].map((row) => row.textContent);
+const opened = () => document.querySelector(".mail-reader h2")?.textContent;
+const press = (keys: string) => userEvent.keyboard(keys);
+const shows = (subject: string | undefined) => waitFor(() => expect(opened()).toBe(subject));
+
+it("is worked through with single keys", async () => {
+  for (const subject of ["one", "two", "three"]) {
+    const date = new Date(2025, 0, subject.length, subject === "two" ? 2 : 1);
+    await deliver(imap.maildir, { from: "ann@example.com", subject, text: subject, date });
+  }
+  showPage();
+  await waitFor(() => expect(subjects()).toEqual(["three", "two", "one"]));
+  await press("k");
+  await shows("three");
+  await press("jj");
+  await shows("one");
+  await press("j");
+  await press("s");
+  await screen.findByRole("img", { name: "Starred" });
+
+  await press("/jke{Escape}");
+  expect(screen.getByRole("textbox", { name: "Search mail" })).toHaveProperty("value", "jke");
+  await press("r");
+  await screen.findByRole("heading", { name: "Re: one" });
+  await press("e");
+  expect(subjects()).toHaveLength(3);
+  await userEvent.click(screen.getByRole("button", { name: "Discard" }));
+
+  await press("e");
+  await shows("two");
+  vi.spyOn(mail, "archive").mockRejectedValueOnce(new Error("The server is full."));
+  await press("e");
+  expect((await screen.findByRole("status")).textContent).toBe("The server is full.");
+  await shows("two");
+  expect(subjects()).toEqual(["three", "two"]);
+  await press("e");
+  await shows("three");
+  await press("e");
+  await shows(undefined);
+  await screen.findByText("Nothing here.");
+});
+
+it("shows the mail of one account while another fails", async () => {
+  await connect("second@example.com");
+  await deliver(imap.maildir, { from: "ann@example.com", subject: "still here", text: "" });
+  const { list } = mail;
+  const [, second] = await mail.accounts();
+  vi.stubGlobal("tarnwick", {
+    mail: {
+      ...mail,
+      list: (request: { account: string }) =>
+        request.account === second?.id ? Promise.reject(new Error("No answer.")) : list(request),
+    },
+  });
+  showPage();
+  await waitFor(() => expect(subjects()).toEqual(["still here"]));
+  expect(screen.getByRole("alert").textContent).toBe("second@example.com: No answer.");
+});

@@ -1,0 +1,39 @@
+// @vitest-environment jsdom
+import { expect, it } from "vitest";
+import { framedDocument, hasRemoteImages } from "./MailHtmlDocument.tsx";
+
+const bodyOf = (html: string) =>
+  new DOMParser().parseFromString(framedDocument(html, false), "text/html").body.innerHTML.trim();
+
+it.each([
+  ["<p onclick='x()'>Hi<script>x()</script></p>", "<p>Hi</p>"],
+  ['<img src="x" onerror="x()">', '<img src="x">'],
+  ['<form action="https://evil.example"><input name="password">Sign in</form>', "Sign in"],
+  ['<iframe src="https://evil.example"></iframe><object data="x"></object>', ""],
+  ['<a href="https://a.example" target="_self">a</a>', '<a href="https://a.example">a</a>'],
+  ['<a href="javascript:x()">a</a><a href="/settings">b</a><a href="#top">c</a>', "<a>a</a><a>b</a><a>c</a>"],
+  ['<a href="mailto:a@b.c">write</a>', '<a title="a@b.c">write</a>'],
+])("cleans %s", (html, clean) => {
+  expect(bodyOf(html)).toBe(clean);
+});
+
+it("keeps the look of a newsletter, and nothing else of its head", () => {
+  const page = framedDocument(
+    `<html><head><base href="https://evil.example"><meta http-equiv="refresh" content="0;url=https://evil.example">
+     <link rel="dns-prefetch" href="//evil.example"><style>h1 { color: red }</style></head>
+     <body bgcolor="#eeeeee"><h1>News</h1></body></html>`,
+    false,
+  );
+  expect(page).toContain("h1 { color: red }");
+  expect(page).toContain('<body bgcolor="#eeeeee">');
+  expect(page).not.toContain("evil.example");
+});
+
+it("loads remote images only when the user allows them, and then over https", () => {
+  const policy = (allowed: boolean) => /img-src [^;]*/.exec(framedDocument("", allowed))?.[0];
+  expect([policy(false), policy(true)]).toEqual(["img-src data: cid:", "img-src data: cid: https:"]);
+  const remote = ['<IMG alt="" SRC=http://a.b/c>', "<img\nsrc = 'https://a.b/c'>"];
+  expect(remote.map(hasRemoteImages)).toEqual([true, true]);
+  const local = ['<img src="data:image/png;base64,x">', '<img data-src="https://a.b">', "src=https://a.b"];
+  expect(local.map(hasRemoteImages)).toEqual([false, false, false]);
+});

@@ -56,7 +56,7 @@ function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { part
       return { ok: true, output: "" };
     };
     const done = () => (oid ? `Committed ${oid.slice(0, 7)}.` : "Committed.");
-    if (!(await work.run(send, done, "Committing…"))) return;
+    if (!(await work.run(send, done, "Committing…"))) return upstream.check();
     setMessage("");
     await upstream.accept();
     notifyWorkspaceChanged();

@@ -8,6 +8,7 @@ export interface UpstreamHead {
   known: string | null;
   /** Somebody has committed since. */
   hasMoved: boolean;
+  check(): Promise<void>;
   /** Takes the branch as it is now. */
   accept(): Promise<void>;
 }
@@ -21,15 +22,15 @@ export function useUpstreamHead(root: string, shown: boolean): UpstreamHead {
     if (head) setKnown(head);
     setMoved(false);
   }, [root]);
+  const check = useCallback(async () => {
+    const head = await getBranchHeadSha(root).catch(() => null);
+    if (head && known && head !== known) setMoved(true);
+  }, [root, known]);
   useEffect(() => void accept(), [accept]);
   useEffect(() => {
-    if (!shown || !known) return;
-    const timer = setInterval(async () => {
-      if (document.hidden) return;
-      const head = await getBranchHeadSha(root).catch(() => null);
-      if (head && head !== known) setMoved(true);
-    }, CHECK_MS);
+    if (!shown) return;
+    const timer = setInterval(() => !document.hidden && void check(), CHECK_MS);
     return () => clearInterval(timer);
-  }, [root, known, shown]);
-  return { known, hasMoved, accept };
+  }, [check, shown]);
+  return { known, hasMoved, check, accept };
 }

@@ -16,7 +16,7 @@ import { turnDurationText } from "./durations.ts";
 import { LiveStatus } from "./LiveStatus.tsx";
 import { StickyPrompt } from "./StickyPrompt.tsx";
 import { ThreadItemView } from "./ThreadItemView.tsx";
-import { threadItems } from "./threadItems.ts";
+import { estimateItemHeight, threadItems } from "./threadItems.ts";
 import type { ThreadModel } from "./threadModel.ts";
 import type { AgentThreadProps } from "./types.ts";
 import { useReveal } from "./useReveal.ts";
@@ -42,7 +42,7 @@ interface Props extends AgentThreadProps {
 export function ThreadStream(props: Props) {
   const { agent, model, onCancel } = props;
   const items = useMemo(() => threadItems(model), [model]);
-  const scroll = useThreadScroll(items);
+  const scroll = useThreadScroll(items, estimateItemHeight);
   const { scroller, content, virtualizer, isAtEnd, stopFollowing } = scroll;
   useImperativeHandle(props.showEnd, () => scroll.scrollToEnd, [scroll.scrollToEnd]);
   const reveal = useReveal(items, scroll);

@@ -3,7 +3,6 @@ import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useKeptEntries } from "./keptEntries.ts";
-import { estimateItemHeight, type ThreadItem } from "./threadItems.ts";
 
 /** Pixels from the end within which the view follows new content. */
 const FOLLOW_DISTANCE = 80;
@@ -25,7 +24,11 @@ export interface ThreadScroll {
   stopFollowing(): void;
 }
 
-export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
+/** `estimateHeight` tells the pixels of an entry that has not been drawn yet. */
+export function useThreadScroll<Item extends { key: string }>(
+  items: readonly Item[],
+  estimateHeight: (item: Item) => number,
+): ThreadScroll {
   const scroller = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
@@ -44,7 +47,7 @@ export function useThreadScroll(items: readonly ThreadItem[]): ThreadScroll {
     count: items.length,
     getScrollElement: () => scroller.current,
     getItemKey: useCallback((index: number) => latest.current[index]?.key ?? index, [latest]),
-    estimateSize: (index) => estimateItemHeight(items[index] as ThreadItem),
+    estimateSize: (index) => estimateHeight(items[index] as Item),
     rangeExtractor: withKept,
     overscan: 4,
     gap: 12,

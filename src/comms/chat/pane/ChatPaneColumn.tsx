@@ -1,15 +1,15 @@
-import { memo } from "react";
+import { memo, useEffect, useMemo } from "react";
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
+import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import { chatModelLabel, isLocalModelId, localModelId } from "../../../services/localModels/index.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
-import type { ChatPane } from "../records/chatRecord.ts";
+import type { ChatNode, ChatPane } from "../records/chatRecord.ts";
 import { activeBranch, siblingVersions } from "../records/messageTree.ts";
 import { isBusy } from "../state/chatStore.ts";
 import { chatStore, useChat } from "../state/useChat.ts";
 import { ChatMessageRow } from "./ChatMessageRow.tsx";
-import { useFollowEnd } from "./useFollowEnd.ts";
 import "./chatPane.css";
 
 interface Props {
@@ -21,39 +21,86 @@ interface Props {
 }
 
 /** One column of a chat, with the model that answers in it. */
-export const ChatPaneColumn = memo(function ChatPaneColumn({ chatId, pane, isOnly, hasCrew }: Props) {
+export const ChatPaneColumn = memo(function ChatPaneColumn(props: Props) {
+  return (
+    <section className="chat-pane" aria-label={chatModelLabel(props.pane.model)}>
+      <PaneHead {...props} />
+      <PaneMessages chatId={props.chatId} pane={props.pane} />
+    </section>
+  );
+});
+
+function PaneMessages({ chatId, pane }: Pick<Props, "chatId" | "pane">) {
   const busy = useChat(isBusy);
   const running = useChat((state) => state.running);
-  const branch = activeBranch(pane);
+  const items = useMemo(() => shownMessages(pane), [pane]);
+  const { scroller, content, virtualizer, onScroll, scrollToEnd } = useThreadScroll(items, estimateHeight);
   const isRunning = (id: string) => running.has(`${pane.id}:${id}`);
-  const follow = useFollowEnd(branch.some(({ id }) => isRunning(id)));
+  const last = items.at(-1);
+  const isAnswering = items.some(({ key }) => isRunning(key));
+  // Wherever the user was reading: the new answer is what they asked for.
+  useEffect(() => {
+    if (isAnswering) scrollToEnd();
+  }, [isAnswering, scrollToEnd]);
   return (
-    <section className="chat-pane" aria-label={chatModelLabel(pane.model)}>
-      <PaneHead chatId={chatId} pane={pane} isOnly={isOnly} hasCrew={hasCrew} />
-      <div ref={follow.scroller} className="chat-scroll" onScroll={follow.onScroll}>
-        <div ref={follow.content} className="chat-messages" aria-live="polite">
-          {branch.length === 0 && <p className="chat-hint">Ask anything to start.</p>}
-          {branch.map((node) => {
-            const versions = siblingVersions(pane, node.id);
+    <section
+      ref={scroller}
+      className="chat-scroll"
+      aria-label="Messages"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: scrolled by keyboard
+      tabIndex={0}
+      onScroll={onScroll}
+    >
+      <div ref={content} className="chat-messages">
+        {items.length === 0 && <p className="chat-hint">Ask anything to start.</p>}
+        <div style={{ height: virtualizer.getTotalSize() }}>
+          {virtualizer.getVirtualItems().map(({ index, start }) => {
+            const item = items[index];
             return (
-              <ChatMessageRow
-                key={node.id}
-                chatId={chatId}
-                paneId={pane.id}
-                paneModel={pane.model}
-                node={node}
-                place={versions.indexOf(node) + 1}
-                count={versions.length}
-                isRunning={isRunning(node.id)}
-                busy={busy}
-              />
+              item && (
+                <div
+                  key={item.key}
+                  ref={virtualizer.measureElement}
+                  data-index={index}
+                  className="chat-entry"
+                  style={{ top: start }}
+                >
+                  <ChatMessageRow
+                    {...item}
+                    chatId={chatId}
+                    paneId={pane.id}
+                    paneModel={pane.model}
+                    isRunning={isRunning(item.key)}
+                    busy={busy}
+                  />
+                </div>
+              )
             );
           })}
         </div>
       </div>
+      {/* Whole and once, not word by word. */}
+      <p className="chat-spoken" aria-live="polite">
+        {!isAnswering && last?.node.role === "assistant" && last.node.content}
+      </p>
     </section>
   );
-});
+}
+
+interface ShownMessage {
+  key: string;
+  node: ChatNode;
+  place: number;
+  count: number;
+}
+
+const shownMessages = (pane: ChatPane): ShownMessage[] =>
+  activeBranch(pane).map((node) => {
+    const versions = siblingVersions(pane, node.id);
+    return { key: node.id, node, place: versions.indexOf(node) + 1, count: versions.length };
+  });
+
+const estimateHeight = ({ node }: ShownMessage) => 60 + node.content.length / 4;
 
 function PaneHead({ chatId, pane, isOnly, hasCrew }: Props) {
   const busy = useChat(isBusy);

@@ -5,8 +5,12 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 if [ "${1:-}" = "--if-changed" ] && [ -f dist/index.html ]; then
-  newer=$(find src public scripts vite.config.ts package-lock.json -type f -newer dist/index.html -print -quit)
+  newer=$(find src public scripts vite.config.ts package-lock.json -type f -newer dist/index.html | head -n 1 || true)
   [ -n "$newer" ] || exit 0
+fi
+if ! [ -w . ]; then
+  echo "The window has to be built, but you may not write to $PWD. Start Tarnwick from a copy of your own." >&2
+  exit 1
 fi
 mkdir -p .cache
 exec 9>.cache/build.lock

@@ -57,10 +57,17 @@ if [ ${#packages[@]} -gt 0 ]; then
   fi
 fi
 
-mkdir -p .cache
 stamp=$(cksum package.json package-lock.json)
 if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" != "$stamp" ]; then
+  if ! [ -w . ]; then
+    say "Libraries have to be installed, but you may not write to $PWD. Start Tarnwick from a copy of your own."
+    exit 1
+  fi
   say "Installing libraries …"
-  npm ci --no-audit --no-fund --loglevel=error >&2
+  if ! npm ci --no-audit --no-fund --loglevel=error >&2; then
+    say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
+    exit 1
+  fi
+  mkdir -p .cache
   printf '%s' "$stamp" > .cache/installed
 fi

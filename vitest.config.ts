@@ -21,6 +21,8 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
+          // After the unit tests, which want every core for themselves.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

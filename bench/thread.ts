@@ -6,6 +6,9 @@ import { openThreadPage } from "../e2e/fixtures/thread/openThreadPage.ts";
 const EVENTS = 20_000;
 const TOKENS_PER_SECOND = 50;
 const SECONDS = 8;
+const CODE_LINES = 5000;
+const codeLine = (piece: number, line: number) =>
+  `export const total${piece}_${line} = (prices: number[]) => prices.reduce((sum, price) => sum + price, ${line}); // "cents"\n`;
 const WORDS =
   "The total of an order is the sum of its `prices`, **rounded** to cents.\n\n- one\n- two\n\n".match(
     /\S+\s*/g,
@@ -66,5 +69,36 @@ console.log(
   `three threads with ${TOKENS_PER_SECOND} tokens a second each (${number} sent), ${typed} letters typed (${text} arrived): ` +
     `${tasks.length} tasks above 50 ms (longest ${Math.max(0, ...tasks).toFixed(0)} ms), ` +
     `slowest key on screen after ${Math.max(0, ...keys).toFixed(0)} ms`,
+);
+
+/** A long file in an answer: it comes piece by piece, is coloured, and is scrolled through. */
+const pieces = Array.from({ length: 100 }, (_, piece) =>
+  Array.from({ length: CODE_LINES / 100 }, (_, line) => codeLine(piece, line)).join(""),
+);
+await page.evaluate(
+  async (session, events) => {
+    window.threads.show([session]);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    const { measured } = window as unknown as { measured: { tasks: number[] } };
+    measured.tasks.length = 0;
+    for (const event of events) {
+      window.threads.append(0, [event]);
+      await new Promise(requestAnimationFrame);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    const stream = document.querySelector(".thread-stream") as HTMLElement;
+    for (let step = 0; step < 100; step++) {
+      stream.scrollTop -= 900;
+      await new Promise(requestAnimationFrame);
+    }
+  },
+  sessions[0] as (typeof sessions)[0],
+  ["\n\n```ts\n", ...pieces, "```\n"].map((text, index) => token(text, 1e6 + index)),
+);
+const long = await page.evaluate(
+  () => (window as unknown as { measured: { tasks: number[] } }).measured.tasks,
+);
+console.log(
+  `a code block of ${CODE_LINES} lines: ${long.length} tasks above 50 ms (longest ${Math.max(0, ...long).toFixed(0)} ms)`,
 );
 await close();

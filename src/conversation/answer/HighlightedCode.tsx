@@ -28,22 +28,25 @@ export function HighlightedCode({ code, lang }: { code: string; lang: string }) 
   );
 }
 
-/** Far from the screen a part of long code is plain text, which costs next to nothing. */
+/**
+ * A part of long code gets its colours when it comes near the screen. Those that it has it keeps, for a
+ * selection would end where the page changes.
+ */
 const CodePartView = memo(({ text, html, lines, isLong }: CodePart & { isLong: boolean }) => {
   const element = useRef<HTMLDivElement>(null);
   const [near, setNear] = useState(false);
+  const drawn = useRef({ text: "", html: "" });
   useEffect(() => {
-    if (!isLong || near || !element.current) return;
-    const watcher = new IntersectionObserver(
-      (entries) => {
-        if (entries.some(({ isIntersecting }) => isIntersecting)) setNear(true);
-      },
-      { rootMargin: "1000px" },
-    );
+    if (!isLong || !element.current) return;
+    const watcher = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? false), {
+      rootMargin: "1000px",
+    });
     watcher.observe(element.current);
     return () => watcher.disconnect();
-  }, [isLong, near]);
-  const shown = html === null || (isLong && !near) ? escapeHtmlText(text) : html;
+  }, [isLong]);
+  if (html !== null && (near || !isLong)) drawn.current = { text, html };
+  else if (drawn.current.text !== text) drawn.current = { text, html: escapeHtmlText(text) };
+  const shown = drawn.current.html;
   return (
     <div
       ref={element}

@@ -9,7 +9,7 @@ export interface CodePart {
   lines: number;
 }
 
-const PART_LINES = 100;
+const PART_LINES = 50;
 
 export function partsOf(code: string, htmlLines?: string[]): CodePart[] {
   const lines = code.split("\n");

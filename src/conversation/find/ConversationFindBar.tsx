@@ -4,6 +4,7 @@ import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import type { FindOptions } from "./findItems.ts";
 import { findKeys } from "./findKeys.ts";
 import type { ConversationFind } from "./useConversationFind.ts";
+import { useFocusReturn } from "./useFocusReturn.ts";
 import "./findBar.css";
 
 const TOGGLES: [option: keyof FindOptions, icon: IconName, label: string][] = [
@@ -16,13 +17,14 @@ const TOGGLES: [option: keyof FindOptions, icon: IconName, label: string][] = [
 export function ConversationFindBar({ find }: { find: ConversationFind }) {
   const { query, options, counter, isEmpty, total, focusToken } = find;
   const field = useRef<HTMLInputElement>(null);
+  const bar = useFocusReturn();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the shortcut selects the text again
   useEffect(() => {
     field.current?.focus();
     field.current?.select();
   }, [focusToken]);
   return (
-    <search className="find-bar">
+    <search ref={bar} className="find-bar">
       <div className={`find-box ${isEmpty ? "is-empty" : ""}`}>
         <Icon name="search" size={14} />
         <input

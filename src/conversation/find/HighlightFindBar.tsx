@@ -6,6 +6,7 @@ import { drawnTextOf } from "./drawnText.ts";
 import { findCounterText, wrapIndex } from "./findItems.ts";
 import { findKeys } from "./findKeys.ts";
 import { occurrencesOf, textRangesOf } from "./textRanges.ts";
+import { useFocusReturn } from "./useFocusReturn.ts";
 import "./findBar.css";
 
 const ALL = "tw-find";
@@ -45,6 +46,7 @@ export function HighlightFindBar(props: Props) {
   const { covered, onClose } = props;
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
+  const bar = useFocusReturn();
   const { index, total, step } = useHighlights(query, props);
   useEffect(() => {
     if (covered) return;
@@ -52,7 +54,7 @@ export function HighlightFindBar(props: Props) {
     field.current?.select();
   }, [covered]);
   return (
-    <search className="find-bar" inert={covered}>
+    <search ref={bar} className="find-bar" inert={covered}>
       <div className="find-box">
         <input
           ref={field}

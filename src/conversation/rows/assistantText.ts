@@ -1,14 +1,7 @@
 /** Text of the model without the machine-readable actions that some models write between their words. */
 
-interface Fence {
-  mark: string;
-  info: string;
-}
-
-export function parseFenceLine(line: string): Fence | null {
-  const [, fence, info] = /^ {0,3}(`{3,}|~{3,}) *([^\s`]*) *$/.exec(line) ?? [];
-  return fence ? { mark: fence.charAt(0), info: (info ?? "").toLowerCase() } : null;
-}
+/** Lines that open or close a block of code, with the fence and the word behind it. */
+const FENCE_LINES = /(?<=^|\n) {0,3}(`{3,}|~{3,}) *([^\s`]*) *(?:\n|$)/g;
 
 export function isActionJson(text: string): boolean {
   const trimmed = text.trim();
@@ -20,32 +13,32 @@ export function isActionJson(text: string): boolean {
   }
 }
 
-function endOfBlock(lines: string[], start: number, mark: string): number {
-  for (let i = start + 1; i < lines.length; i++) {
-    const fence = parseFenceLine(lines[i] as string);
-    if (fence?.mark === mark && fence.info === "") return i;
+/** Asked with every word of a growing answer, so a long one is searched for fences, not taken apart into lines. */
+function withoutActionBlocks(text: string): string {
+  const fences = [...text.matchAll(FENCE_LINES)].map(({ 0: line, 1: fence = "", 2: info = "", index }) => ({
+    mark: fence.charAt(0),
+    info: info.toLowerCase(),
+    start: index,
+    end: index + line.length,
+  }));
+  let kept = "";
+  let from = 0;
+  for (let i = 0; i < fences.length; i++) {
+    const open = fences[i] as (typeof fences)[0];
+    const last = fences.findIndex(({ mark, info }, at) => at > i && mark === open.mark && info === "");
+    const close = fences[last];
+    const body = text.slice(open.end, close?.start);
+    if (!body.trim() || isActionJson(body) || (!close && open.info === "json")) {
+      kept += text.slice(from, open.start);
+      from = close?.end ?? text.length;
+    }
+    if (!close) break;
+    i = last;
   }
-  return -1;
+  return kept + text.slice(from);
 }
 
 export function stripActionBlocks(text: string): string {
-  if (!text) return "";
-  const lines = text.split("\n");
-  const kept: string[] = [];
-  for (let i = 0; i < lines.length; i++) {
-    const line = lines[i] as string;
-    const fence = parseFenceLine(line);
-    if (!fence) {
-      kept.push(line);
-      continue;
-    }
-    const end = endOfBlock(lines, i, fence.mark);
-    const last = end === -1 ? lines.length : end;
-    const body = lines.slice(i + 1, last).join("\n");
-    const isDropped = !body.trim() || isActionJson(body) || (end === -1 && fence.info === "json");
-    if (!isDropped) kept.push(...lines.slice(i, last + 1));
-    i = last;
-  }
-  const result = kept.join("\n");
+  const result = withoutActionBlocks(text);
   return isActionJson(result) ? "" : result.replace(/\n{3,}/g, "\n\n").trim();
 }

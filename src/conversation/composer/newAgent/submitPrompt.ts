@@ -9,7 +9,9 @@ import { normalizeApprovalLevel } from "../../../agents/permissions/levels.ts";
 import { requestSettings } from "../../../services/buses.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
+import { getEditorContext } from "../../../services/editorContext.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
+import { toggleVimMode } from "../../../services/settings/vimMode.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
 import { expandMessage } from "../prepareMessage.ts";
 import { launchPrompt } from "./launchPrompt.ts";
@@ -139,5 +141,7 @@ function commandHost(composer: Composer, host: HomeComposerProps): SlashCommandH
       ),
     searchWorkspace,
     lastRequestId: getLastRequestId,
+    editorSnapshot: getEditorContext,
+    toggleVim: toggleVimMode,
   };
 }

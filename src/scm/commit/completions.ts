@@ -7,7 +7,7 @@ export interface Completion {
   label: string;
   detail: string;
 }
-export interface CompletionPlace {
+interface CompletionPlace {
   kind: "person" | "issue";
   query: string;
   /** Where the word begins that the completion replaces. */

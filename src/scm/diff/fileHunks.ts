@@ -22,7 +22,7 @@ export const canApplyHunks = ({ header }: FileHunks): boolean => !/^diff --(?:cc
  * A patch of one hunk and nothing else: that a file was also renamed, or made executable, stays as it is.
  * A file that is created or deleted has one hunk only.
  */
-export function patchOfHunk({ header, hunks }: FileHunks, index: number): string {
+function patchOfHunk({ header, hunks }: FileHunks, index: number): string {
   const newName = /^\+\+\+ (.+)$/m.exec(header)?.[1] ?? "";
   const isRenamed = /^rename from /m.test(header);
   const oldName = newName.replace(/^("?)b\//, "$1a/");

@@ -3,7 +3,7 @@ import { getBranchHeadSha } from "../../services/github/index.ts";
 
 const CHECK_MS = 120_000;
 
-export interface UpstreamHead {
+interface UpstreamHead {
   /** The commit that the user's edits are based on. */
   known: string | null;
   /** Somebody has committed since. */

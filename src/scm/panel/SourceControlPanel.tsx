@@ -15,7 +15,7 @@ import { VirtualScmPanel } from "../github/VirtualScmPanel.tsx";
 import { RepositoryPanel } from "./RepositoryPanel.tsx";
 import "./scm.css";
 
-export interface SourceControlPanelProps {
+interface SourceControlPanelProps {
   /** On the screen: hidden, the panel looks for nothing. */
   shown: boolean;
   onOpenFile(path: string, root: string): void;

@@ -1,7 +1,7 @@
 /** Requests to the agent about a pull request, which the user can change before sending them. */
 import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
 
-export interface PromptPill {
+interface PromptPill {
   label: string;
   prompt: string;
 }

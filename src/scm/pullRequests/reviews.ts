@@ -1,6 +1,6 @@
 import type { PullRequestReview } from "../../services/git/reviews.ts";
 
-export interface Verdict {
+interface Verdict {
   author: string;
   state: string;
 }

@@ -13,7 +13,7 @@ import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/works
 import { failureNote, type Note } from "./failure.ts";
 
 /** What the user prepares for the next commit. */
-export interface CommitDraft {
+interface CommitDraft {
   message: string;
   amend: boolean;
   signoff: boolean;
@@ -35,7 +35,7 @@ export interface RepositoryState {
   revision: number;
 }
 
-export interface ActionTexts {
+interface ActionTexts {
   /** Shown while the action runs. */
   working?: string;
   /** Shown when it has worked. */

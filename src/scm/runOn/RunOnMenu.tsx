@@ -13,7 +13,7 @@ import "./runOnMenu.css";
 
 type Place = Pick<RepoEntry, "path" | "name">;
 
-export interface RunOnMenuProps {
+interface RunOnMenuProps {
   anchor: RefObject<HTMLElement | null>;
   repos: readonly Place[];
   /** The root that is open; null for none. */

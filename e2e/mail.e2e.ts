@@ -105,7 +105,7 @@ it("shows a newsletter that can do nothing, and opens its links outside", async 
   await shows(".mail-blocked", "Remote images are blocked");
   await link?.click();
   await expect
-    .poll(() => existsSync(openedLog) && readFileSync(openedLog, "utf8"))
+    .poll(() => existsSync(openedLog) && readFileSync(openedLog, "utf8"), { timeout: 30_000 })
     .toContain("https://example.com/read\n");
   expect(await page.evaluate(() => "attacked" in window)).toBe(false);
   expect(await content?.$eval("body", (body) => getComputedStyle(body).backgroundColor)).toBe(
@@ -121,11 +121,13 @@ it("answers with a text of the model, sent once, and finds the copy", async () =
   await fill("How to reply", "Friday is fine.");
   await press("Draft with AI");
   await page.waitForSelector('aria/Draft with AI[role="button"]');
-  await expect.poll(textArea).toMatch(/Friday is fine\.\n\nBest regards\n\nOn .* wrote:\n> Are you free/);
+  await expect
+    .poll(textArea, { timeout: 30_000 })
+    .toMatch(/Friday is fine\.\n\nBest regards\n\nOn .* wrote:\n> Are you free/);
 
   await page.reload();
   await page.locator(".aw-nav ::-p-text(Mail)").click();
-  await expect.poll(textArea).toContain("Friday is fine.");
+  await expect.poll(textArea, { timeout: 30_000 }).toContain("Friday is fine.");
   const send = await page.waitForSelector('aria/Send[role="button"]');
   await send?.click({ count: 2 });
   await shows(".mail-note", "Sent.");

@@ -3,6 +3,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { MenuCheckRow, MenuItem, MenuLabel, MenuLine } from "../../../app/menu/MenuRows.tsx";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { chatModelLabel } from "../../../services/localModels/index.ts";
+import type { LibraryItem } from "../library/client.ts";
 import {
   type ChatRecord,
   MAX_CREW,
@@ -68,11 +69,16 @@ interface ChoiceProps {
   onChange(ids: string[]): void;
 }
 
+/** What has left the library can't be seen or taken out any more, so it doesn't count. */
+const existing = (ids: readonly string[], items: readonly LibraryItem[]) =>
+  ids.filter((id) => items.some((item) => item.id === id));
+
 function CrewMenu({ chat, onChange }: ChoiceProps) {
   const personas = useChat((state) => state.items).filter(({ kind }) => kind === "persona");
   if (chat.panes.length > 1 || personas.length < 2) return null;
+  const crew = existing(chat.crew, personas);
   return (
-    <ToolbarMenu icon="users" label="Crew" count={chat.crew.length}>
+    <ToolbarMenu icon="users" label="Crew" count={crew.length}>
       {() => (
         <>
           <p className="chat-menu-hint">
@@ -82,9 +88,9 @@ function CrewMenu({ chat, onChange }: ChoiceProps) {
             <MenuCheckRow
               key={id}
               label={name}
-              hint={chat.crew.includes(id) && `Answers as no. ${chat.crew.indexOf(id) + 1}`}
-              checked={chat.crew.includes(id)}
-              onClick={() => onChange(toggled(chat.crew, id, MAX_CREW))}
+              hint={crew.includes(id) && `Answers as no. ${crew.indexOf(id) + 1}`}
+              checked={crew.includes(id)}
+              onClick={() => onChange(toggled(crew, id, MAX_CREW))}
             />
           ))}
         </>
@@ -95,8 +101,9 @@ function CrewMenu({ chat, onChange }: ChoiceProps) {
 
 function KnowledgeMenu({ chat, onChange }: ChoiceProps) {
   const stacks = useChat((state) => state.items).filter(({ kind }) => kind === "stack");
+  const chosen = existing(chat.stacks, stacks);
   return (
-    <ToolbarMenu icon="book" label="Knowledge" count={chat.stacks.length}>
+    <ToolbarMenu icon="book" label="Knowledge" count={chosen.length}>
       {(close) => (
         <>
           {stacks.length === 0 && <MenuLabel>No knowledge stacks yet.</MenuLabel>}
@@ -105,8 +112,8 @@ function KnowledgeMenu({ chat, onChange }: ChoiceProps) {
               key={id}
               label={name}
               hint={`${documents} docs`}
-              checked={chat.stacks.includes(id)}
-              onClick={() => onChange(toggled(chat.stacks, id, MAX_STACKS))}
+              checked={chosen.includes(id)}
+              onClick={() => onChange(toggled(chosen, id, MAX_STACKS))}
             />
           ))}
           <MenuLine />

@@ -82,6 +82,9 @@ export async function streamChatAnswer(
     let text = "";
     let problem = "";
     try {
+      if (messages.every(({ role }) => role === "system")) {
+        throw new Error("There is nothing to answer: the question is hidden from context.");
+      }
       for await (const piece of streamChatReply(model, messages, signal)) {
         text += piece;
         patch({ content: text }, "soon");

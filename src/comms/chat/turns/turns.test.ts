@@ -7,7 +7,7 @@ import type { CompletionMessage } from "../../../services/localModels/index.ts";
 import { startTestServer, type TestServer } from "../../../services/testing/httpServer.ts";
 import type { LibraryItem } from "../library/client.ts";
 import { type ChatPane, newChat, newPane } from "../records/chatRecord.ts";
-import { activeBranch, siblingVersions, switchVersion } from "../records/messageTree.ts";
+import { activeBranch, patchChatNode, siblingVersions, switchVersion } from "../records/messageTree.ts";
 import { type ChatStore, createChatStore, isBusy, selectedChat } from "../state/chatStore.ts";
 import { combineAnswers } from "./combine.ts";
 import { editAsBranch, regenerateAnswer, sendChatPrompt, startChat } from "./turns.ts";
@@ -161,6 +161,16 @@ test("a repeated answer and an edited message stand beside the old ones with wha
   await editAsBranch(store, pane, branch()[0]?.id ?? "", " Uno");
   expect(shown()).toEqual([" Uno", "Better."]);
   expect(sent().at(-1)).toEqual([{ role: "user", content: " Uno" }]);
+});
+
+test("a question that is hidden can't be answered again, which is said", async () => {
+  const chat = await sendChatPrompt(store, "One").then(() => selectedChat(store.get()));
+  const pane = chat?.panes[0]?.id ?? "";
+  store.updatePane(chat?.id ?? "", pane, (now) =>
+    patchChatNode(now, branch()[0]?.id ?? "", { hidden: true }),
+  );
+  await regenerateAnswer(store, pane, lastId());
+  expect(shown()[1]).toMatch(/question is hidden/);
 });
 
 test("the context limit counts only what is sent", async () => {

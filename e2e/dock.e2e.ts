@@ -86,13 +86,12 @@ it("runs a command in a terminal in the open folder", async () => {
   expect(await readFile(path.join(project, "listed.txt"), "utf8")).toBe("lamp.ts\n");
 });
 
-it("opens a file of a conversation, and saves what is typed", async () => {
+it("opens a file of a conversation in the editor, and saves what is typed", async () => {
   const { page } = app;
   const file = path.join(project, "src", "lamp.ts");
   await page.locator("::-p-text(Light the lamp)").click();
   await page.locator('[data-tip="Open src/lamp.ts"]').click();
-  await page.waitForSelector(`${shown} .monaco-editor .view-line`);
-  await page.locator(`${shown} .view-lines`).click();
+  await page.waitForSelector(".epane .monaco-editor.focused");
   await page.keyboard.down("Control");
   await page.keyboard.press("Home");
   await page.keyboard.up("Control");
@@ -113,7 +112,7 @@ it("never writes over what somebody else wrote, nor loses what the user typed", 
   await page.locator('aria/Keep Mine[role="button"]').wait();
   expect(await readFile(file, "utf8")).toBe("// Theirs.\n");
   await page.reload();
-  await page.waitForSelector(".aw");
+  await page.locator('aria/Agents View[role="button"]').click();
   await runCommand(page, "new editor tab");
   await page.locator(".fside-unsaved button").click();
   await page.locator('aria/Keep Mine[role="button"]').click();

@@ -5,6 +5,9 @@ import { answerJob } from "./jobs/index.ts";
 import { PRACTICE_MODEL_ID, replyResponse } from "./reply.ts";
 import { readTools } from "./toolbox.ts";
 
+/** An edit in the code editor. */
+const isShownWhileWritten = (system: string) => /replaces the selection/.test(system);
+
 /** Answers where no real model is connected, so that a newcomer sees the whole application at work. */
 export function createPracticeModel(): ModelServer {
   return {
@@ -16,7 +19,7 @@ export function createPracticeModel(): ModelServer {
       const parts =
         job === undefined
           ? followInstructions(conversation, readTools(request.tools))
-          : [{ text: job, atOnce: true }];
+          : [{ text: job, atOnce: !isShownWhileWritten(conversation.system) || !job.trim() }];
       return replyResponse(request, parts, signal);
     },
   };

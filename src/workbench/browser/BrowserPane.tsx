@@ -38,6 +38,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
   const [toolsOpen, setToolsOpen] = useState(false);
   const [page, setPage] = useState<PageFrame | null>(null);
   const frame = useRef<HTMLIFrameElement>(null);
+  const address = useRef<HTMLInputElement>(null);
   const events = useStored(onDevtoolsEvents, getDevtoolsEvents);
   const shownUrl = currentUrl(history);
   const picker = useDesignPicker(page, shownUrl);
@@ -65,10 +66,11 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
   useEffect(() => {
     if (!frame.current) return;
     const connected = connectPage(frame.current, {
-      shown(address) {
-        setHistory((now) => pageShown(now, address));
-        setTyped(address);
-        setBrowserUrl(address);
+      shown(url) {
+        setHistory((now) => pageShown(now, url));
+        // A page that arrives late must not write into what the user is typing.
+        if (document.activeElement !== address.current) setTyped(url);
+        setBrowserUrl(url);
       },
       leaving: () => setLoading(true),
       visit: (address) => latest.current.visit(address),
@@ -87,8 +89,11 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
   }, [url, latest]);
 
   const onKey = (event: KeyboardEvent) => {
-    if (event.key === "Enter") visit(typed);
-    else if (event.key === "Escape") setTyped(shownUrl);
+    if (event.key === "Enter") {
+      visit(typed);
+      frame.current?.focus();
+    }
+    if (event.key === "Escape") setTyped(shownUrl);
   };
   return (
     <section className="browser" aria-label="Browser">
@@ -116,6 +121,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
         />
         <div className="browser-address">
           <input
+            ref={address}
             aria-label="Address"
             placeholder="Search or enter URL"
             value={typed}

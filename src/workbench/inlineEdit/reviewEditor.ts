@@ -118,6 +118,8 @@ export function openReview(
   return {
     propose(text, whole) {
       isWhole = whole;
+      // The text has moved while it was written.
+      if (whole) isSeen = false;
       runs = lineDiff(original, text);
       states = runs.filter(({ kind }) => kind === "change").map(() => "pending");
       draw();

@@ -43,8 +43,9 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
   const texts = useSearch<TextSearchHit>(folders);
   const files = useSearch<FoundFile>(folders);
   const field = useRef<HTMLInputElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each wish to search counts
-  useEffect(() => field.current?.select(), [focusKey]);
+  useEffect(() => {
+    if (focusKey > 0) field.current?.select();
+  }, [focusKey]);
 
   const several = folders.length > 1;
   const shownPath = ({ path, root }: FoundFile) => {

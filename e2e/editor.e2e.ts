@@ -1,0 +1,143 @@
+/** A morning in the editor layout: files, search, an edit by the model, a checkpoint, and the next start. */
+import { execFileSync } from "node:child_process";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import type { KeyInput } from "puppeteer-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
+const env = { TARNWICK_MODELS_URL: "practice" };
+
+let app: Tarnwick;
+let home: string;
+let project: string;
+const git = (...args: string[]) =>
+  execFileSync("git", args, { cwd: project, env: { ...process.env, HOME: home }, encoding: "utf8" });
+const lamp = () => readFile(path.join(project, "src", "lamp.ts"), "utf8");
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
+  project = path.join(home, "lighthouse");
+  await mkdir(path.join(project, "src"), { recursive: true });
+  await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+  await writeFile(path.join(project, "src", "lamp.ts"), LAMP);
+  await writeFile(path.join(project, "src", "coast.ts"), 'import { lamp } from "./lamp.ts";\n\nlamp(3);\n');
+  await writeFile(path.join(project, "README.md"), "# Lighthouse\n");
+  git("init", "-q");
+  git("add", "-A");
+  git("commit", "-qm", "start");
+  app = await startTarnwick({ home, env });
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+  await press("Editor View");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const type = (text: string) => app.page.keyboard.type(text);
+async function keys(...pressed: KeyInput[]): Promise<void> {
+  const { keyboard } = app.page;
+  const last = pressed.pop() as KeyInput;
+  for (const key of pressed) await keyboard.down(key);
+  await keyboard.press(last);
+  for (const key of pressed.reverse()) await keyboard.up(key);
+}
+const tabs = () =>
+  app.page.$$eval('.etabs [role="tab"]', (all) =>
+    all.map((tab) => `${tab.textContent}${tab.ariaSelected === "true" ? "*" : ""}`),
+  );
+const soon = (read: () => Promise<unknown>) => expect.poll(read, { timeout: 15_000 });
+const inEditor = () => app.page.waitForSelector(".epane .monaco-editor.focused");
+
+async function goToFile(letters: string): Promise<void> {
+  await keys("Control", "p");
+  await app.page.waitForSelector(".palette-row");
+  await type(letters);
+  await keys("Enter");
+}
+
+it("opens a file by some letters, and saves what is typed", async () => {
+  await app.page.waitForSelector(".epane-empty");
+  await goToFile("lamp");
+  await inEditor();
+  await keys("Control", "Home");
+  await type("// Lights the coast\n");
+  await keys("Control", "s");
+  await soon(lamp).toBe(`// Lights the coast\n${LAMP}`);
+  await goToFile("readme");
+  await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
+});
+
+it("finds a text in all files, and goes there", async () => {
+  await keys("Control", "Shift", "f");
+  await app.page.waitForSelector(".search-query input:focus");
+  await type("lamp(");
+  await keys("Enter");
+  await app.page.locator(".result ::-p-text(lamp\\(3\\);)").click();
+  await soon(tabs).toEqual(["lamp.ts", "README.md", "coast.ts*"]);
+  await app.page.locator(".estatus ::-p-text(Ln 3)").wait();
+});
+
+it("lets the model edit, takes one change of two, and takes it back in one step", async () => {
+  await goToFile("lamp.ts");
+  await inEditor();
+  await keys("Control", "a");
+  await keys("Control", "k");
+  await app.page.waitForSelector(".iedit input:focus");
+  await type("replace light with beam");
+  await keys("Enter");
+  await app.page.locator("::-p-text(Reviewing change · lamp.ts)").wait();
+  // What isn't decided is in no file.
+  expect(await lamp()).toContain("const light");
+  await app.page.waitForSelector(".iedit .monaco-editor.focused");
+  await keys("n");
+  await keys("Enter");
+  await soon(lamp).toContain("const light = power * 2;\n\n  return beam;");
+  await inEditor();
+  await keys("Control", "z");
+  await soon(lamp).toBe(`// Lights the coast\n${LAMP}`);
+});
+
+it("brings back the folder as it was at a checkpoint", async () => {
+  await press("Checkpoints");
+  await type("Before the storm");
+  await keys("Enter");
+  await app.page.locator("::-p-text(full tree)").wait();
+  await writeFile(path.join(project, "src", "lamp.ts"), "broken\n");
+  await writeFile(path.join(project, "src", "coast.ts"), "broken\n");
+  await press("Restore Before the storm");
+  await soon(lamp).toBe(`// Lights the coast\n${LAMP}`);
+  expect(await readFile(path.join(project, "src", "coast.ts"), "utf8")).toContain("lamp(3)");
+  await app.page.waitForSelector(".cps", { hidden: true });
+});
+
+it("starts again with the files that were open, and with what was not saved", async () => {
+  const settings = JSON.stringify({ autoSave: "off" });
+  await app.page.evaluate((value) => localStorage.setItem("tarnwick.editor", value), settings);
+  await app.page.reload();
+  await inView("lamp.ts");
+  await app.page.locator(".epane .view-lines").click();
+  await keys("Control", "End");
+  await type("// not saved");
+  await app.page.waitForSelector(".etab .fview-dirty");
+  const before = await tabs();
+
+  await app.stop();
+  app = await startTarnwick({ home, env });
+  await inView("lamp.ts");
+  expect(await tabs()).toEqual(before);
+  const shown = () => app.page.$eval(".epane .view-lines", (lines) => lines.textContent ?? "");
+  await soon(shown).toMatch(/not\ssaved/);
+  expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
+});
+
+const inView = (name: string) =>
+  app.page.locator(`.etab.is-active ::-p-text(${name})`).setTimeout(60_000).wait();

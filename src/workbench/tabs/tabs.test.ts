@@ -1,0 +1,69 @@
+// @vitest-environment jsdom
+import { mkdirSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it, test } from "vitest";
+import { selectRepo } from "../../services/repos/index.ts";
+import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { addWorkspaceFolders } from "../../services/workspace/index.ts";
+import { keepUnsavedText } from "../editor/unsavedTexts.ts";
+import { closeEditorTab, followWorkspaceTabs, getEditorView, openEditorTab } from "./editorTabs.ts";
+import { tabLabel } from "./tabLabel.ts";
+import { closeTab, keepOnlyTabs, type TabList } from "./tabList.ts";
+
+const at = (file: string, root = "/r") => ({ root, path: file });
+
+it("closes tabs, and shows the last of those that remain", () => {
+  const tabs: TabList = { tabs: [at("a"), at("a", "/s"), at("b"), at("c")], active: at("b") };
+  expect(closeTab(tabs, at("b"))).toEqual({
+    tabs: [at("a"), at("a", "/s"), at("c")],
+    active: at("c"),
+  });
+  expect(closeTab(tabs, at("a", "/s")).tabs).toEqual([at("a"), at("b"), at("c")]);
+  expect(keepOnlyTabs(tabs, [at("a")])).toEqual({ tabs: [at("a")], active: at("a") });
+  expect(keepOnlyTabs(tabs, []).active).toBeNull();
+});
+
+test("files of one name are told apart by their folders", () => {
+  const tabs = [at("src/index.ts"), at("lib/index.ts"), at("index.ts", "/home/u/app"), at("a.ts")];
+  expect(tabs.map((tab) => tabLabel(tab, tabs))).toEqual([
+    "index.ts — src",
+    "index.ts — lib",
+    "index.ts — app",
+    "a.ts",
+  ]);
+});
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+it("keeps the tabs of each workspace, without files that went away", async () => {
+  const [one = "", two = ""] = ["one", "two"].map((name) => path.join(workspace.folder, name));
+  for (const root of [one, two]) mkdirSync(root);
+  writeFiles(one, { "it's a.ts": "", "b.ts": "" });
+  writeFiles(two, { "c.ts": "" });
+  const paths = () => getEditorView().tabs.map((tab) => tab.path);
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+  selectRepo(one);
+  const stop = followWorkspaceTabs();
+  for (const file of ["it's a.ts", "b.ts", "gone.ts", "unsaved.ts"]) openEditorTab(file, one);
+  openEditorTab("it's a.ts", one, 3);
+  keepUnsavedText({ root: one, path: "unsaved.ts", text: "mine", saved: "" });
+  selectRepo(two);
+  await settled();
+  expect(paths()).toEqual([]);
+  openEditorTab("c.ts", two);
+  selectRepo(one);
+  await expect.poll(paths).toEqual(["it's a.ts", "b.ts", "unsaved.ts"]);
+  expect(getEditorView().active).toEqual(at("it's a.ts", one));
+
+  closeEditorTab(at("unsaved.ts", one));
+  addWorkspaceFolders([two]);
+  await settled();
+  // A further folder is no reason to close what is open.
+  expect(paths()).toEqual(["it's a.ts", "b.ts"]);
+  stop();
+});

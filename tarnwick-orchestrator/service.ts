@@ -81,12 +81,14 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   for (const address of settings.addresses) {
     const server = createAdaptorServer({ fetch: app.fetch, websocket: { server: sockets } }) as Server;
     server.on("connection", refuseOtherUsers);
+    // A client that uses a connection again just as it is closed would see its command fail.
+    server.keepAliveTimeout = 75_000;
     if (!(await listen(server, { ...address, port: address.port || port }))) continue;
     servers.push(server);
     port = (server.address() as AddressInfo).port;
   }
   if (servers.length === 0) throw new Error("None of the addresses to listen on exists on this computer.");
-  void sessions.removeOld();
+  sessions.removeOld().catch((error: unknown) => console.warn("Old sessions could not be removed.", error));
 
   const stop = async () => {
     for (const server of servers) server.close();

@@ -1,6 +1,7 @@
 /** The local service's workspace side for tests of what stands on it: real shells, git and files. */
 import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -41,6 +42,7 @@ export async function startTestWorkspace(): Promise<TestWorkspace> {
   const server = await new Promise<ReturnType<typeof serve>>((resolve) => {
     const started = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 }, () => resolve(started));
   });
+  (server as Server).keepAliveTimeout = 75_000;
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   setOrchestratorOverride(url);
   return {

@@ -10,6 +10,10 @@ import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { chooseFolder, signIn } from "./userSteps.ts";
 
 const GREETING = 'say "hello"';
+const SUM_TEST = `import assert from "node:assert";
+import { sum } from "./sum.js";
+assert.equal(sum(1, 2), 3);
+`;
 
 let home: string;
 let project: string;
@@ -24,6 +28,9 @@ beforeAll(async () => {
   await mkdir(project);
   await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
   await writeFile(path.join(project, "a.txt"), "one\n");
+  await writeFile(path.join(project, "sum.js"), "export const sum = (a, b) => a - b;\n");
+  await writeFile(path.join(project, "test.js"), SUM_TEST);
+  await writeFile(path.join(project, "package.json"), '{ "type": "module" }\n');
   for (const args of [
     ["init", "-q"],
     ["add", "-A"],
@@ -57,6 +64,7 @@ async function openGreeting(): Promise<void> {
   const titles = await Promise.all(rows.map((row) => row.evaluate((button) => button.textContent ?? "")));
   await rows[titles.findIndex((title) => title.includes(GREETING) && !title.includes("(fork)"))]?.click();
 }
+const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
 const isStopped = () => app.page.$('[aria-label="Stop the agent"]').then((button) => button === null);
 const finished = () => expect.poll(isStopped, { timeout: 30_000 }).toBe(true);
 
@@ -75,9 +83,47 @@ function crash(service: string): void {
   spawn(command, args, { cwd, env, stdio: "ignore" });
 }
 
+it("leads from a goal to a commit, and is all there after a restart", async () => {
+  const { page } = app;
+  const goal = 'replace `a - b` with `a + b` in sum.js then append "two" to a.txt then run `node test.js`';
+  await say(`${goal} then ask "Keep both?" with yes or no`);
+  await press("Yes, trust folder");
+  await page.locator("aria/Allow").click();
+  await page.locator(".question-option").click();
+  await shows("You answered: yes");
+  await finished();
+  expect(await threadText()).toMatch(/exit 0|ran without an error/);
+
+  const changed = () => page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent));
+  await page.locator(".step-group-head").click();
+  await page.locator(".file-change-toggle").click();
+  await expect.poll(() => page.$eval(".udiff", (diff) => diff.textContent)).toContain("a + b");
+  await page.locator(".changed-files-title").click();
+  expect(await changed()).toEqual(["sum.js", "a.txt"]);
+  page.once("dialog", (dialog) => void dialog.accept());
+  await press("Undo changes of a.txt");
+  await expect.poll(changed, { timeout: 10_000 }).toEqual(["sum.js"]);
+  expect(git("status", "--short")).toBe(" M sum.js\n");
+  await press("More commit actions");
+  await page.locator("::-p-text(Commit locally only)").click();
+  await expect.poll(() => git("status", "--short"), { timeout: 15_000 }).toBe("");
+  expect(git("show", "--name-only", "--format=")).toBe("sum.js\n");
+
+  const before = await threadText();
+  await app.stop();
+  await start();
+  await app.page.waitForSelector(".thread textarea");
+  await expect.poll(threadText, { timeout: 10_000 }).toContain("You answered: yes");
+  expect((await threadText()).replace(/\s/g, "")).toContain(before.slice(0, 60).replace(/\s/g, ""));
+  await app.page.locator(".changed-files-title").click();
+  expect(
+    await app.page.$$eval(".changed-file-name", (names) => names.map((name) => name.textContent)),
+  ).toEqual(["sum.js"]);
+  await app.page.click(".aw-nav .aw-entry");
+});
+
 it("waits for the user's approval and answer, and is saved when it is done", async () => {
   await say('run `touch made` then ask "Which colour?" with red or blue');
-  await press("Yes, trust folder");
   await app.page.locator("aria/Allow").click();
   await app.page.locator(".question-option").click();
   await shows("You answered: red");

@@ -118,7 +118,6 @@ export function ChangedFilesCard(props: Props) {
           collapsesReviewed={reviewedFiles === "collapse"}
           busy={isUndoing}
           onOpenFile={onOpenFile}
-          onOpenChanges={onOpenChanges}
           onUndo={snapshot ? (file) => void runUndo(() => undoFile(file, snapshot)) : undefined}
           onMark={
             onSetReviewed &&

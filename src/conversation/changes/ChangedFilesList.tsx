@@ -13,8 +13,8 @@ interface Props {
   collapsesReviewed: boolean;
   /** An undo is under way. */
   busy: boolean;
+  /** Shows what has changed in it. */
   onOpenFile?: ((path: string) => void) | undefined;
-  onOpenChanges?: (() => void) | undefined;
   onUndo?: ((file: ChangedFile) => void) | undefined;
   onMark?: ((file: ChangedFile) => void) | undefined;
 }
@@ -45,7 +45,6 @@ function FileLine({
   reviewed,
   busy,
   onOpenFile,
-  onOpenChanges,
   onUndo,
   onMark,
 }: Props & { file: ChangedFile; reviewed: boolean }) {
@@ -65,13 +64,13 @@ function FileLine({
         {isNew && <span className="new-badge">New</span>}
       </button>
       <LineCount add={add} del={del} />
-      {onOpenChanges && (
+      {onOpenFile && (
         <IconButton
           icon="git-compare"
           size={14}
           label={`Open changes of ${baseName(path)}`}
           tip="Open changes in diff editor"
-          onClick={onOpenChanges}
+          onClick={() => onOpenFile(path)}
         />
       )}
       {onUndo && !reviewed && (

@@ -80,6 +80,7 @@ try {
   await page.click(".composer textarea");
   await page.keyboard.sendCharacter(Array(6).fill(`say "${words}"`).join(" then wait 0.1 seconds then "));
   await page.keyboard.press("Enter");
+  await page.locator("aria/Work there anyway").click();
   await page.waitForSelector(".thread");
   // The composer again: the list alone is measured, not a conversation.
   await page.click(".aw-nav .aw-entry");

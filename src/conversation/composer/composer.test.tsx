@@ -107,6 +107,15 @@ describe("a new agent", () => {
     expect(onLaunch).not.toHaveBeenCalled();
   });
 
+  test("a declined folder gives the text back", async () => {
+    onLaunch.mockResolvedValue("");
+    type("fix it");
+    enter();
+    await waitFor(() => expect(onLaunch).toHaveBeenCalled());
+    await waitFor(() => expect(field().value).toBe("fix it"));
+    expect(onSelect).not.toHaveBeenCalled();
+  });
+
   test("compared models work in checkouts of their own", async () => {
     const user = userEvent.setup();
     await user.click(screen.getByRole("button", { name: "Compare" }));

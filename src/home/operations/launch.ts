@@ -1,11 +1,27 @@
 import { isTrustedRoot, trustRoot } from "../../agents/folderTrust.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { exec } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { askForTrust } from "../askForTrust.tsx";
+import { askForHomeFolder, askForTrust } from "../askForTrust.tsx";
 import { childOptions } from "./childSessions.ts";
 import type { HomeHost } from "./homeHost.ts";
 
-/** Answers the session's id; "" when the user doesn't trust the folder, so that nothing was started. */
+/** The user has let agents work without an open folder. Trusting the home folder for good would be too much. */
+let isHomeAllowed = false;
+
+async function isAllowedIn(folder: string): Promise<boolean> {
+  if (!folder) {
+    // Without a root the service works in the user's home.
+    isHomeAllowed ||= await askForHomeFolder((await exec("pwd")).stdout.trim());
+    return isHomeAllowed;
+  }
+  if (isTrustedRoot(folder)) return true;
+  if (!(await askForTrust(folder))) return false;
+  trustRoot(folder);
+  return true;
+}
+
+/** Answers the session's id; "" when the user doesn't want an agent in the folder, so that nothing was started. */
 export async function launchInTrustedFolder(
   { fleet }: HomeHost,
   goal: string,
@@ -14,9 +30,5 @@ export async function launchInTrustedFolder(
 ): Promise<string> {
   const place = { ...(parent && childOptions(parent)), ...options };
   const folder = place.worktree || place.workspaceRoot || getWorkspaceRoot();
-  if (folder && !isTrustedRoot(folder)) {
-    if (!(await askForTrust(folder))) return "";
-    trustRoot(folder);
-  }
-  return fleet.launch(goal, place);
+  return (await isAllowedIn(folder)) ? fleet.launch(goal, place) : "";
 }

@@ -22,7 +22,8 @@ export async function runTask(task: SavedTask, root: string): Promise<boolean> {
   listeners.notify();
   try {
     const { code, stdout, stderr } = await runSavedTask(task, root || undefined);
-    if (code !== 0) {
+    if (code === 0) showToast(`“${task.name}” is done. ${lastLine(stdout)}`);
+    else {
       const said = lastLine(stderr) || lastLine(stdout);
       showToast({ kind: "error", text: `“${task.name}” ended with exit code ${code}. ${said}` });
     }

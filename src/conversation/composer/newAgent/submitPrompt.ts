@@ -86,10 +86,11 @@ async function runCommand(
 
 async function start(
   what: { goal: string; typed: string; mode: string },
-  { images, background }: Submission,
+  submission: Submission,
   { input, attachments, launch, models, feedback }: Composer,
   host: HomeComposerProps,
 ): Promise<void> {
+  const { images, background } = submission;
   input.clear();
   attachments.setImages([]);
   launch.set({ attached: [] });
@@ -109,7 +110,12 @@ async function start(
   });
   const request = { ...launch, ...models, ...what, images };
   const [first, ...others] = await launchPrompt(request, host.onLaunch);
-  if (!first) return;
+  if (!first) {
+    // The user has decided against the folder, not against the words.
+    if (!input.currentText().trim()) input.write(submission.text);
+    attachments.setImages((present) => (present.length > 0 ? present : images));
+    return;
+  }
   if (background && others.length === 0) {
     feedback.set({ notice: "Started in the background — see it in Sessions." });
     return;

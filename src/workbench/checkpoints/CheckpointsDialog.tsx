@@ -5,6 +5,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { showToast } from "../../app/notices/notices.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { textsOf } from "../editor/documents.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import {
@@ -37,7 +38,7 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
     if (busy) return;
     setBusy(what);
     setProblem("");
-    await work().catch((error: Error) => setProblem(error.message));
+    await work().catch((error: unknown) => setProblem(messageOf(error)));
     setBusy("");
   };
   const create = () =>

@@ -21,6 +21,13 @@ export function FileNotice({ document, state }: { document: TextDocument; state:
         <Button onClick={overwrite}>Save It Again</Button>
       </div>
     );
+  if (state.isTooLarge && !state.error)
+    return (
+      <div className="fview-notice" role="alert">
+        <span>This text is too large to be kept for you. Save it before you close the window.</span>
+        <Button onClick={() => void document.save()}>Save</Button>
+      </div>
+    );
   if (!state.error) return null;
   return (
     <div className="fview-notice" role="alert">

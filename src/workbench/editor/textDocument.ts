@@ -23,7 +23,17 @@ export interface DocumentState {
   error: string | null;
   /** What happened to the file while the user had changes of their own. */
   onDisk: "as-known" | "changed" | "deleted";
+  /** The unsaved text would not outlive the window. */
+  isTooLarge: boolean;
 }
+
+export const AS_SAVED: DocumentState = {
+  dirty: false,
+  saving: false,
+  error: null,
+  onDisk: "as-known",
+  isTooLarge: false,
+};
 
 const KEEP_DELAY_MS = 300;
 const DEFAULT_SAVE_DELAY_MS = 900;
@@ -31,7 +41,7 @@ const DEFAULT_SAVE_DELAY_MS = 900;
 export class TextDocument {
   readonly place: FilePlace;
   readonly model: editor.ITextModel;
-  state: DocumentState = { dirty: false, saving: false, error: null, onDisk: "as-known" };
+  state: DocumentState = AS_SAVED;
 
   readonly #listeners = createListeners();
   /** The file's text when it was last read or written. */
@@ -135,7 +145,10 @@ export class TextDocument {
   }
 
   readonly #keep = (): void => {
-    if (this.state.dirty) keepUnsavedText({ ...this.place, text: this.text, saved: this.#saved });
+    if (!this.state.dirty) return;
+    const isKept = keepUnsavedText({ ...this.place, text: this.text, saved: this.#saved });
+    const isTooLarge = !isKept && loadEditorSettings().autoSave === "off";
+    if (isTooLarge !== this.state.isTooLarge) this.#update({ isTooLarge });
   };
 
   #markSaved(text: string, version = this.model.getAlternativeVersionId()): void {
@@ -143,7 +156,7 @@ export class TextDocument {
     this.#savedVersion = version;
     const dirty = this.model.getAlternativeVersionId() !== version;
     if (!dirty) forgetUnsavedText(this.place);
-    this.#update({ dirty, error: null, onDisk: "as-known" });
+    this.#update({ dirty, error: null, onDisk: "as-known", isTooLarge: false });
   }
 
   #take(text: string): void {

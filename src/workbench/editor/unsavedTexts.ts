@@ -2,8 +2,9 @@
  * Texts that the user has changed and not saved. They outlive the file being closed, the window and a crash; the
  * next time the file is opened they are back.
  */
+import { createState } from "../../lib/createState.ts";
 import { joinPath } from "../../lib/paths.ts";
-import { createLocalStore } from "../../services/localStore.ts";
+import { readStorage, writeStorage } from "../../services/localStore.ts";
 
 export interface UnsavedText {
   root: string;
@@ -18,26 +19,41 @@ const isUnsavedText = (value: unknown): value is UnsavedText =>
     (key) => typeof (value as Record<string, unknown> | null)?.[key] === "string",
   );
 
-const store = createLocalStore<readonly UnsavedText[]>({
-  key: "tarnwick.editor.unsaved",
-  read: (stored) => (Array.isArray(stored) ? stored.filter(isUnsavedText) : []),
-  followOtherWindows: false,
-});
+const KEY = "tarnwick.editor.unsaved";
+
+function read(): readonly UnsavedText[] {
+  try {
+    const stored: unknown = JSON.parse(readStorage(KEY) ?? "[]");
+    return Array.isArray(stored) ? stored.filter(isUnsavedText) : [];
+  } catch {
+    return [];
+  }
+}
+
+const store = createState({ texts: read() });
+
+/** Answers whether there was room for all of them. */
+function write(texts: readonly UnsavedText[]): boolean {
+  store.set({ texts });
+  return writeStorage(KEY, texts.length > 0 ? JSON.stringify(texts) : null);
+}
 
 type Place = Pick<UnsavedText, "root" | "path">;
 const addressOf = ({ root, path }: Place) => joinPath(root, path);
 /** The same file may be reached through two folders. */
 const isAt = (place: Place) => (other: UnsavedText) => addressOf(other) === addressOf(place);
 
-export const getUnsavedTexts = store.get;
+export const getUnsavedTexts = (): readonly UnsavedText[] => store.get().texts;
 export const onUnsavedTextsChange = store.subscribe;
-export const findUnsavedText = (place: Place): UnsavedText | undefined => store.get().find(isAt(place));
+export const findUnsavedText = (place: Place): UnsavedText | undefined => getUnsavedTexts().find(isAt(place));
 
-export function keepUnsavedText(entry: UnsavedText): void {
+/** Answers false when the text is too large: it then lives only as long as the window. */
+export function keepUnsavedText(entry: UnsavedText): boolean {
   const at = isAt(entry);
-  store.set((all) => (all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry]));
+  const all = getUnsavedTexts();
+  return write(all.some(at) ? all.map((other) => (at(other) ? entry : other)) : [...all, entry]);
 }
 
 export function forgetUnsavedText(place: Place): void {
-  if (findUnsavedText(place)) store.set((all) => all.filter((other) => !isAt(place)(other)));
+  if (findUnsavedText(place)) write(getUnsavedTexts().filter((other) => !isAt(place)(other)));
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
-import type { DocumentState, FilePlace, TextDocument } from "./textDocument.ts";
+import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
 export interface DocumentLoad {
   /** Still the last one while the next is read. */
@@ -26,11 +26,13 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
   return { ...load, isReading: load.key !== key };
 }
 
-const NONE: DocumentState = { dirty: false, saving: false, error: null, onDisk: "as-known" };
 const subscribeToNothing = () => () => {};
 
 export function useDocumentState(document: TextDocument | undefined): DocumentState {
-  return useSyncExternalStore(document?.subscribe ?? subscribeToNothing, document?.getState ?? (() => NONE));
+  return useSyncExternalStore(
+    document?.subscribe ?? subscribeToNothing,
+    document?.getState ?? (() => AS_SAVED),
+  );
 }
 
 /** Looks at the file whenever somebody else may have written it, as long as the document is in view. */

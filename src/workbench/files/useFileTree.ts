@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { checkOrchestratorHealth, listTree, registerRoot } from "../../services/orchestrator/index.ts";
 import { getExcludedNames, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import {
@@ -23,7 +24,7 @@ async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
     });
     return { entries };
   } catch (error) {
-    return { error: (error as Error).message };
+    return { error: messageOf(error) };
   }
 }
 

@@ -3,6 +3,7 @@ import type { IRange } from "monaco-editor";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import { replaceText, type TextDocument } from "../editor/textDocument.ts";
 import { type EditedPart, type Proposal, partOf, proposeEdit, wholeText } from "./proposeEdit.ts";
@@ -41,7 +42,7 @@ export function InlineEdit({ document, range, onReview, onClose }: InlineEditPro
       await proposeEdit({ instruction: instruction.trim(), path, part }, show, own.signal);
     } catch (error) {
       setProposal(null);
-      if (!own.signal.aborted) setProblem((error as Error).message);
+      if (!own.signal.aborted) setProblem(messageOf(error));
     } finally {
       setRequest(null);
     }

@@ -1,5 +1,7 @@
 /** Hovers, definitions and renames in the code editor, answered by language servers. */
+
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
 import { openerOf } from "./openers.ts";
@@ -56,7 +58,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
       try {
         return { edits: await rename(monaco, model, position, newName) };
       } catch (error) {
-        return { edits: [], rejectReason: (error as Error).message };
+        return { edits: [], rejectReason: messageOf(error) };
       }
     },
   });

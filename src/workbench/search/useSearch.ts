@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 
 export interface SearchResults<T> {
@@ -30,7 +31,7 @@ export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
     const failed = answers.find((answer) => answer.status === "rejected");
     setResults({
       hits: answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : [])),
-      problem: failed ? (failed.reason as Error).message : "",
+      problem: failed ? messageOf(failed.reason) : "",
       isRunning: false,
       isAnswered: true,
     });

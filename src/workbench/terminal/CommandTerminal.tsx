@@ -13,6 +13,7 @@ import { useStored } from "../../app/useStored.ts";
 import { parseAnsi } from "../../lib/ansi/parseAnsi.ts";
 import { ansiStyleToCss } from "../../lib/ansi/style.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { type OutputLine, outputLines, runCommandLine } from "./runCommandLine.ts";
@@ -75,7 +76,7 @@ export function CommandTerminal({ target, onPreview, ref }: CommandTerminalProps
       const url = localServerUrl(`${result.stdout}\n${result.stderr}`);
       if (url) onPreview?.(url);
     } catch (error) {
-      print({ kind: "err", text: stop.signal.aborted ? "Stopped." : (error as Error).message });
+      print({ kind: "err", text: stop.signal.aborted ? "Stopped." : messageOf(error) });
     }
     setRunning(null);
   };

@@ -1,8 +1,10 @@
 /** Keeps an installed build current; a source checkout has no updates to install. */
+
 import { spawn } from "node:child_process";
 import path from "node:path";
 import type { UpdateStatus, UpdateTrack } from "../src/lib/bridgeTypes.ts";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
+import { messageOf } from "../src/lib/messageOf.ts";
 import { emit, handle } from "./bridge.ts";
 import type { HostWindow, Platform } from "./platform/types.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
@@ -80,7 +82,7 @@ export function createUpdater(
       else if (checkedTrack === track) offer(release);
       return release;
     } catch (error) {
-      report({ status: "error", message: errorText(error) });
+      report({ status: "error", message: messageOf(error) });
       throw error;
     }
   }
@@ -111,7 +113,7 @@ export function createUpdater(
         report({ status: "downloaded", version });
       })
       .catch((error: unknown) => {
-        if (download === current) report({ status: "error", message: errorText(error) });
+        if (download === current) report({ status: "error", message: messageOf(error) });
       })
       .finally(() => {
         if (download === current) download = null;
@@ -137,7 +139,7 @@ export function createUpdater(
         tell("info", "You're up to date.", `Tarnwick ${settings.version} is the latest ${track} build.`);
       }
     } catch (error) {
-      if (manual) tell("error", "Couldn't check for updates.", errorText(error));
+      if (manual) tell("error", "Couldn't check for updates.", messageOf(error));
     }
   }
 
@@ -186,5 +188,3 @@ export function createUpdater(
 
   return { initUpdater, getChannel: () => track, setChannel, checkForUpdates, installOnQuit };
 }
-
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));

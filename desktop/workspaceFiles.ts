@@ -1,4 +1,5 @@
 /** Multi-root `.code-workspace` files: read leniently, written in one canonical form. */
+
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type {
@@ -8,6 +9,7 @@ import type {
   WorkspaceSaveResult,
 } from "../src/lib/bridgeTypes.ts";
 import { parseJsonc } from "../src/lib/jsonc.ts";
+import { messageOf } from "../src/lib/messageOf.ts";
 import { writeFileAtomic } from "./atomicFile.ts";
 
 const EXTENSION = /\.code-workspace$/i;
@@ -17,8 +19,6 @@ const VIRTUAL_ROOT = /^github:\/\//;
 export const isWorkspaceFile = (file: string): boolean => EXTENSION.test(file);
 export const workspaceFromArgv = (args: readonly string[]): string | undefined => args.find(isWorkspaceFile);
 export const workspaceNameFromFile = (file: string): string => path.basename(file).replace(EXTENSION, "");
-
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export async function readWorkspaceFile(file: string): Promise<WorkspaceFileData | { error: string }> {
   try {
@@ -31,7 +31,7 @@ export async function readWorkspaceFile(file: string): Promise<WorkspaceFileData
       settings: typeof settings === "object" && settings ? (settings as Record<string, unknown>) : {},
     };
   } catch (error) {
-    return { error: errorText(error) };
+    return { error: messageOf(error) };
   }
 }
 
@@ -60,7 +60,7 @@ export async function writeWorkspaceFile(
     await writeFileAtomic(file, `${JSON.stringify(stored, null, "\t")}\n`);
     return { ok: true, file, name: workspaceNameFromFile(file) };
   } catch (error) {
-    return { ok: false, error: errorText(error) };
+    return { ok: false, error: messageOf(error) };
   }
 }
 

@@ -1,3 +1,4 @@
+import { messageOf } from "../src/lib/messageOf.ts";
 import { startControlPlane } from "./server.ts";
 import { readSettings } from "./settings.ts";
 
@@ -18,7 +19,7 @@ try {
     try {
       Object.assign(settings, readSettings(process.env));
     } catch (error) {
-      console.error(`[control-plane] ${(error as Error).message}`);
+      console.error(`[control-plane] ${messageOf(error)}`);
     }
   });
   console.log(`[control-plane] listening on ${controlPlane.url}`);

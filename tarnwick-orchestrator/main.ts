@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { messageOf } from "../src/lib/messageOf.ts";
 import { type Service, startService } from "./service.ts";
 import { readSettings } from "./settings.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
@@ -42,6 +43,6 @@ try {
   if (settings.parentPid) watchParent(settings.parentPid, stop);
   console.log(`[orchestrator] listening on port ${service.port}, process ${process.pid}`);
 } catch (error) {
-  console.error(`[orchestrator] can't start: ${(error as Error).message}`);
+  console.error(`[orchestrator] can't start: ${messageOf(error)}`);
   process.exit(1);
 }

@@ -1,5 +1,7 @@
 /** One run of computer use: look at the screen, ask the model for an action, ask the person, act. */
+
 import type { OperatorLogEntry, OperatorState } from "../../src/lib/bridgeTypes.ts";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import {
   describe,
   isBlocked,
@@ -164,8 +166,4 @@ function blockedApp(action: OperatorAction, frontApp: string, blocked: string[])
   if (action.type === "wait" || action.type === "open_url") return null;
   const target = action.type === "open_app" ? action.name : frontApp;
   return isBlocked(frontApp, blocked) || isBlocked(target, blocked) ? target : null;
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

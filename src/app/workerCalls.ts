@@ -1,4 +1,5 @@
 /** Questions and answers between the page and a worker that does one kind of work for it. */
+import { messageOf } from "../lib/messageOf.ts";
 
 interface Call<Request> {
   id: number;
@@ -48,7 +49,7 @@ export function answerCalls<Request, Result>(work: (request: Request) => Result 
     try {
       self.postMessage({ id, result: await work(request) } satisfies Answer<Result>);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       self.postMessage({ id, error: message } satisfies Answer<Result>);
     }
   };

@@ -1,4 +1,5 @@
 import { setTimeout } from "node:timers/promises";
+import { messageOf } from "../../src/lib/messageOf.ts";
 
 /**
  * A reply of server-sent events, each sent as soon as it is yielded.
@@ -22,7 +23,7 @@ export function eventStreamResponse(
           );
           if (next.done) controller.close();
         } catch (error) {
-          const text = error instanceof Error ? error.message : String(error);
+          const text = messageOf(error);
           controller.enqueue(encoder.encode(`data: ${JSON.stringify({ kind: "error", error: text })}\n\n`));
           // Breaking the connection at once would take the reason with it.
           await setTimeout(50);

@@ -1,3 +1,4 @@
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { type AssistantMessage, type Message, readArguments, userMessage } from "../model/conversation.ts";
 import { PermissionRefused } from "../permissions/permissionGate.ts";
@@ -28,7 +29,7 @@ async function runTool(tool: Tool, args: Record<string, unknown>, context: ToolC
     context.signal.throwIfAborted();
     const expected = [ToolError, RequestError, PermissionRefused].some((type) => error instanceof type);
     if (!expected) console.error(`[tool] ${toolName(tool)} failed:`, error);
-    return { ok: false, output: error instanceof Error ? error.message : String(error) };
+    return { ok: false, output: messageOf(error) };
   }
 }
 

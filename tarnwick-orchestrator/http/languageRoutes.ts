@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { type Context, Hono } from "hono";
 import type { Definition, Hover, LocationLink } from "vscode-languageserver-protocol";
 import { z } from "zod";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { LanguageServer, TextPlace } from "../languages/languageServer.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import { RequestError } from "../requestError.ts";
@@ -67,7 +68,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
     try {
       return context.json((await question(server, { ...place, file }, folder, new_name)) as object);
     } catch (error) {
-      throw new RequestError(502, `The language server failed: ${(error as Error).message}`);
+      throw new RequestError(502, `The language server failed: ${messageOf(error)}`);
     }
   }
 

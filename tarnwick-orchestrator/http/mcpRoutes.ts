@@ -1,5 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
 import { ManualClientRequired } from "../mcp/signIn.ts";
 import { RequestError } from "../requestError.ts";
@@ -55,7 +56,7 @@ export function mcpRoutes(mcp: McpRuntime, roots: WorkspaceRoots, sessions: Sess
     } catch (error) {
       if (error instanceof ManualClientRequired) return context.json(error.details, 409);
       if (error instanceof RequestError) throw error;
-      throw new RequestError(502, `The sign-in couldn't be started: ${(error as Error).message}`);
+      throw new RequestError(502, `The sign-in couldn't be started: ${messageOf(error)}`);
     }
   });
   routes.get("/signed-in", async (context) => {
@@ -65,7 +66,7 @@ export function mcpRoutes(mcp: McpRuntime, roots: WorkspaceRoots, sessions: Sess
       await mcp.finishSignIn(state, code);
       return context.html(page("You're signed in", "You can close this page and go back to Tarnwick."));
     } catch (failure) {
-      return context.html(page("The sign-in didn't work", (failure as Error).message), 400);
+      return context.html(page("The sign-in didn't work", messageOf(failure)), 400);
     }
   });
   routes.post("/prompt", async (context) => {

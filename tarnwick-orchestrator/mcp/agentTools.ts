@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { CallToolResult, Tool as ServerTool } from "@modelcontextprotocol/sdk/types.js";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 import { shorten, type Tool, ToolError, type ToolResult } from "../agent/tool.ts";
 import type { McpConnection } from "./connection.ts";
@@ -60,7 +61,7 @@ export function agentTool(server: string, tool: ServerTool, connection: McpConne
         );
       } catch (error) {
         signal.throwIfAborted();
-        throw error instanceof ToolError ? error : new ToolError((error as Error).message);
+        throw error instanceof ToolError ? error : new ToolError(messageOf(error));
       }
     },
   };

@@ -18,6 +18,7 @@ import {
   type Tool as ServerTool,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import type { FormAnswer } from "../agent/tool.ts";
@@ -186,7 +187,7 @@ export class McpConnection {
   #fail(error: unknown): void {
     const isSignIn = isUnauthorized(error);
     this.state = isSignIn ? "needs_auth" : "failed";
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     this.error = isSignIn
       ? ""
       : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");

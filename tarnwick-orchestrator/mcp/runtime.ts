@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { SafeStorage } from "../../desktop/platform/types.ts";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
@@ -186,7 +187,7 @@ export class McpRuntime {
       return statusOf(server, {}, (await this.#connection(server, root)) ?? undefined);
     } catch (error) {
       const state = error instanceof MissingSecret ? "missing_secret" : "failed";
-      return statusOf(server, { state, error: (error as Error).message });
+      return statusOf(server, { state, error: messageOf(error) });
     }
   }
 

@@ -10,6 +10,7 @@ import type {
   OAuthClientMetadata,
   OAuthTokens,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpManualClient } from "../../src/lib/orchestratorApi.ts";
 import type { SecretVault } from "./secrets.ts";
 import type { McpServerDef } from "./serverConfig.ts";
@@ -153,7 +154,7 @@ export class SignIn implements OAuthClientProvider {
     try {
       await auth(this, { serverUrl, ...place, ...(scope && { scope }) });
     } catch (error) {
-      if (!isKnown && !(await this.clientInformation())) throw manual((error as Error).message);
+      if (!isKnown && !(await this.clientInformation())) throw manual(messageOf(error));
       throw error;
     }
     if (!this.authorizeUrl) throw new Error("The provider gave no address to sign in at.");

@@ -1,3 +1,4 @@
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
@@ -152,7 +153,7 @@ export class Turn {
         reports.set(agent.key, { ok: true, text: summary });
         return true;
       } catch (error) {
-        if (!this.isCancelled) fail(agent, (error as Error).message);
+        if (!this.isCancelled) fail(agent, messageOf(error));
         return false;
       }
     };

@@ -1,6 +1,7 @@
 import { chmod, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { realPlace } from "./roots.ts";
@@ -20,7 +21,7 @@ function fileError(error: unknown, shown: string): Error {
     return new RequestError(403, `The system refuses access to ${shown}.`);
   if (code === "EISDIR") return new RequestError(400, `${shown} is a folder.`);
   if (code === "ENOTDIR") return new RequestError(400, `${shown} isn't inside a folder.`);
-  return new RequestError(500, `${shown}: ${(error as Error).message}`);
+  return new RequestError(500, `${shown}: ${messageOf(error)}`);
 }
 
 /** Children of a folder, folders first, each group by name. `shown` is the folder relative to its root. */

@@ -1,4 +1,5 @@
 /** Commands made of the prompts that the user's MCP servers offer. */
+import { messageOf } from "../../lib/messageOf.ts";
 import type { McpPromptInfo } from "../../lib/orchestratorApi.ts";
 import { slug } from "../../lib/slug.ts";
 import { fetchMcpServers, getMcpPrompt } from "../../services/mcp/index.ts";
@@ -37,7 +38,7 @@ function promptCommand(server: string, prompt: McpPromptInfo, root?: string): Sl
         const { text } = await getMcpPrompt(server, prompt.name, parsePromptArguments(declared, args), root);
         return { kind: "compose", text };
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = messageOf(error);
         return notice(`${server} could not render /${name}: ${reason}`);
       }
     },

@@ -1,4 +1,5 @@
 /** Snapshots of the files before each prompt, and the way back to them. */
+import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint, restoreCheckpoint } from "../../services/git/checkpoints.ts";
 import { type GitActionResult, readGit } from "../../services/git/run.ts";
@@ -49,7 +50,7 @@ export async function rollBackFiles(
     }
     return restored;
   } catch (error) {
-    return { ok: false, output: error instanceof Error ? error.message : String(error) };
+    return { ok: false, output: messageOf(error) };
   } finally {
     notifyWorkspaceChanged();
   }

@@ -1,4 +1,5 @@
 import { createListeners } from "../../lib/listeners.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import type { QuestionAnswer, SessionEvent } from "../../lib/sessionEvents.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
@@ -42,7 +43,6 @@ import {
 import { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
 
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const isVirtual = (root: string) => root.startsWith("github://");
 const now = () => new Date().toISOString();
 
@@ -232,7 +232,7 @@ export class Fleet implements Omit<AgentFleet, "agents"> {
       this.sessions.patch(id, { sessionId, status: "running", pickedModelId: model });
       this.follow(id, turn, sessionId);
     } catch (error) {
-      if (isCurrent()) this.fail(id, "err", errorText(error));
+      if (isCurrent()) this.fail(id, "err", messageOf(error));
     }
   }
 

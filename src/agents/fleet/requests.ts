@@ -1,4 +1,5 @@
 /** What the fleet asks of the local service for a turn. */
+import { messageOf } from "../../lib/messageOf.ts";
 import type {
   AgentSpec,
   AgentWishes,
@@ -98,7 +99,7 @@ export function buildResumePrompt(session: AgentSession, text: string): string {
 
 /** By status, since the body of any other failure may hold such numbers too. */
 export function isSessionGoneError(error: unknown): boolean {
-  const text = (error instanceof Error ? error.message : String(error)).toLowerCase();
+  const text = messageOf(error).toLowerCase();
   return (
     text.includes("session not found") ||
     text.includes("no prior session") ||

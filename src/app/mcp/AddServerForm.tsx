@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   PROJECT_MCP_CONFIG,
   parseMcpServerDef,
@@ -39,7 +40,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
       setOpen(false);
       await onAdded();
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
     setBusy(false);
   };

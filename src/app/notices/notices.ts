@@ -1,5 +1,7 @@
 /** Short messages and questions of the whole window, asked from anywhere and drawn by `WindowNotices`. */
+
 import type { ReactNode } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 
 export interface ToastOptions {
   text: ReactNode;
@@ -58,7 +60,7 @@ export function showToast(options: ToastOptions | string): () => void {
 
 /** Shows a failure in its own words. */
 export function showError(error: unknown): () => void {
-  return showToast({ kind: "error", text: error instanceof Error ? error.message : String(error) });
+  return showToast({ kind: "error", text: messageOf(error) });
 }
 
 /** Asks the user to confirm something; closing the question answers no. */

@@ -1,4 +1,5 @@
 /** The rounds of remote control: send what the agents do, take back what paired phones ask for. */
+import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
 import { CloudError } from "../../services/cloud/client.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
@@ -76,7 +77,7 @@ export function createRemoteLink(agents: RemoteAgents, roundGapMs = ROUND_GAP_MS
       else await agents.followUp(command.agent_id, command.text);
       await reportRemoteCommand(device, command.id, true);
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       await reportRemoteCommand(device, command.id, false, message).catch(() => {});
     }
   }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/messageOf.ts";
 import { type CustomTheme, saveCustomTheme } from "../../services/themes/customThemes.ts";
 import { importVsixThemes, parseVsCodeTheme } from "../../services/themes/importTheme.ts";
 import { showToast } from "../notices/notices.ts";
@@ -37,7 +38,7 @@ export async function readThemeFiles(files: readonly File[]): Promise<ReadThemes
     try {
       themes.push(...(await readThemes(file)));
     } catch (error) {
-      problems.push(`${file.name}: ${(error as Error).message}`);
+      problems.push(`${file.name}: ${messageOf(error)}`);
     }
   }
   return { themes, problems };

@@ -2,8 +2,9 @@ import { useQueryClient } from "@tanstack/react-query";
 import { useMemo, useRef, useState } from "react";
 import { confirmAction } from "../../app/notices/notices.ts";
 import type { MailAccount } from "../../lib/bridgeTypes.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { ConnectMailboxForm } from "./accounts/ConnectMailboxForm.tsx";
-import { mailErrorText, mailMessageKey, removeMailAccount } from "./backend.ts";
+import { mailMessageKey, removeMailAccount } from "./backend.ts";
 import { MailComposer } from "./compose/MailComposer.tsx";
 import { useDrafts } from "./compose/useDrafts.ts";
 import { MailList } from "./list/MailList.tsx";
@@ -26,7 +27,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
   const [note, setNote] = useState<Note | null>(null);
   const [isConnecting, setConnecting] = useState(false);
   const searchBox = useRef<HTMLInputElement>(null);
-  const showFailure = (error: unknown) => setNote({ text: mailErrorText(error) });
+  const showFailure = (error: unknown) => setNote({ text: messageOf(error) });
   const mailbox = useMailbox(accounts, showFailure);
   const { messages, message, selected, readingError } = mailbox;
   const drafts = useDrafts(accounts, message);
@@ -100,10 +101,8 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
         />
         <div className="mail-main">
           {note && <NoteLine {...note} onDismiss={() => setNote(null)} />}
-          {accountsError ? (
-            <NoteLine text={mailErrorText(accountsError)} onDismiss={onAccountsChanged} />
-          ) : null}
-          {readingError && <NoteLine text={mailErrorText(readingError)} onDismiss={mailbox.close} />}
+          {accountsError ? <NoteLine text={messageOf(accountsError)} onDismiss={onAccountsChanged} /> : null}
+          {readingError && <NoteLine text={messageOf(readingError)} onDismiss={mailbox.close} />}
           {isConnecting && (
             <ConnectMailboxForm
               onDone={() => {

@@ -7,6 +7,7 @@ import type {
   MailSendRequest,
   MailSummary,
 } from "../../lib/bridgeTypes.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 
 export type MailBox = "inbox" | "archive" | "sent";
@@ -20,21 +21,15 @@ export const isMailAvailable = (): boolean => Boolean(getDesktopBridge()?.mail);
 
 type MailBridge = NonNullable<ReturnType<typeof getDesktopBridge>>["mail"];
 
-/** The platform puts the name of the failed call before the shell's own words. */
-const CALL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )*/;
-
 async function ask<T>(call: (mail: MailBridge) => Promise<T>): Promise<T> {
   const mail = getDesktopBridge()?.mail;
   if (!mail) throw new Error("Mail works in the Tarnwick desktop app.");
   try {
     return await call(mail);
   } catch (error) {
-    throw new Error(mailErrorText(error).replace(CALL_PREFIX, ""), { cause: error });
+    throw new Error(messageOf(error), { cause: error });
   }
 }
-
-export const mailErrorText = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
 
 export const listMailAccounts = (): Promise<MailAccount[]> => ask((mail) => mail.accounts());
 export const addMailAccount = (input: MailAccountInput): Promise<MailAccount> =>

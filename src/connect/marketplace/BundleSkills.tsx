@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { PluginRecord, PluginSkill } from "../catalog/types.ts";
 import { canInstall } from "../install/folder.ts";
 import { hasBundleSkill } from "../install/install.ts";
@@ -18,7 +19,7 @@ export function BundleSkills({ bundle, installs }: { bundle: PluginRecord; insta
       if (!canInstall(root)) throw new Error("open a folder on this computer first");
       await (on ? fetchBundleSkill(bundle, skill, root) : removeBundleSkill(skill.id, root));
     } catch (error) {
-      setProblem(`Couldn't ${on ? "add" : "remove"} ${skill.name}: ${(error as Error).message}`);
+      setProblem(`Couldn't ${on ? "add" : "remove"} ${skill.name}: ${messageOf(error)}`);
     }
     setBusy("");
   };

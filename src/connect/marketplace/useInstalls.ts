@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { confirmAction } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { awaitMcpReadyOrAuthorize, getMcpTransport } from "../../services/mcp/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { onWorkspaceChanged } from "../../services/workspace/index.ts";
@@ -86,7 +87,7 @@ export function useInstalls(root: string): Installs {
     async toggle(item) {
       setProblem("");
       setBusy((ids) => new Set([...ids, item.id]));
-      await change(item).catch((error: Error) => setProblem(error.message));
+      await change(item).catch((error: unknown) => setProblem(messageOf(error)));
       await load();
       setBusy((ids) => new Set([...ids].filter((id) => id !== item.id)));
     },

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   loadMergedMcpConfig,
   type McpManualClientRequired,
@@ -52,7 +53,7 @@ export function McpClientRegistrationForm(props: McpClientRegistrationFormProps)
       await saveClient(props, clientId.trim(), clientSecret.trim());
       onSaved();
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
     setBusy(false);
   };

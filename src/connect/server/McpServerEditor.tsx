@@ -6,6 +6,7 @@ import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { confirmAction } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   getMcpTransport,
   MCP_CONFIG_PATHS,
@@ -40,7 +41,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
   const [problem, setProblem] = useState("");
   const attempt = async (work: () => Promise<unknown>) => {
     setProblem("");
-    await work().catch((error: Error) => setProblem(error.message));
+    await work().catch((error: unknown) => setProblem(messageOf(error)));
     await onChanged();
   };
   const turn = async (on: boolean) => {
@@ -155,7 +156,7 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
       await onChanged();
       setDraft(null);
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
     setBusy(false);
   };

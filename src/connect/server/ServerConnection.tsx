@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   McpManualClientRequired,
   setMcpServerEnabled,
@@ -33,7 +34,7 @@ export function ServerConnection({ server, root, onChanged }: ServerConnectionPr
       await work();
     } catch (error) {
       if (error instanceof McpManualClientRequired) setManualClient(error);
-      else setProblem((error as Error).message);
+      else setProblem(messageOf(error));
     }
     await onChanged();
     setBusy(null);

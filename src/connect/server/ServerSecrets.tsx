@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { McpServerDef } from "../../services/mcp/index.ts";
 import { listSecretNames, saveSecret, secretNamesIn } from "./secrets.ts";
 
@@ -43,7 +44,7 @@ function SecretField({ name, isStored, onSaved }: { name: string; isStored: bool
       setValue("");
       onSaved();
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
   };
   return (

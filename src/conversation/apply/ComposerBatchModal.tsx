@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { DiffEditor } from "../diffEditor/DiffEditor.tsx";
 import { DiffPresentationToggle } from "../diffEditor/DiffPresentationToggle.tsx";
 import { applyComposerFile, type PreparedEdit, prepareComposerEdits } from "./composerEdits.ts";
@@ -53,7 +54,7 @@ export function ComposerBatchModal({ edits, onClose, onApplied }: Props) {
       }
       onApplied();
     } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error));
+      setProblem(messageOf(error));
     } finally {
       setBusy(false);
     }

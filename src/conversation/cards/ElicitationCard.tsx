@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { resolveMcpElicitation } from "../../services/mcp/index.ts";
 import type { ElicitCard } from "../rows/types.ts";
 import { useKeptState } from "../thread/keptState.tsx";
@@ -31,7 +32,7 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
       );
       setSentAction(action);
     } catch (reason) {
-      setError(reason instanceof Error ? reason.message : String(reason));
+      setError(messageOf(reason));
     } finally {
       setSending(false);
     }

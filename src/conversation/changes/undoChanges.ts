@@ -1,5 +1,7 @@
 /** Brings files back to how they were before a session, after asking. */
+
 import type { FileMarkChanges } from "../../agents/types.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
@@ -16,7 +18,7 @@ const countText = (files: readonly unknown[], noun: string) =>
 const undo = ({ path, isNew }: ChangedFile, { root, ref }: Snapshot) =>
   revertFileToSnapshot(path, isNew, root, ref).catch((error: unknown) => ({
     ok: false,
-    output: error instanceof Error ? error.message : String(error),
+    output: messageOf(error),
   }));
 
 /** Answers the mark of the file when it was undone. */

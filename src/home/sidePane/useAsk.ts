@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import { hasContextMentions } from "../../agents/context/index.ts";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   type ChatContentPart,
   type ChatReplyMeta,
@@ -9,7 +11,7 @@ import {
 import { buildMessageContent, type ImageAttachment } from "../../services/images.ts";
 import { modelLabelForServedId, modelRequestParams, resolveModel } from "../../services/models/index.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
-import { buildAskContext, hasContextMentions } from "./askContext.ts";
+import { buildAskContext } from "./askContext.ts";
 
 export interface AnswerMetrics {
   model: string;
@@ -121,7 +123,7 @@ export function useAsk(openFiles: () => Promise<SourceFile[]>) {
         }));
       }
     } catch (error) {
-      const reason = own.signal.aborted ? "" : ` ${(error as Error).message}`;
+      const reason = own.signal.aborted ? "" : ` ${messageOf(error)}`;
       change(answer.id, () => ({ problem: `Chat request failed.${reason}` }));
     } finally {
       // A thought that was cut off goes on no more.

@@ -3,6 +3,7 @@ import type { NewTask, TaskScope } from "../../agents/savedTasks.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 
 const SCOPES: readonly [TaskScope, string][] = [
   ["workspace", "Workspace"],
@@ -35,7 +36,7 @@ export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
     try {
       await onCreate({ ...task, name, command });
     } catch (error) {
-      setProblem(error instanceof Error ? error.message : String(error));
+      setProblem(messageOf(error));
       setSaving(false);
     }
   };

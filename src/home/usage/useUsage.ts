@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   buyCredits,
   fetchUsagePools,
@@ -47,9 +48,7 @@ export function useUsage(): Usage {
     setBusy(true);
     setProblem("");
     setNotice("");
-    await work().catch((error: unknown) =>
-      setProblem(error instanceof Error ? error.message : String(error)),
-    );
+    await work().catch((error: unknown) => setProblem(messageOf(error)));
     setBusy(false);
   };
   return {

@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import {
   clearGitHubDisconnected,
@@ -12,7 +13,6 @@ import {
   signInWithDeviceFlow,
 } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import { messageOf } from "./messageOf.ts";
 import { TokenForm } from "./TokenForm.tsx";
 import "./connect.css";
 

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   type GitHubSearchHit,
   githubWebBase,
@@ -12,7 +13,6 @@ import {
 } from "../../services/github/index.ts";
 import { emitRepoOpened, forkAndClone, openFolder } from "../../services/repos/index.ts";
 import { GitHubConnectPanel } from "./GitHubConnectPanel.tsx";
-import { messageOf } from "./messageOf.ts";
 import { parseRepoRef } from "./repoRef.ts";
 import { useGitHubAccount } from "./useGitHubAccount.ts";
 import "./cloneRepo.css";

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { getGitHubHost, PUBLIC_GITHUB_HOST, signInWithToken } from "../../services/github/index.ts";
-import { messageOf } from "./messageOf.ts";
 
 const presentHost = () => (getGitHubHost() === PUBLIC_GITHUB_HOST ? "" : getGitHubHost());
 

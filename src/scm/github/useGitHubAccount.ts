@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   type GitHubAuthStatus,
   type GitHubRepo,
   getGitHubAuthStatus,
   listGitHubRepos,
 } from "../../services/github/index.ts";
-import { messageOf } from "./messageOf.ts";
 
 export interface GitHubAccount {
   /** Null before it was read. */

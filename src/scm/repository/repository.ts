@@ -2,7 +2,9 @@
  * What the views of one repository share: its state, kept current while somebody looks, and the way in which
  * every action runs. It outlives the views, so that a message half written waits for the user's return.
  */
+
 import { createListeners } from "../../lib/listeners.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
 import { gitInit } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
@@ -142,7 +144,7 @@ function createRepository(root: string): Repository {
     const result = await action().catch(
       (error: unknown): GitActionResult => ({
         ok: false,
-        output: error instanceof Error ? error.message : String(error),
+        output: messageOf(error),
       }),
     );
     const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;

@@ -4,6 +4,7 @@
  * A checkpoint is a commit that holds every file as it is on disk, untracked ones included. Like a stash it
  * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
  */
+import { messageOf } from "../../lib/messageOf.ts";
 import { type GitActionResult, quoteShellArg, runAction, runScript } from "./run.ts";
 
 export interface Checkpoint {
@@ -77,7 +78,7 @@ export async function restoreCheckpoint(
   try {
     previous = await createCheckpoint(`before-restore-${Date.now()}`, root);
   } catch (error) {
-    return { ok: false, output: error instanceof Error ? error.message : String(error) };
+    return { ok: false, output: messageOf(error) };
   }
   const result = await runAction(
     `git cat-file -e ${quoteShellArg(`${ref}^{tree}`)} 2>&1 || exit 1

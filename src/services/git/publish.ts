@@ -1,4 +1,5 @@
 /** From a folder on disk to a repository on GitHub or elsewhere. */
+import { messageOf } from "../../lib/messageOf.ts";
 import { createGitHubRepo, forkGitHubRepo } from "../github/createRepository.ts";
 import { commitAll } from "./commit.ts";
 import {
@@ -21,7 +22,6 @@ export interface PublishResult extends GitActionResult {
 }
 
 const failed = (output: string): GitActionResult => ({ ok: false, output });
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 const commitNothing = (root?: string) => runGit('commit --allow-empty -m "Initial commit"', root);
 
 export function gitInit(root?: string): Promise<GitActionResult> {

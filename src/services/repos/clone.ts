@@ -1,4 +1,5 @@
 /** Getting a repository onto this computer, into a folder that the user picks. */
+import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
 import { updateSubmodules } from "../git/remotes.ts";
@@ -55,7 +56,7 @@ export async function forkAndClone(reference: string): Promise<CloneResult> {
   try {
     fork = await forkGitHubRepo(name);
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error) };
+    return { ok: false, error: messageOf(error) };
   }
   const clone = await cloneFromUrl(fork.httpsUrl);
   if (clone.ok) {

@@ -1,6 +1,8 @@
 /** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
+
 import { unzipSync } from "fflate";
 import { parseJsonc } from "../../lib/jsonc.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
 import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
@@ -67,7 +69,7 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
       saveCustomTheme(theme);
       saved.push(theme);
     } catch (error) {
-      problems.push(`${typeof label === "string" ? label : path}: ${(error as Error).message}`);
+      problems.push(`${typeof label === "string" ? label : path}: ${messageOf(error)}`);
     }
   }
   if (saved.length === 0)

@@ -5,6 +5,7 @@ import { Switch } from "../../app/controls/Switch.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import {
   getMcpTransport,
   MCP_CONFIG_PATHS,
@@ -34,7 +35,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
     try {
       await work();
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
     await onChanged();
     setBusy(null);

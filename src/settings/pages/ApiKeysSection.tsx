@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import type { TarnwickBridge } from "../../lib/bridge.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 
 interface KeyInfo {
@@ -97,7 +98,7 @@ function KeyRow({ info, isStored, secrets, onChanged }: KeyRowProps) {
       else setProblem("This computer has no secure keychain to keep it in.");
       onChanged(await secrets.list());
     } catch (error) {
-      setProblem((error as Error).message);
+      setProblem(messageOf(error));
     }
     setBusy(false);
   };

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { controlPlaneBase, cpFetch, webAppBase } from "../../services/cloud/index.ts";
 
 const hostOf = (address: string): string => URL.parse(address)?.host ?? address;
@@ -23,7 +24,7 @@ async function checkConnection(): Promise<string> {
       ? `Connected — control plane reachable in ${ms} ms.`
       : `Reached control plane (HTTP ${status}) in ${ms} ms.`;
   } catch (error) {
-    return `Failed to reach control plane: ${error instanceof Error ? error.message : String(error)}`;
+    return `Failed to reach control plane: ${messageOf(error)}`;
   }
 }
 

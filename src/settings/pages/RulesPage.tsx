@@ -5,6 +5,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { useSettings } from "../settingRows.tsx";
@@ -121,7 +122,7 @@ function ImportRuleRow({ onImported }: { onImported(): void }) {
       setResult({ note: `Imported → ${path}`, problem: "" });
       onImported();
     } catch (error) {
-      setResult({ note: "", problem: (error as Error).message });
+      setResult({ note: "", problem: messageOf(error) });
     }
     setBusy(false);
   };

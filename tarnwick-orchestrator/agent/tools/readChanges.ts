@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { z } from "zod";
+import { messageOf } from "../../../src/lib/messageOf.ts";
 import { commandEnvironment } from "../../workspace/shell.ts";
 import { defineTool, shorten, ToolError } from "../tool.ts";
 
@@ -39,7 +40,7 @@ export const readChangesTool = defineTool({
       return shorten(`${status}\n${diff || "(no differences)"}`, MAX_CHARACTERS);
     } catch (error) {
       signal.throwIfAborted();
-      throw new ToolError((error as { stderr?: string }).stderr?.trim() || (error as Error).message);
+      throw new ToolError((error as { stderr?: string }).stderr?.trim() || messageOf(error));
     }
   },
 });

@@ -1,4 +1,5 @@
 /** Commands around the rule files of a project. */
+import { messageOf } from "../../../lib/messageOf.ts";
 import { readProjectFiles, readProjectFolder } from "../../../services/configFiles.ts";
 import { ROOT_RULE_FILES, RULE_DIRS } from "../../rules/files.ts";
 import { parseCommandText } from "../commandText.ts";
@@ -41,6 +42,6 @@ export async function runBuiltinRuleCommand(text: string): Promise<string | null
   try {
     return await command.run(typed.args);
   } catch (error) {
-    return `Command failed: ${error instanceof Error ? error.message : String(error)}`;
+    return `Command failed: ${messageOf(error)}`;
   }
 }

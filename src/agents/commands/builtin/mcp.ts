@@ -1,3 +1,4 @@
+import { messageOf } from "../../../lib/messageOf.ts";
 import {
   listMcpServers,
   loadMergedMcpConfig,
@@ -9,8 +10,6 @@ import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { HANDLED, info, notice, type SlashCommand, type SlashCommandResult } from "../types.ts";
 
 const ACTIONS = "[list|enable <name>|disable <name>|login <name>]";
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 async function listServers(names: string[], root: string): Promise<SlashCommandResult> {
   if (names.length === 0) return notice("No MCP servers configured. Add one from Connect → MCP.");
   const running = await listMcpServers(root);
@@ -31,7 +30,7 @@ async function switchServer(on: boolean, server: string, root: string): Promise<
     await setMcpServerEnabled(server, on, root);
     return notice(`MCP server "${server}" ${on ? "enabled" : "disabled"}.`);
   } catch (error) {
-    return notice(`Could not ${on ? "enable" : "disable"} "${server}": ${errorText(error)}`);
+    return notice(`Could not ${on ? "enable" : "disable"} "${server}": ${messageOf(error)}`);
   }
 }
 
@@ -40,7 +39,7 @@ async function signIn(server: string, root: string): Promise<SlashCommandResult>
     await openExternalUrl(await startMcpAuthorization(server, root));
     return notice(`Opened the sign-in page for "${server}". It will connect once you approve.`);
   } catch (error) {
-    return notice(`Could not start sign-in for "${server}": ${errorText(error)}`);
+    return notice(`Could not start sign-in for "${server}": ${messageOf(error)}`);
   }
 }
 

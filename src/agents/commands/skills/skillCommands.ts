@@ -1,4 +1,5 @@
 /** The built-in skills: commands that expand into a prompt, and commands that do something themselves. */
+import { messageOf } from "../../../lib/messageOf.ts";
 import { createHookFromDescription } from "../authoring/createHook.ts";
 import { createRule, createSkill, createSubagent } from "../authoring/guidanceFiles.ts";
 import { parseCommandText } from "../commandText.ts";
@@ -84,6 +85,6 @@ export async function runActionSkill(text: string): Promise<string | null> {
   try {
     return await skill.run(typed.args);
   } catch (error) {
-    return `Skill failed: ${error instanceof Error ? error.message : String(error)}`;
+    return `Skill failed: ${messageOf(error)}`;
   }
 }

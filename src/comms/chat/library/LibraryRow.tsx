@@ -1,6 +1,6 @@
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
-import { messageOf } from "../state/chatStore.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import { loadLibrary } from "../state/useChat.ts";
 import { deleteLibraryItem, type LibraryItem } from "./client.ts";
 import { StackDocuments } from "./StackDocuments.tsx";

@@ -3,7 +3,7 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Spinner } from "../../../app/controls/Spinner.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
-import { messageOf } from "../state/chatStore.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import { loadLibrary } from "../state/useChat.ts";
 import { addFiles, addPage, addText, usableFiles } from "./addDocuments.ts";
 import { type LibraryItem, listStackDocuments, removeStackDocument, type StackDocument } from "./client.ts";

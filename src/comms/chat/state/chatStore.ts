@@ -2,7 +2,9 @@
  * What the chat screen shows. It outlives the screen: answers go on, and a text that was begun stays, while the
  * user looks at something else.
  */
+
 import { createListeners } from "../../../lib/listeners.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import type { LocalModelServer } from "../../../services/localModels/index.ts";
 import type { LibraryItem, LibraryKind } from "../library/client.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
@@ -84,7 +86,7 @@ export function createChatStore(storage: ChatStorage = createChatStorage()): Cha
     clearTimeout(saveTimer);
     unsavedSince = 0;
     storage.save(state.chats).catch((error: unknown) => {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = messageOf(error);
       store.set({ notice: `Some chats couldn't be saved. ${reason}` });
     });
   }
@@ -167,4 +169,3 @@ function mergeChats(near: readonly ChatRecord[], far: readonly ChatRecord[]): Ch
 export const selectedChat = ({ chats, selectedId }: ChatState): ChatRecord | undefined =>
   chats.find(({ id }) => id === selectedId);
 export const isBusy = ({ running }: ChatState): boolean => running.size > 0;
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));

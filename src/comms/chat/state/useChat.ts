@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from "react";
+import { messageOf } from "../../../lib/messageOf.ts";
 import { detectLocalModels } from "../../../services/localModels/index.ts";
 import { type LibraryKind, listLibraryItems } from "../library/client.ts";
-import { type ChatState, type ChatStore, createChatStore, messageOf } from "./chatStore.ts";
+import { type ChatState, type ChatStore, createChatStore } from "./chatStore.ts";
 
 let store: ChatStore | undefined;
 

@@ -1,4 +1,5 @@
 /** A chat from a file: one of our own exports, or a plain list of messages from elsewhere. */
+import { messageOf } from "../../../lib/messageOf.ts";
 import {
   type ChatNode,
   type ChatPane,
@@ -44,7 +45,7 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Error(`That file isn't JSON: ${error instanceof Error ? error.message : error}`);
+    throw new Error(`That file isn't JSON: ${messageOf(error)}`);
   }
 }
 

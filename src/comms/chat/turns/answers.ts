@@ -1,9 +1,11 @@
 /** Who answers a message, and how an answer comes into being. */
+
+import { messageOf } from "../../../lib/messageOf.ts";
 import { streamChatReply } from "../../../services/localModels/index.ts";
 import type { LibraryItem } from "../library/client.ts";
 import type { ChatRecord, KnowledgeHit } from "../records/chatRecord.ts";
 import { activeBranch, appendChatNode, type NewChatNode, patchChatNode } from "../records/messageTree.ts";
-import { type ChatState, type ChatStore, messageOf } from "../state/chatStore.ts";
+import type { ChatState, ChatStore } from "../state/chatStore.ts";
 import { buildChatMessages, personaSummary } from "./chatMessages.ts";
 
 const STOPPED = "_Stopped._";

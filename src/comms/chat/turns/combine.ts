@@ -1,14 +1,10 @@
 /** One answer made of those of all panes. */
+
+import { messageOf } from "../../../lib/messageOf.ts";
 import { chatModelLabel, streamChatReply } from "../../../services/localModels/index.ts";
 import type { ChatPane, ChatRecord } from "../records/chatRecord.ts";
 import { activeBranch } from "../records/messageTree.ts";
-import {
-  type ChatState,
-  type ChatStore,
-  type CombinedAnswer,
-  messageOf,
-  selectedChat,
-} from "../state/chatStore.ts";
+import { type ChatState, type ChatStore, type CombinedAnswer, selectedChat } from "../state/chatStore.ts";
 import { buildCompareMessages, type CompareAnswer } from "./chatMessages.ts";
 
 /** What a pane has to say at present; null while it has no good answer. */

@@ -1,6 +1,7 @@
+import { messageOf } from "../../../lib/messageOf.ts";
 import { queryKnowledge } from "../library/client.ts";
 import type { ChatRecord, KnowledgeHit } from "../records/chatRecord.ts";
-import { type ChatStore, messageOf } from "../state/chatStore.ts";
+import type { ChatStore } from "../state/chatStore.ts";
 
 /** The passages for one turn, from the chat's own knowledge and that of the personas who answer. */
 export async function gatherChatSources(

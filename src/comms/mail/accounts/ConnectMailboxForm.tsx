@@ -1,7 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import { addMailAccount, mailErrorText } from "../backend.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { addMailAccount } from "../backend.ts";
 import { MailServerFields } from "./MailServerFields.tsx";
 import {
   genericMailPreset,
@@ -40,7 +41,7 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
       await addMailAccount({ email, name, password, ...login, imap, smtp });
       onDone();
     } catch (problem) {
-      setError(mailErrorText(problem));
+      setError(messageOf(problem));
     } finally {
       setBusy(false);
     }

@@ -2,8 +2,10 @@
  * Mails being written. They outlive the page, the window and a crash, and each is sent by one call at a
  * time wherever the user is meanwhile.
  */
+
+import { messageOf } from "../../../lib/messageOf.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
-import { type MailDraft, mailErrorText, sendMail } from "../backend.ts";
+import { type MailDraft, sendMail } from "../backend.ts";
 import type { MailSource } from "./replyPrompt.ts";
 
 export interface OpenDraft {
@@ -62,7 +64,7 @@ export async function sendDraft(id: string, account: string): Promise<boolean> {
     discardDraft(id);
     return true;
   } catch (error) {
-    patch(id, { sending: false, error: mailErrorText(error) });
+    patch(id, { sending: false, error: messageOf(error) });
     return false;
   }
 }

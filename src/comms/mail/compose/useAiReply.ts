@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import type { MailAccount } from "../../../lib/bridgeTypes.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import { streamChat } from "../../../services/cloud/chat.ts";
 import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
-import { mailErrorText } from "../backend.ts";
 import { changeDraft, type OpenDraft } from "./drafts.ts";
 import { keptTail } from "./reply.ts";
 import { buildMailReplyPrompt } from "./replyPrompt.ts";
@@ -38,7 +38,7 @@ export function useAiReply({ id, draft, source }: OpenDraft, account: MailAccoun
         setText(written + tail);
       }
     } catch (problem) {
-      if (!signal.aborted) setError(mailErrorText(problem));
+      if (!signal.aborted) setError(messageOf(problem));
     } finally {
       setWriting(false);
     }

@@ -1,7 +1,8 @@
 /** The lists of one box, one for each account, read again every two minutes. */
 import { type QueryClient, type UseQueryResult, useQueries } from "@tanstack/react-query";
 import type { MailAccount, MailMessageRef, MailSummary } from "../../../lib/bridgeTypes.ts";
-import { listMailMessages, type MailBox, type MailFlags, mailErrorText, mailMessageKey } from "../backend.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { listMailMessages, type MailBox, type MailFlags, mailMessageKey } from "../backend.ts";
 import { sortByDateDesc } from "../texts.ts";
 
 export const MAIL_POLL_MS = 120_000;
@@ -22,7 +23,7 @@ export function useMailLists(accounts: readonly MailAccount[], box: MailBox, que
   });
   const errors = accounts.flatMap(({ email }, index) => {
     const failure = failures[index];
-    return failure ? [`${email}: ${mailErrorText(failure)}`] : [];
+    return failure ? [`${email}: ${messageOf(failure)}`] : [];
   });
   return { messages, errors, isLoading, refetch };
 }

@@ -1,5 +1,7 @@
 /** Commands that concern the session itself rather than being a message to it. */
+
 import { formatLoopInterval, startSessionLoop, stopSessionLoop } from "../../../agents/sessionLoops.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import type { PromptInput } from "../input/usePromptInput.ts";
 import { parseLoopArgs } from "./loopArgs.ts";
 
@@ -52,7 +54,5 @@ async function goOnInCloud(
   if (!task) return report("Say what the cloud agent should do: /in-cloud fix the flaky test");
   input.clear();
   report("Starting a cloud agent…");
-  report(
-    await onInCloud(task).catch((error: unknown) => (error instanceof Error ? error.message : String(error))),
-  );
+  report(await onInCloud(task).catch((error: unknown) => messageOf(error)));
 }

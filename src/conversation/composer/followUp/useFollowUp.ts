@@ -7,6 +7,7 @@ import {
   setSkillMode,
 } from "../../../agents/commands/index.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/cloud/index.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { loadSettings } from "../../../services/settings/appSettings.ts";
@@ -80,7 +81,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
       // Nothing the user wrote is lost, nor what was written since.
       if (!input.currentText().trim()) input.write(message);
       setImages((present) => (present.length > 0 ? present : images));
-      setNotice(error instanceof Error ? error.message : String(error));
+      setNotice(messageOf(error));
     }
   };
 

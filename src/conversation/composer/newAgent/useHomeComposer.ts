@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
 import type { CommandResult, PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { getAccount } from "../../../services/account.ts";
 import { trackEvent } from "../../../services/cloud/index.ts";
@@ -112,7 +113,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       // Nothing the user wrote is lost, nor what was written since.
       if (!input.currentText().trim()) input.write(text);
       setImages((present) => (present.length > 0 ? present : images));
-      report(error instanceof Error ? error.message : String(error));
+      report(messageOf(error));
     } finally {
       isBusy.current = false;
       setBusy(false);

@@ -4,6 +4,7 @@ import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/index.ts";
+import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
@@ -55,13 +56,14 @@ export function AgentsWindow(props: AgentsWindowProps) {
   const { shown, paletteOpen, setPaletteOpen, onLanguageModels } = props;
   const { agents } = useFleet();
   const repos = useRepos();
-  /** The repository follows the thread that the user turns to. */
-  const selectRepoOf = (id: string) => {
+  /** The repository follows the thread that the user turns to, and so do the keys. */
+  const turnTo = (id: string) => {
     const session = agents.find((agent) => agent.id === id);
     const repo = session && repoOfAgent(session, repos);
     if (repo) selectRepo(repo.path);
+    focusThread(id);
   };
-  const frame = useFrame({ onThreadOpened: selectRepoOf });
+  const frame = useFrame({ onThreadOpened: turnTo });
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();
   useWindowKeys({ shown, frame, paletteOpen, setPaletteOpen, openFiles: props.onGoToFile });
@@ -83,7 +85,7 @@ export function AgentsWindow(props: AgentsWindowProps) {
           onLanguageModels={onLanguageModels}
           notice={update && <UpdatePill notice={update} />}
         >
-          <SessionPane frame={frame} onOpened={selectRepoOf} />
+          <SessionPane frame={frame} onOpened={turnTo} />
         </Sidebar>
       )}
       <main className="aw-main">

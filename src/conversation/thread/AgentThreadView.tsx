@@ -48,7 +48,7 @@ export function AgentThreadView(given: AgentThreadProps) {
   return (
     <KeptStateScope name={agent.id}>
       <ThreadActionsContext value={actions}>
-        <section className="thread" aria-label={agent.name || agent.title || "Agent"}>
+        <section className="thread" data-session={agent.id} aria-label={agent.name || agent.title || "Agent"}>
           <Header {...props} agent={settled} running={model.running} />
           <ThreadStream {...props} model={model} showEnd={showEnd} />
           <div className="thread-foot">

@@ -1,0 +1,7 @@
+/** Lets the user go on writing in a session's thread, once it is on the screen. */
+export function focusThread(sessionId: string): void {
+  requestAnimationFrame(() => {
+    const field = `.thread[data-session="${CSS.escape(sessionId)}"] .composer textarea`;
+    document.querySelector<HTMLElement>(field)?.focus({ preventScroll: true });
+  });
+}

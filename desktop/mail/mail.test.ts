@@ -265,6 +265,24 @@ it("sends a mail and files exactly what was sent", async () => {
   await expect(mail.send({ ...draft, to: " " })).rejects.toThrow("Add at least one recipient.");
 });
 
+it("sends to all or, when one is no address, to nobody", async () => {
+  const { mail, id } = await connected();
+  const before = smtp.received.length;
+  const send = (to: string, cc = "") => mail.send({ account: id, to, cc, subject: "Plan", text: "" });
+  await expect(send("ann@example.com, bob")).rejects.toThrow("“bob” isn't an email address");
+  await expect(send("ann@example.com", "bo@example.com cy@example.com")).rejects.toThrow("isn't an email");
+  expect(smtp.received).toHaveLength(before);
+});
+
+it("a mail that is sent again is the same mail to its receivers", async () => {
+  const { mail, id } = await connected();
+  const draft = { id: "draft-1", account: id, to: "ann@example.com", subject: "Plan", text: "" };
+  await mail.send(draft);
+  await mail.send(draft);
+  const ids = smtp.received.slice(-2).map(({ raw }) => /^Message-ID: (.*)\r$/im.exec(String(raw))?.[1]);
+  expect(ids).toEqual(["<draft-1@example.com>", "<draft-1@example.com>"]);
+});
+
 function readSentCopy(): Buffer {
   const sentFolder = path.join(imap.maildir, ".Sent", "cur");
   return readFileSync(path.join(sentFolder, readdirSync(sentFolder)[0] ?? ""));

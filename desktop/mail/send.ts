@@ -1,4 +1,5 @@
 import { createTransport } from "nodemailer";
+import parseAddresses from "nodemailer/lib/addressparser/index.js";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
 import type { MailLogin } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
@@ -26,20 +27,37 @@ export async function sendMail(
 
 /** Composed once, so that the copy in the Sent folder is byte for byte what was sent. */
 async function compose(account: MailAccount, draft: Record<string, unknown>) {
-  const to = text(draft.to);
+  const [to, cc] = [text(draft.to), text(draft.cc)];
   if (!to.trim()) throw new Error("Add at least one recipient.");
+  checkAddresses(to, cc);
   const references = Array.isArray(draft.references) ? draft.references.map(text).filter(Boolean) : [];
   const composer = createTransport({ streamTransport: true, buffer: true, newline: "windows" });
   const { envelope, message } = await composer.sendMail({
     from: { name: account.name, address: account.email },
+    messageId: messageIdOf(text(draft.id), account.email),
     to,
-    cc: text(draft.cc) || undefined,
+    cc: cc || undefined,
     subject: text(draft.subject),
     text: text(draft.text),
     inReplyTo: text(draft.inReplyTo) || undefined,
     references: references.length ? references : undefined,
   });
   return { envelope, message: message as Buffer };
+}
+
+/** The mail would go out to the others only, and nobody would notice. */
+function checkAddresses(...lists: string[]): void {
+  const addresses = lists.flatMap((list) => parseAddresses(list, { flatten: true }));
+  const wrong = addresses.find(({ address }) => !/^\S+@\S+$/.test(address));
+  if (!wrong) return;
+  throw new Error(
+    `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
+  );
+}
+
+/** Receivers drop the second of two mails with one ID, as after a connection that broke at the very end. */
+function messageIdOf(id: string, sender: string): string | undefined {
+  return /^[\w-]{1,100}$/.test(id) ? `<${id}@${sender.split("@").at(-1)}>` : undefined;
 }
 
 /** Gmail keeps a copy of everything that goes out through it. */

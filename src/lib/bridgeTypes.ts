@@ -184,6 +184,8 @@ export interface MailMessage extends MailMessageRef {
   attachments: { filename: string; size: number; contentType: string }[];
 }
 export interface MailSendRequest {
+  /** The mail's own: sent twice with the same one, it reaches people once. */
+  id?: string;
   account: string;
   to: string;
   cc?: string;

@@ -34,6 +34,7 @@ it("commits edits to GitHub, but not over a colleague's before the user has look
   await screen.findByText(/The branch has new commits/);
   expect([String(files["a.txt"]), screen.getByText("a.txt").textContent]).toEqual(["one", "a.txt"]);
   await user.click(await screen.findByRole("button", { name: "Reload" }));
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Reload" })).toBeNull());
   await user.click(screen.getByRole("button", { name: "Commit (1)" }));
   await screen.findByText(/^Committed \w{7}\.$/);
   expect(String(files["a.txt"])).toBe("mine");

@@ -33,7 +33,7 @@ it("sends a draft once, however often it is asked to, and keeps it until it is o
   drafts.changeDraft(id, (now) => ({ ...now, text: "too late" }));
   answer.reject(new Error("Error invoking remote method 'mail:send': Error: No such recipient"));
   expect(await Promise.all(presses)).toEqual([false, false]);
-  expect(sent).toEqual([{ ...draft, account: "a2" }]);
+  expect(sent).toEqual([{ ...draft, account: "a2", id: expect.any(String) }]);
   expect(drafts.getOpenDraft()).toMatchObject({ draft, sending: false, error: "No such recipient" });
 
   const again = drafts.sendDraft(id, "a2");
@@ -42,6 +42,19 @@ it("sends a draft once, however often it is asked to, and keeps it until it is o
   expect(drafts.getOpenDraft()).toBeNull();
   expect(await drafts.sendDraft(id, "a2")).toBe(false);
   expect(sent).toHaveLength(2);
+  expect(sent[1]).toEqual(sent[0]);
+});
+
+it("changed words are another mail", async () => {
+  const { openDraft, getOpenDraft, changeDraft, sendDraft } = await loadDrafts();
+  openDraft(draft, null);
+  const id = getOpenDraft()?.id ?? "";
+  const attempt = sendDraft(id, "a1");
+  answer.reject(new Error("The connection broke"));
+  await attempt;
+  changeDraft(id, (now) => ({ ...now, text: "More" }));
+  void sendDraft(id, "a1");
+  expect(sent[1]?.id).not.toBe(sent[0]?.id);
 });
 
 it("keeps what was written over a restart, and warns when that cut a sending short", async () => {

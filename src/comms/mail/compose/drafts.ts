@@ -13,6 +13,8 @@ export interface OpenDraft {
   draft: MailDraft;
   /** The mail that is answered or forwarded. */
   source: MailSource | null;
+  /** Names the mail to its receivers, from the first attempt to send it until its words change. */
+  mailId?: string;
   /** The user has written in it. */
   touched: boolean;
   sending: boolean;
@@ -51,16 +53,17 @@ const patch = (id: string, change: Partial<OpenDraft>) =>
 
 export const changeDraft = (id: string, change: (draft: MailDraft) => MailDraft): void => {
   const open = store.get().find((other) => other.id === id);
-  if (open && !open.sending) patch(id, { draft: change(open.draft), touched: true });
+  if (open && !open.sending) patch(id, { draft: change(open.draft), touched: true, mailId: undefined });
 };
 
 /** Answers whether this call has sent it; the reason for a failure stays with the draft. */
 export async function sendDraft(id: string, account: string): Promise<boolean> {
   const open = store.get().find((other) => other.id === id);
   if (!open || open.sending) return false;
-  patch(id, { sending: true, touched: true, error: "" });
+  const mailId = open.mailId ?? crypto.randomUUID();
+  patch(id, { sending: true, touched: true, error: "", mailId });
   try {
-    await sendMail({ ...open.draft, account });
+    await sendMail({ ...open.draft, account, id: mailId });
     discardDraft(id);
     return true;
   } catch (error) {

@@ -94,11 +94,17 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     registerSchemes() {},
     folder,
     async requestSingleInstance(onSecondInstance) {
-      lock = await acquireInstance(folder("userData"), args, (later) => {
-        onSecondInstance(later);
-        // Started once more, the application comes back though its last window is closed.
-        events.emit("activate");
-      });
+      const data = folder("userData");
+      try {
+        lock = await acquireInstance(data, args, (later) => {
+          onSecondInstance(later);
+          // Started once more, the application comes back though its last window is closed.
+          events.emit("activate");
+        });
+      } catch (error) {
+        console.error(`Tarnwick can't keep its data in ${data}: ${(error as Error).message}`);
+        process.exit(1);
+      }
       return lock !== null;
     },
     whenReady: options.ready,

@@ -78,7 +78,8 @@ export async function acquireInstance(
   args: readonly string[],
   onArguments: (args: string[]) => void,
 ): Promise<InstanceLock | null> {
-  mkdirSync(folder, { recursive: true });
+  // Conversations are kept here.
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
   const socket = socketPath(folder);
   // The holder may still be on its way to listening, or on its way out.
   for (const deadline = Date.now() + HAND_OVER_MS; ; await delay(50)) {

@@ -1,6 +1,6 @@
 /** Finds the places in the open workspace that a question is about. */
-import { quoteShellArg, runScript } from "../git/run.ts";
 import { readFile } from "../orchestrator/index.ts";
+import { searchText } from "../search/textSearch.ts";
 import { getWorkspaceRoot } from "../workspace/index.ts";
 
 /** One numbered source as the assistant lists it. */
@@ -78,7 +78,7 @@ export function snippetAround(content: string, hitLines: readonly number[]): str
 export async function gatherWorkspaceSources(question: string): Promise<WorkspaceSource[]> {
   const root = getWorkspaceRoot();
   const hits = await Promise.all(
-    workspaceKeywords(question).map((word) => search(word, root).catch(() => [])),
+    workspaceKeywords(question).map((word) => searchText({ query: word, max: MAX_HITS }, root).catch(() => [])),
   );
   const sources: WorkspaceSource[] = [];
   for (const { path, lines } of rankSearchHits(hits)) {
@@ -93,16 +93,4 @@ export async function gatherWorkspaceSources(question: string): Promise<Workspac
     });
   }
   return sources;
-}
-
-async function search(word: string, root: string): Promise<SearchHit[]> {
-  const query = `-e ${quoteShellArg(word)} .`;
-  const { stdout } = await runScript(
-    `{ if command -v rg >/dev/null; then rg --null -n --no-heading --color=never -S -F ${query}; else grep -rInZiF --exclude-dir=.git --exclude-dir=node_modules ${query}; fi; } 2>/dev/null | head -n ${MAX_HITS} | cut -c 1-1000`,
-    root,
-  );
-  return stdout.split("\n").flatMap((row) => {
-    const [, path, line] = /^(?:\.\/)?([^\0]+)\0(\d+):/.exec(row) ?? [];
-    return path ? [{ path, line: Number(line) }] : [];
-  });
 }

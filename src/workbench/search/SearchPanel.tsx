@@ -4,10 +4,10 @@ import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { baseName } from "../../lib/paths.ts";
 import { createLocalStore } from "../../services/localStore.ts";
+import { MAX_HITS, searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 import { searchFileNames } from "./fileNames.ts";
 import { ResultList, type ResultRow } from "./ResultList.tsx";
-import { MAX_HITS, searchText, type TextSearchHit } from "./textSearch.ts";
 import { useSearch } from "./useSearch.ts";
 import "./searchPanel.css";
 

@@ -1,7 +1,7 @@
 import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
+import { parseGlobField } from "../../services/search/globs.ts";
 import { listAllFiles } from "../../services/workspace/index.ts";
-import { parseGlobField } from "./globs.ts";
 
 const MAX_PATHS = 30_000;
 const MAX_FOUND = 200;

@@ -1,16 +1,17 @@
 /** Finds text in the files of a folder. The local service's ripgrep does the work, or grep where there is none. */
-import { quoteShellArg } from "../../services/git/run.ts";
-import { exec } from "../../services/orchestrator/index.ts";
-import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { quoteShellArg } from "../git/run.ts";
+import { exec } from "../orchestrator/index.ts";
+import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { parseGlobField } from "./globs.ts";
 
 export interface TextSearch {
   query: string;
-  regex: boolean;
-  caseSensitive: boolean;
+  regex?: boolean;
+  caseSensitive?: boolean;
   /** Files to search, and files to leave out, as the user types them. */
-  include: string;
-  exclude: string;
+  include?: string;
+  exclude?: string;
+  max?: number;
 }
 
 export interface TextSearchHit {
@@ -28,10 +29,10 @@ const LINE_BYTES = 1000;
 const IGNORED_SEARCH_DIRS = ["node_modules", ".git", "dist", "build", "target", ".next"];
 
 /** After the path comes a NUL: a name may hold any other character. */
-export function searchScript(search: TextSearch, max = MAX_HITS): string {
+function searchScript(search: TextSearch): string {
   const query = `-e ${quoteShellArg(search.query.trim())}`;
-  const include = parseGlobField(search.include);
-  const exclude = parseGlobField(search.exclude);
+  const include = parseGlobField(search.include ?? "");
+  const exclude = parseGlobField(search.exclude ?? "");
   const globs = [
     ...include,
     ...exclude.map((glob) => `!${glob}`),
@@ -53,13 +54,13 @@ export function searchScript(search: TextSearch, max = MAX_HITS): string {
     query,
     ".",
   ];
-  const cut = `head -n ${max} | LC_ALL=C cut -b 1-${LINE_BYTES}`;
+  const cut = `head -n ${search.max ?? MAX_HITS} | LC_ALL=C cut -b 1-${LINE_BYTES}`;
   return `if command -v rg >/dev/null; then ${words(rg)} | ${cut}; else ${words(grep)} | ${cut}; fi`;
 }
 
 const words = (parts: string[]) => parts.filter(Boolean).join(" ");
 
-export function readHits(output: string, root: string): TextSearchHit[] {
+function readHits(output: string, root: string): TextSearchHit[] {
   return output.split("\n").flatMap((row) => {
     const [, path, line, text = ""] = /^(?:\.\/)?([^\0]+)\0(\d+):(.*)$/s.exec(row) ?? [];
     return path ? [{ path, line: Number(line), text: text.replace(/\r$/, ""), root }] : [];

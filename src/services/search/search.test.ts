@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, expect, it, test } from "vitest";
+import { startTestWorkspace, type TestWorkspace, writeFiles } from "../testing/localService.ts";
+import { parseGlobField } from "./globs.ts";
+import { searchText } from "./textSearch.ts";
+
+test.each([
+  ["dist, *.min.js, d.ts", ["dist/**", "*.dist", "*.min.js", "*.d.ts"]],
+  ["./src/ .env", ["src/**", "*.env"]],
+  ["/ ,", []],
+])("%j means %j", (text, globs) => {
+  expect(parseGlobField(text)).toEqual(globs);
+});
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+  writeFiles(workspace.folder, {
+    "src/a:1.ts": "const it's = 1;\nlet Lamp = 'x';\n",
+    "src/b.ts": "lamp();\r\n",
+    "node_modules/x/b.ts": "lamp\n",
+    "docs/lamp.md": "lamp\n",
+    "docs/long.md": `${"x".repeat(100_000)} lamp\n`,
+  });
+});
+afterAll(() => workspace.close());
+
+const find = async (query: string, more = {}) => {
+  const hits = await searchText({ query, ...more }, workspace.folder);
+  return hits.map(({ path, line }) => `${path} ${line}`);
+};
+
+it("finds text in the files that are wanted", async () => {
+  expect(await find("lamp", { include: "src/" })).toEqual(["src/a:1.ts 2", "src/b.ts 1"]);
+  expect(await find("lamp", { exclude: "docs, a:1.ts" })).not.toContain("docs/lamp.md 1");
+  expect(await find("Lamp")).toEqual(["src/a:1.ts 2"]);
+  expect(await find("it's")).toEqual(["src/a:1.ts 1"]);
+  expect(await find("l.mp\\(", { regex: true })).toEqual(["src/b.ts 1"]);
+  expect(await find("-e lamp")).toEqual([]);
+  await expect(find("(", { regex: true })).rejects.toThrow(/regex|unclosed/);
+});

@@ -2,6 +2,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { strToU8, zipSync } from "fflate";
+import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
@@ -54,6 +55,30 @@ it("changes settings from the palette and keeps them over a reload", async () =>
   expect(await theme()).toBe("grey");
   expect(await page.evaluate(() => document.documentElement.style.zoom)).toBe("1.1");
   await runCommand(page, "reset zoom");
+});
+
+it("leads by keys from module to module, and to where the user can write", async () => {
+  const { page } = app;
+  const pressModuleKey = async (place: number) => {
+    await page.keyboard.down("Control");
+    await page.keyboard.down("Alt");
+    await page.keyboard.press(`Digit${place}` as KeyInput);
+    await page.keyboard.up("Alt");
+    await page.keyboard.up("Control");
+  };
+  await pressModuleKey(7);
+  await page.locator("aria/Connect[role='heading']").wait();
+  await pressModuleKey(1);
+  await page.locator(".composer textarea").wait();
+
+  await runCommand(page, "plan mode");
+  await page.waitForSelector(".composer textarea:focus");
+  expect(await page.$eval(".composer-mode", (chip) => chip.textContent)).toBe("Plan");
+  await runCommand(page, "say hello");
+  await page.waitForSelector(".thread textarea:focus");
+  await runCommand(page, "new agent");
+  await page.waitForSelector(".composer textarea:focus");
+  expect(await page.$(".thread")).toBeNull();
 });
 
 it("takes commands of the menu bar", async () => {

@@ -25,5 +25,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: "chrome120",
     chunkSizeWarningLimit: 4096,
+    // Whoever starts the application reads the build's output.
+    rolldownOptions: { checks: { pluginTimings: false } },
   },
 });

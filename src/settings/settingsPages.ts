@@ -22,7 +22,7 @@ export interface SettingsPageProps {
   onManageModels(): void;
 }
 
-export interface SettingsPageInfo {
+interface SettingsPageInfo {
   id: string;
   label: string;
   icon: IconName;

@@ -31,7 +31,6 @@ let catalog = BUILTIN_CATALOG_ITEMS;
 let discovered: readonly MarketplaceItem[] = [];
 const listeners = createListeners();
 export const subscribeMarketplace = listeners.add;
-export const notifyMarketplaceChanged = (): void => listeners.notify();
 
 export function listMarketplaceItems(): ListedItem[] {
   const policy = getOrgMcpPolicy();

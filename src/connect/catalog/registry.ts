@@ -81,7 +81,7 @@ const titleOf = (id: string) =>
     .join(" ");
 
 /** null for an entry that isn't offered. */
-export function toRegistryServer({ server, _meta }: RegistryEntry): RegistryServer | null {
+function toRegistryServer({ server, _meta }: RegistryEntry): RegistryServer | null {
   const official = _meta?.[OFFICIAL_META];
   if (!server?.name || official?.isLatest === false || (official?.status ?? "active") !== "active")
     return null;

@@ -112,7 +112,7 @@ function addHook(item: MarketplaceItem, root: string): Promise<void> {
   });
 }
 
-export interface InstallOptions {
+interface InstallOptions {
   /** The user has seen and agreed to what the item runs. */
   agreed: boolean;
 }

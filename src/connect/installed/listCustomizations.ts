@@ -3,7 +3,7 @@ import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts"
 import { loadProjectRules, loadSkills, MEMORIES_FILE, readMemoryNotes } from "../../agents/rules/index.ts";
 import { AGENTS_FOLDER, listNames, rootRulesFile } from "../install/folder.ts";
 
-export type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
+type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
 
 export interface CustomizationItem {
   kind: CustomizationKind;

@@ -32,7 +32,7 @@ function subscribeItems(listener: () => void): () => void {
   };
 }
 
-export const listCatalogCategories = (items: readonly ListedItem[]): string[] => [
+const listCatalogCategories = (items: readonly ListedItem[]): string[] => [
   ...new Set(items.map(({ category }) => category).sort((a, b) => rank(a) - rank(b) || (a < b ? -1 : 1))),
 ];
 const rank = (category: string) => (category === "Featured" ? 0 : 1);

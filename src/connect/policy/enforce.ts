@@ -15,7 +15,7 @@ const offered = createLocalStore<string[]>({
   read: (stored) => (Array.isArray(stored) ? stored.map(String) : []),
 });
 
-export interface PolicyChanges {
+interface PolicyChanges {
   /** Names of servers. */
   disabled: string[];
   /** Ids of catalog items. */

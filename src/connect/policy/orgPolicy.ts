@@ -3,7 +3,7 @@ import { controlPlaneToken } from "../../services/account.ts";
 import { cloudRequest } from "../../services/cloud/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 
-export interface OrgMcpPolicy {
+interface OrgMcpPolicy {
   mode: "open" | "allowlist";
   /** Ids of catalog items, like the next three. */
   allowed: string[];

@@ -78,7 +78,9 @@ export function snippetAround(content: string, hitLines: readonly number[]): str
 export async function gatherWorkspaceSources(question: string): Promise<WorkspaceSource[]> {
   const root = getWorkspaceRoot();
   const hits = await Promise.all(
-    workspaceKeywords(question).map((word) => searchText({ query: word, max: MAX_HITS }, root).catch(() => [])),
+    workspaceKeywords(question).map((word) =>
+      searchText({ query: word, max: MAX_HITS }, root).catch(() => []),
+    ),
   );
   const sources: WorkspaceSource[] = [];
   for (const { path, lines } of rankSearchHits(hits)) {

@@ -4,7 +4,7 @@
  */
 import { browserProxyUrl, type DevtoolsEvent } from "../../services/browser/index.ts";
 
-export interface PageListener {
+interface PageListener {
   /** The page is at this address, or has a new title. */
   shown(url: string, title: string): void;
   leaving(): void;

@@ -1,5 +1,5 @@
 /** The pages that were visited in one pane, and the shown one. */
-export interface PageHistory {
+interface PageHistory {
   urls: readonly string[];
   index: number;
   /** The pane has asked for the shown page, which may send its visitor on. */

@@ -11,7 +11,7 @@ export interface CheckpointFile {
   content: string;
   root: string;
 }
-export interface WorkspaceCheckpoint {
+interface WorkspaceCheckpoint {
   id: string;
   name: string;
   /** In milliseconds. */

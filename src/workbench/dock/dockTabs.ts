@@ -52,7 +52,7 @@ export interface DockTab {
   url?: string;
 }
 
-export interface DockState {
+interface DockState {
   /** Whether the dock is on the screen. */
   open: boolean;
   tabs: readonly DockTab[];

@@ -16,7 +16,7 @@ import { isStillWanted, type LineReveal } from "./lineReveal.ts";
 import type { TextDocument } from "./textDocument.ts";
 import { attachVimKeys } from "./vimKeys.ts";
 
-export interface CodeViewProps {
+interface CodeViewProps {
   document: TextDocument;
   reveal: LineReveal | undefined;
   /** The file's folder is a git repository. */

@@ -20,7 +20,7 @@ export interface Saving {
   save(): void;
 }
 
-export interface FileViewProps {
+interface FileViewProps {
   file: OpenedFile;
   /** On the screen. */
   shown: boolean;

@@ -17,6 +17,8 @@ const FIXED: editor.IStandaloneEditorConstructionOptions = {
   quickSuggestions: { other: true, comments: false, strings: false },
   tabCompletion: "on",
   fixedOverflowWidgets: true,
+  // The colours of the theme don't reach a menu in there.
+  useShadowDOM: false,
 };
 
 /** `hasRoom`: a map of the file may stand beside the text. */

@@ -6,7 +6,7 @@ import { createState } from "../../lib/createState.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
 
-export interface UnsavedText {
+interface UnsavedText {
   root: string;
   path: string;
   text: string;

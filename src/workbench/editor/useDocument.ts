@@ -3,7 +3,7 @@ import { onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
-export interface DocumentLoad {
+interface DocumentLoad {
   /** Still the last one while the next is read. */
   document?: TextDocument;
   error?: string;

@@ -14,7 +14,7 @@ import type { TreeRow } from "./treeRows.ts";
 import { useFileTree } from "./useFileTree.ts";
 import "./fileExplorer.css";
 
-export interface FileExplorerProps extends FileMenuActions {
+interface FileExplorerProps extends FileMenuActions {
   roots: readonly WorkspaceFolder[];
   /** The open file. */
   activePath?: string | undefined;

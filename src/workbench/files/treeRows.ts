@@ -23,7 +23,7 @@ export type TreeRow = { key: string; root: string; depth: number } & (
   | { kind: "error"; error: string }
 );
 
-export interface TreeState {
+interface TreeState {
   roots: readonly { root: string; name: string }[];
   contents: ReadonlyMap<FolderKey, FolderContent>;
   open: ReadonlySet<FolderKey>;

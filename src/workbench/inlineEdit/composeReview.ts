@@ -13,7 +13,7 @@ export interface ReviewHunk {
   removed: readonly string[];
 }
 
-export interface ReviewText {
+interface ReviewText {
   text: string;
   hunks: ReviewHunk[];
 }

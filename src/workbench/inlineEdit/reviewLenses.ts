@@ -4,7 +4,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import type { HunkState, ReviewHunk } from "./composeReview.ts";
 
-export interface ReviewedText {
+interface ReviewedText {
   hunks(): readonly ReviewHunk[];
   decide(index: number, state: HunkState): void;
 }

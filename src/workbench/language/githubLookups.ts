@@ -6,7 +6,7 @@ import { listIssues } from "../../services/git/issues.ts";
 import { quoteShellArg } from "../../services/git/run.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
-export interface GitHubIssue {
+interface GitHubIssue {
   number: number;
   title: string;
   /** In capitals. */

@@ -34,7 +34,7 @@ const REFERENCES: [pattern: RegExp, hover: (name: string) => Promise<string | nu
 const MARKER = /\b(?:TODO|FIXME|BUG|HACK|ISSUE|XXX)\b[:\s-]*(.*)/i;
 
 /** What a comment says is to be done; "" when it says nothing. */
-export const titleOfTodo = (line: string): string =>
+const titleOfTodo = (line: string): string =>
   MARKER.exec(line)?.[1]?.trim().replace(/\*\/$/, "").trim() ?? "";
 
 export function registerGitHubReferences(monaco: CodeEditor): void {

@@ -15,7 +15,7 @@ const SCOPES: { scope: MemoryFileEntry["scope"]; label: string; hint: string }[]
   { scope: "repo", label: "Repo", hint: "This workspace" },
 ];
 
-export const formatMemorySize = (bytes: number): string =>
+const formatMemorySize = (bytes: number): string =>
   bytes < 1024 ? `${bytes} B` : `${(bytes / 1024).toFixed(1)} KB`;
 
 /** What agents wrote down for later. */

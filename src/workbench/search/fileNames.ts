@@ -12,7 +12,7 @@ const lists = rememberFor(KEPT_MS, (root) => listAllFiles(MAX_PATHS, root));
 /** Paths of the files in a folder. Somebody who types on asks for them at every key. */
 export const filesOf = (root: string): Promise<string[]> => lists.get(root);
 
-export interface FileNameSearch {
+interface FileNameSearch {
   query: string;
   include: string;
   exclude: string;

@@ -16,7 +16,7 @@ import { findUnsavedText } from "../editor/unsavedTexts.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 
-export const EDITOR_ACTIVITIES = ["explorer", "search", "scm", "symbols", "agent"] as const;
+const EDITOR_ACTIVITIES = ["explorer", "search", "scm", "symbols", "agent"] as const;
 export type EditorActivity = (typeof EDITOR_ACTIVITIES)[number];
 
 export interface EditorView extends TabList {

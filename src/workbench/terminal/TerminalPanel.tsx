@@ -14,7 +14,7 @@ import type { TerminalProgram } from "./startTerminal.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
 import "./terminal.css";
 
-export interface TerminalPanelProps {
+interface TerminalPanelProps {
   /** Default: this computer. */
   target?: SshTarget | undefined;
   /** Folder to start in. Default: the open one. */

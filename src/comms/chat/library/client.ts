@@ -30,7 +30,7 @@ export interface LibraryItem {
   documents?: number;
   variables?: string[];
 }
-export type LibraryItemFields = Pick<LibraryItem, "name" | "body" | "data" | "shared">;
+type LibraryItemFields = Pick<LibraryItem, "name" | "body" | "data" | "shared">;
 
 export interface StackDocument {
   key: string;

@@ -10,7 +10,7 @@ import type { ChatRecord } from "./chatRecord.ts";
 import { readChat } from "./readChat.ts";
 
 const KEY = "tarnwick.chats.v1";
-export const MAX_STORED_CHATS = 300;
+const MAX_STORED_CHATS = 300;
 /** Characters for all of them; tried with less when others have filled the storage. */
 const ROOMS = [2_000_000, 400_000, 0];
 

@@ -31,7 +31,7 @@ export function activeBranch({ nodes, leaf }: ChatPane): ChatNode[] {
 }
 
 /** Oldest first; null asks for the first messages. */
-export const childNodes = ({ nodes }: ChatPane, parent: string | null): readonly ChatNode[] =>
+const childNodes = ({ nodes }: ChatPane, parent: string | null): readonly ChatNode[] =>
   childIndex(nodes).get(parent) ?? [];
 
 /** The messages between which a reader switches at this place, oldest first. */

@@ -2,7 +2,7 @@
 import type { ChatNode, ChatPane, ChatRecord } from "../records/chatRecord.ts";
 import { activeBranch } from "../records/messageTree.ts";
 
-export interface ChatExport {
+interface ChatExport {
   format: "tarnwick.chat";
   version: 1;
   chat: ChatRecord;

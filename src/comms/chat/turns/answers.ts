@@ -11,7 +11,7 @@ import { buildChatMessages, personaSummary } from "./chatMessages.ts";
 const STOPPED = "_Stopped._";
 
 /** Several personas answer in turn, in a chat with one pane only. */
-export function crewOf({ items }: ChatState, { panes, crew }: ChatRecord): LibraryItem[] {
+function crewOf({ items }: ChatState, { panes, crew }: ChatRecord): LibraryItem[] {
   if (panes.length !== 1) return [];
   const members = crew.map((id) => items.find((item) => item.id === id)).filter((item) => item !== undefined);
   return members.length > 1 ? members : [];

@@ -4,7 +4,7 @@ import type { CompletionMessage } from "../../../services/localModels/index.ts";
 import type { LibraryItem } from "../library/client.ts";
 import type { ChatNode, KnowledgeHit } from "../records/chatRecord.ts";
 
-export type PersonaSummary = Pick<LibraryItem, "id" | "name" | "body">;
+type PersonaSummary = Pick<LibraryItem, "id" | "name" | "body">;
 
 export const personaSummary = (item: LibraryItem | null | undefined): PersonaSummary | null =>
   item ? { id: item.id, name: item.name, body: item.body } : null;

@@ -54,7 +54,7 @@ export function replySubject(subject: string, kind: "reply" | "forward"): string
   return /^re:/i.test(plain) ? plain : `Re: ${plain || "(no subject)"}`;
 }
 
-export function quoteForReply({ date, from, text }: Pick<MailMessage, "date" | "from" | "text">): string {
+function quoteForReply({ date, from, text }: Pick<MailMessage, "date" | "from" | "text">): string {
   const quoted = text.trimEnd().split("\n").slice(0, MAX_QUOTED_LINES);
   const intro = `On ${formatMailTime(date)}, ${addressDisplayName(from)} wrote:`;
   return ["", "", intro, ...quoted.map((line) => `> ${line}`)].join("\n");

@@ -5,7 +5,7 @@ import { messageOf } from "../../../lib/messageOf.ts";
 import { listMailMessages, type MailBox, type MailFlags, mailMessageKey } from "../backend.ts";
 import { sortByDateDesc } from "../texts.ts";
 
-export const MAIL_POLL_MS = 120_000;
+const MAIL_POLL_MS = 120_000;
 /** The shell is always within reach, whatever the browser thinks of the network. */
 export const ASK_SHELL = { networkMode: "always", retry: false } as const;
 

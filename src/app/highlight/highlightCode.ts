@@ -1,6 +1,5 @@
 /** Colours for code, by the same grammars and themes as the code editor's. The work is done in a worker. */
 import { createWorkerClient } from "../workerCalls.ts";
-import { escapeHtmlText } from "./escapeHtml.ts";
 import type { HighlightRequest, HighlightScheme } from "./highlightText.ts";
 
 export type { HighlightScheme };
@@ -51,27 +50,3 @@ export const highlightOnce = (
   scheme: HighlightScheme,
 ): Promise<string[] | null> =>
   highlightInWorker({ code, lang: normalizeHighlightLang(lang), scheme }).catch(() => null);
-
-/** The HTML of each line. Never fails: what can't be highlighted is escaped text. */
-export async function highlightCodeToLines(
-  code: string,
-  lang: string,
-  scheme: HighlightScheme = "dark",
-): Promise<string[]> {
-  const known = heldHighlight(code, lang, scheme);
-  if (known) return known;
-  const lines = await highlightOnce(code, lang, scheme);
-  if (!lines) return code.split("\n").map(escapeHtmlText);
-  holdHighlight(code, lang, scheme, lines);
-  return lines;
-}
-
-/** One block of preformatted text. */
-export async function highlightCodeToHtml(
-  code: string,
-  lang: string,
-  scheme: HighlightScheme = "dark",
-): Promise<string> {
-  const lines = await highlightCodeToLines(code, lang, scheme);
-  return `<pre class="code-lines"><code>${lines.join("\n")}</code></pre>`;
-}

@@ -12,8 +12,8 @@ function dot(x: number, y: number, radius: number): string {
 }
 
 const FILLED_PATHS = { "vendor-ostrel": MAKER_MARK_PATH, ...VENDOR_LOGO_PATHS };
-export const ICON_PATHS = { ...LINE_ICON_PATHS, ...FILLED_PATHS };
-export const FILLED_ICONS: ReadonlySet<string> = new Set(Object.keys(FILLED_PATHS));
+const ICON_PATHS = { ...LINE_ICON_PATHS, ...FILLED_PATHS };
+const FILLED_ICONS: ReadonlySet<string> = new Set(Object.keys(FILLED_PATHS));
 export type IconName = keyof typeof ICON_PATHS;
 
 export interface IconProps {

@@ -32,7 +32,7 @@ function lettersInOrder(wanted: string, given: string): number {
   return matched === wanted.length ? Math.max(1, score) : -1;
 }
 
-export const isWordStart = (text: string, index: number): boolean =>
+const isWordStart = (text: string, index: number): boolean =>
   index === 0 || " /-_".includes(text.charAt(index - 1));
 
 /** Keywords and the section count less than the title. */

@@ -50,11 +50,11 @@ function onBlur(): void {
 
 /** While a menu is open no strip of the window moves it, so that a press there closes the menu. */
 let openMenus = 0;
-export function markMenuOpen(): void {
+function markMenuOpen(): void {
   openMenus += 1;
   document.body.classList.add("tw-menu-open");
 }
-export function markMenuClosed(): void {
+function markMenuClosed(): void {
   openMenus = Math.max(0, openMenus - 1);
   if (openMenus === 0) document.body.classList.remove("tw-menu-open");
 }

@@ -29,7 +29,7 @@ export interface Placement {
 }
 
 /** Distance that every popup keeps to the window's edges. */
-export const WINDOW_MARGIN = 8;
+const WINDOW_MARGIN = 8;
 
 export interface Position {
   left: number;

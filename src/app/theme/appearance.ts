@@ -6,7 +6,7 @@ const STRONG = 49;
 /** Black and white can be read equally well on it. */
 const MIDDLE_LUMINANCE = 0.18;
 
-export function applyAppearance(settings: Readonly<AppSettings> = loadSettings()): void {
+function applyAppearance(settings: Readonly<AppSettings> = loadSettings()): void {
   const hue = ((Math.round(settings.accentHue) % 360) + 360) % 360;
   const intensity = Math.min(100, Math.max(0, settings.accentIntensity));
   const root = document.documentElement.style;

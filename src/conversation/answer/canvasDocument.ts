@@ -23,7 +23,7 @@ export function canvasKindOf(language: string): CanvasKind | undefined {
 }
 
 /** Part of the bundle (see `scripts/canvasLibraries.ts`), so that canvases work without a network. */
-export const CANVAS_LIBRARY_URLS = {
+const CANVAS_LIBRARY_URLS = {
   react: "/canvas/react.js",
   reactDom: "/canvas/react-dom.js",
   transpiler: "/canvas/babel.js",

@@ -17,7 +17,7 @@ export const AnswerBlock = memo(({ token, name, streaming }: BlockProps) =>
   renderBlock(token, name, streaming),
 );
 
-export function renderMarkdownBlocks(tokens: Token[], key: string, streaming = false): ReactNode[] {
+function renderMarkdownBlocks(tokens: Token[], key: string, streaming = false): ReactNode[] {
   return tokens.map((token, index) => {
     const name = `${key}-${index}`;
     return <Fragment key={name}>{renderBlock(token, name, streaming)}</Fragment>;
@@ -70,7 +70,7 @@ function renderCode({ lang, text }: Tokens.Code, streaming: boolean): ReactNode 
   );
 }
 
-export function renderMarkdownList(token: Tokens.List, key: string, streaming = false): ReactNode {
+function renderMarkdownList(token: Tokens.List, key: string, streaming = false): ReactNode {
   const items = token.items.map((item, index) => {
     const name = `${key}-li${index}`;
     return (
@@ -98,7 +98,7 @@ export function renderMarkdownList(token: Tokens.List, key: string, streaming = 
   );
 }
 
-export function renderMarkdownTable(token: Tokens.Table, key: string): ReactNode {
+function renderMarkdownTable(token: Tokens.Table, key: string): ReactNode {
   const cell = (Cell: "th" | "td", { tokens, align }: Tokens.TableCell, name: string) => (
     <Cell key={name} style={align ? { textAlign: align } : undefined}>
       {renderMarkdownInline(tokens, name)}

@@ -1,4 +1,4 @@
-export function argValueText(value: unknown): string {
+function argValueText(value: unknown): string {
   if (typeof value === "string") return value;
   if (value === null) return "null";
   try {

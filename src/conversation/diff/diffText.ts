@@ -19,7 +19,7 @@ export const DIFF_LINE_PREFIX: Record<DiffRowKind, string> = {
 };
 
 /** Gives the first line of each side and, where they are written, the counts. */
-export const HUNK_HEADER_PATTERN = /^@@ *-(\d+)(?:,(\d+))? +\+(\d+)(?:,(\d+))? *@@/;
+const HUNK_HEADER_PATTERN = /^@@ *-(\d+)(?:,(\d+))? +\+(\d+)(?:,(\d+))? *@@/;
 const META_PATTERN = /^(?:diff |index |new file|deleted file|similarity |rename )/;
 const FILE_PATTERN = /^(?:--- |\+\+\+ )/;
 

@@ -6,7 +6,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 
 export type ContextPartId = "system" | "toolDefs" | "messages" | "toolResults" | "files";
 
-export const CONTEXT_USAGE_CATEGORIES = [
+const CONTEXT_USAGE_CATEGORIES = [
   { id: "system", label: "System Instructions", group: "system", color: "#8b98a9" },
   { id: "toolDefs", label: "Tool Definitions", group: "system", color: "#bc8cff" },
   { id: "messages", label: "Messages", group: "user", color: "#58a6ff" },
@@ -71,7 +71,7 @@ function reportedParts(usage: SessionUsage): PartTokens {
 }
 
 /** Sizes that aren't above zero stand for "no limit of its own". */
-export function contextCapacity(window = 0, size = 0): number {
+function contextCapacity(window = 0, size = 0): number {
   const limits = [window, size].filter((limit) => limit > 0);
   return limits.length > 0 ? Math.min(...limits) : DEFAULT_CONTEXT_WINDOW;
 }

@@ -3,7 +3,7 @@
 /** Lines that open or close a block of code, with the fence and the word behind it. */
 const FENCE_LINES = /(?<=^|\n) {0,3}(`{3,}|~{3,}) *([^\s`]*) *(?:\n|$)/g;
 
-export function isActionJson(text: string): boolean {
+function isActionJson(text: string): boolean {
   const trimmed = text.trim();
   if (!trimmed.startsWith("{") || !trimmed.endsWith("}")) return false;
   try {

@@ -13,7 +13,7 @@ const WAITING_LABELS: Record<RequestCard["kind"], string> = {
   elicit: "Waiting on your answer for ",
 };
 
-export function isSettled(card: RequestCard): boolean {
+function isSettled(card: RequestCard): boolean {
   return card.kind === "question" ? card.answered : card.resolved !== undefined;
 }
 

@@ -17,7 +17,7 @@ export type StepItem =
     } & StepEntry)
   | { kind: "group"; entries: StepEntry[] };
 
-export const GROUPABLE_ROW_TYPES: ReadonlySet<RowType> = new Set(["action", "diff", "sys", "terminal"]);
+const GROUPABLE_ROW_TYPES: ReadonlySet<RowType> = new Set(["action", "diff", "sys", "terminal"]);
 
 /** Rows with the same key are the same step again. */
 function stepMergeKey(row: ThreadRow, index: number): string {
@@ -25,7 +25,7 @@ function stepMergeKey(row: ThreadRow, index: number): string {
   return [row.type, row.kind, row.verb, row.target, row.path, row.note].map((part) => part ?? "").join("\0");
 }
 
-export function mergeRepeatedSteps(rows: readonly ThreadRow[], indices: readonly number[]): StepEntry[] {
+function mergeRepeatedSteps(rows: readonly ThreadRow[], indices: readonly number[]): StepEntry[] {
   const entries: StepEntry[] = [];
   let lastKey = "";
   for (const index of indices) {
@@ -70,7 +70,7 @@ export function buildStepGroups(rows: readonly ThreadRow[], active: boolean): St
   return items;
 }
 
-export function joinWithAnd(words: readonly string[]): string {
+function joinWithAnd(words: readonly string[]): string {
   return words.length < 2 ? (words[0] ?? "") : `${words.slice(0, -1).join(", ")} and ${words.at(-1)}`;
 }
 

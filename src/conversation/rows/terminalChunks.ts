@@ -1,8 +1,8 @@
 import type { TerminalCard, TerminalChunk } from "./types.ts";
 
-export const TERMINAL_CHUNK_CAP = 2000;
+const TERMINAL_CHUNK_CAP = 2000;
 /** Where the output is cut once the card is full: its beginning and its newest part stay. */
-export const TERMINAL_TRIM_INDEX = 200;
+const TERMINAL_TRIM_INDEX = 200;
 
 const TRIM_MARKER: TerminalChunk = {
   text: "\n… earlier output trimmed …\n",

@@ -227,7 +227,7 @@ function addRequest(fold: ThreadFold, speaker: Speaker, card: RequestCard): void
 
 const lineCountText = (count: number) => `${count} line${count === 1 ? "" : "s"}`;
 
-export const describeLineReplacement = (from: number, to: number, label?: string): string =>
+const describeLineReplacement = (from: number, to: number, label?: string): string =>
   `Replacing ${lineCountText(from)} with ${lineCountText(to)}${label ? ` in ${label}` : ""}`;
 
 function foldThinking(

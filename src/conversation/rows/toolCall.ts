@@ -31,10 +31,10 @@ export const hasExtension = (path: string): boolean => /\.\w+$/.test(path);
 export const pathOfArgs = (args: Args): string =>
   firstText(args, "path dir directory file_path target root") ?? "";
 
-export const symbolOfArgs = (args: Args): string | undefined =>
+const symbolOfArgs = (args: Args): string | undefined =>
   firstText(args, "symbol config_key setting anchor", isFilled);
 
-export function toolCallTarget(args: Args): string {
+function toolCallTarget(args: Args): string {
   if (typeof args === "string") return args;
   const path = firstText(args, "path file filename file_path target");
   const query = firstText(args, "query pattern q");
@@ -43,7 +43,7 @@ export function toolCallTarget(args: Args): string {
   return firstText(args, "cmd command script") ?? (query === undefined ? "" : `"${query}"`);
 }
 
-export function toolCallNote(args: Args): string | undefined {
+function toolCallNote(args: Args): string | undefined {
   const { view_range, range, lines } = fieldsOf(args);
   const span = view_range ?? range ?? lines;
   if (Array.isArray(span) && span.length === 2 && span.every((line) => typeof line === "number")) {
@@ -63,7 +63,7 @@ const PROGRESSIVE: Record<string, string> = {
 };
 export const progressiveVerb = (verb: string): string => PROGRESSIVE[verb] ?? verb;
 
-export function liveActionLabel(verb: string, kind: ActionKind, args: Args): string {
+function liveActionLabel(verb: string, kind: ActionKind, args: Args): string {
   const doing = progressiveVerb(verb);
   if (kind === "run") return `${doing} terminal command`;
   const target = toolCallTarget(args);

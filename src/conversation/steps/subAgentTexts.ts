@@ -3,7 +3,7 @@ import type { ExploreCard, ThreadRow } from "../rows/types.ts";
 
 const ONE_LINE_MAX = 90;
 
-export function truncateOneLine(text: string, max = ONE_LINE_MAX): string {
+function truncateOneLine(text: string, max = ONE_LINE_MAX): string {
   const line = text.replace(/\s+/g, " ").trim();
   return line.length > max ? `${line.slice(0, max - 1).trimEnd()}…` : line;
 }

@@ -8,15 +8,15 @@ const MAX_GOAL_NUDGES = 3;
 const MAX_LISTED_ITEMS = 20;
 const GOAL_FILE = ".tarnwick/goal.md";
 
-export const isGoalSkillPrompt = (goal: string): boolean => goal.includes("# Skill: goal");
-export const isBlockedReply = (summary: string): boolean => /^\s*BLOCKED\b/i.test(summary);
+const isGoalSkillPrompt = (goal: string): boolean => goal.includes("# Skill: goal");
+const isBlockedReply = (summary: string): boolean => /^\s*BLOCKED\b/i.test(summary);
 
-export const uncheckedGoalItems = (text: string): string[] =>
+const uncheckedGoalItems = (text: string): string[] =>
   [...text.matchAll(/^[ \t]*[-*][ \t]*\[ \][ \t]*(\S.*)$/gm)].map(([, item = ""]) =>
     item.trim().slice(0, 200),
   );
 
-export const goalNudgePrompt = (items: readonly string[]): string =>
+const goalNudgePrompt = (items: readonly string[]): string =>
   [
     `The goal is not met yet. Still unchecked in ${GOAL_FILE}:`,
     ...items.slice(0, MAX_LISTED_ITEMS).map((item) => `- ${item}`),
@@ -25,7 +25,7 @@ export const goalNudgePrompt = (items: readonly string[]): string =>
   ].join("\n");
 
 /** Whether the agents came to their end themselves. A session that the user stops ends without their word. */
-export function endedByItself({ events, turnStartedAt = 0 }: AgentSession): boolean {
+function endedByItself({ events, turnStartedAt = 0 }: AgentSession): boolean {
   const last = events.findLast(
     (event) => opensTurn(event) || (event.type === "session_completed" && isSessionLevel(event)),
   );

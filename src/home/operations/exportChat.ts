@@ -18,7 +18,7 @@ function turnText(prompt: string, events: readonly SessionEvent[]): string {
     .join("\n");
 }
 
-export function exportSessionMarkdown(session: AgentSession): string {
+function exportSessionMarkdown(session: AgentSession): string {
   const { id, name, title, sessionId, status, mode, workspaceRoot, createdAt } = session;
   const facts = {
     Session: sessionId || id,

@@ -8,7 +8,7 @@ const LANE_PLAN_LENGTH = 8000;
 
 export type PlanLane = AgentSpec & { role: "worker"; mode: "build" };
 
-export const planSplitPrompt = (plan: string): string =>
+const planSplitPrompt = (plan: string): string =>
   [
     `Split this implementation plan into at most ${MAX_PLAN_LANES} lanes that separate agents can build at the same time in the same repository.`,
     "Put work that touches the same files in the same lane. A lane that needs another lane's result lists it in depends_on.",

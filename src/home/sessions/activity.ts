@@ -10,7 +10,7 @@ export const sessionActivityTime = ({
 }: Partial<Pick<AgentSession, "createdAt" | "finishedAt">>): number => Math.max(createdAt, finishedAt);
 
 /** Waits for an answer of the user. A session that has ended waits for nothing. */
-export const hasOpenRequest = (session: AgentSession): boolean =>
+const hasOpenRequest = (session: AgentSession): boolean =>
   isBusy(session) && pendingInputRequest(session) !== null;
 
 export type SessionBucket = "archived" | "done" | "needs-attention" | "working" | "draft";

@@ -6,7 +6,6 @@ import { getCurrentPullRequest } from "../../services/git/pullRequests.ts";
 import { getRepoStatus, type RepoStatus } from "../../services/repos/index.ts";
 import { commonChangedDir } from "./changes.ts";
 
-export const isCloudSessionId = (id: string): boolean => id.startsWith("cloud:");
 export const sessionEnvironment = ({ worktree }: Pick<AgentSession, "worktree">): "cloud" | "local" =>
   worktree?.startsWith("cloud:") ? "cloud" : "local";
 

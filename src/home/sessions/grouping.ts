@@ -35,7 +35,7 @@ function passesStatusFilter(session: AgentSession, status: readonly string[]): b
   return onlyUnread ? isSessionUnread(session) : status.includes(bucket);
 }
 
-export const sessionPassesFilters = (session: AgentSession, prefs: SessionViewPrefs): boolean =>
+const sessionPassesFilters = (session: AgentSession, prefs: SessionViewPrefs): boolean =>
   passesStatusFilter(session, prefs.status) &&
   prefs.status.includes(prStateFilterValue(sessionGitBadge(session))) &&
   passesPlaceFilters(session, prefs);
@@ -47,7 +47,7 @@ const passesPlaceFilters = (session: AgentSession, { env, source }: SessionViewP
 
 type Place = Pick<AgentSession, "workspaceRoot">;
 
-export function workspaceGroupLabel({ workspaceRoot }: Place): string {
+function workspaceGroupLabel({ workspaceRoot }: Place): string {
   return workspaceRoot ? baseName(workspaceRoot) : "Primary workspace";
 }
 
@@ -57,14 +57,14 @@ export const repoSlugFromRemote = (url: string): string =>
 
 const CLOUD_ROOT = "cloud://";
 
-export function repositoryGroupLabel(place: Place): string {
+function repositoryGroupLabel(place: Place): string {
   const root = withoutTrailingSeparators(place.workspaceRoot ?? "");
   if (root.startsWith(CLOUD_ROOT)) return root.slice(CLOUD_ROOT.length);
   const remote = root && getRepoStatus(root)?.remoteUrl;
   return (remote && repoSlugFromRemote(remote)) || workspaceGroupLabel(place);
 }
 
-export function updatedBucket(time: number, now = Date.now()): GroupPlace {
+function updatedBucket(time: number, now = Date.now()): GroupPlace {
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   if (time >= midnight) return { key: "today", label: "Today", order: 0 };
   if (time >= midnight - DAY_MS) return { key: "yesterday", label: "Yesterday", order: 1 };
@@ -116,7 +116,7 @@ const busyFirst = (a: AgentSession, b: AgentSession) =>
   Number(isBusy(b)) - Number(isBusy(a)) || newestFirst(a, b);
 
 /** Pinned sessions come first, in a group of their own; open folders have a group also without sessions. */
-export function groupSessions(
+function groupSessions(
   sessions: readonly AgentSession[],
   prefs: SessionViewPrefs,
   openFolders: readonly WorkspaceFolder[] = [],

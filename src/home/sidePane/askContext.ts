@@ -1,12 +1,10 @@
 /** What a question brings along besides its words. */
-import { hasContextMentions, resolveMentions } from "../../agents/context/index.ts";
+import { resolveMentions } from "../../agents/context/index.ts";
 import { buildRulesContext, buildSkillsContext, loadProjectMemories } from "../../agents/rules/index.ts";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { getCachedRepoId } from "../../services/git/repoId.ts";
 
 const ACTIVE_FILE_TEXT = 6000;
-
-export { hasContextMentions };
 
 /** `openFiles` are those of the editor, the shown one first; it goes along when the question names nothing itself. */
 export async function buildAskContext(question: string, openFiles: SourceFile[]): Promise<string[]> {

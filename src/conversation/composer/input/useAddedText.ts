@@ -11,7 +11,7 @@ function leave(field: RefObject<HTMLTextAreaElement | null>): void {
 }
 
 /** Adds a mention to the line, and a longer text below it. */
-export function withAddedText(before: string, added: string): string {
+function withAddedText(before: string, added: string): string {
   const start = before.trimEnd();
   if (added.includes("\n")) return start ? `${start}\n\n${added}` : added;
   return `${start}${start && " "}${added} `;

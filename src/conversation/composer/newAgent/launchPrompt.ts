@@ -37,7 +37,7 @@ export interface LaunchRequest {
 export type LaunchAgent = (goal: string, options: AgentLaunchOptions) => Promise<string | null | undefined>;
 
 /** Nothing was started; the message says why. */
-export class LaunchRefused extends Error {}
+class LaunchRefused extends Error {}
 
 /** Answers the ids of the sessions that it started. */
 export async function launchPrompt(request: LaunchRequest, launch: LaunchAgent): Promise<string[]> {

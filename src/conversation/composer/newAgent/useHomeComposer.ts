@@ -17,7 +17,7 @@ import { usePromptInput } from "../input/usePromptInput.ts";
 import { loadComposerPermission, saveComposerPermission } from "../permission.ts";
 import { submitPrompt } from "./submitPrompt.ts";
 
-export const NEW_AGENT_DRAFT_KEY = "__new_agent__";
+const NEW_AGENT_DRAFT_KEY = "__new_agent__";
 
 interface LaunchChoices {
   mode: string;

@@ -80,6 +80,15 @@ test("the UI is served with its build settings and may not leave its own address
   expect(host.openedUrls).toEqual(["https://x.test/", "http://y.test/"]);
 });
 
+test.each([
+  ["a source checkout", false, "http://localhost:5180"],
+  ["an installed application", true, "app://bundle/index.html"],
+])("with a development server, %s loads the UI from its place", async (_name, isPackaged, address) => {
+  vi.stubEnv("TARNWICK_UI_DEV", "1");
+  const { main } = await start({ isPackaged });
+  expect(main.loads).toEqual([address]);
+});
+
 test("past 256 artifact pages the oldest makes room", async () => {
   const { host, main } = await start();
   for (let n = 0; n < 257; n++) await host.invoke(main, "artifact:register", `page ${n}`);

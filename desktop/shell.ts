@@ -89,7 +89,8 @@ function runShell(
 ): MainWindow {
   const { app } = platform;
   const isMac = process.platform === "darwin";
-  const isDev = process.env.TARNWICK_UI_DEV === "1";
+  // Whoever serves that address gets all of the bridge, so an installed application never asks it.
+  const isDev = !app.isPackaged && process.env.TARNWICK_UI_DEV === "1";
   const { settings, orchestratorBase } = surroundings;
   const rendererUrl = isDev ? DEV_URL : BUNDLE_URL;
   const isAllowedUrl = isDev

@@ -43,7 +43,11 @@ export function ChatPage() {
           <ChatStart />
         )}
         {chat && chat.panes.length > 1 && <CombinedAnswerArea chat={chat} />}
-        <ChatComposer paneCount={chat?.panes.length ?? 1} hasCrew={(chat?.crew.length ?? 0) > 1} />
+        <ChatComposer
+          chatId={chat?.id}
+          paneCount={chat?.panes.length ?? 1}
+          hasCrew={(chat?.crew.length ?? 0) > 1}
+        />
       </section>
       {drawer && <ChatLibraryDrawer key={drawer} startTab={drawer} chat={chat} />}
     </div>

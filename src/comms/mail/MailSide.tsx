@@ -4,7 +4,7 @@ import type { MailAccount } from "../../lib/bridgeTypes.ts";
 import type { MailBox } from "./backend.ts";
 
 const MAIL_BOXES: readonly { id: MailBox; label: string; icon: IconName }[] = [
-  { id: "inbox", label: "Inbox", icon: "bell" },
+  { id: "inbox", label: "Inbox", icon: "mail" },
   { id: "archive", label: "Archive", icon: "archive" },
   { id: "sent", label: "Sent", icon: "arrow-up" },
 ];

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { moveFocusByKey } from "../../../app/popup/listKeys.ts";
 import { isSendKey } from "../../../conversation/composer/input/sendKey.ts";
@@ -12,11 +12,12 @@ import { PromptTemplateForm } from "./PromptTemplateForm.tsx";
 import "./chatComposer.css";
 
 interface Props {
+  chatId: string | undefined;
   paneCount: number;
   hasCrew: boolean;
 }
 
-export function ChatComposer({ paneCount, hasCrew }: Props) {
+export function ChatComposer({ chatId, paneCount, hasCrew }: Props) {
   const text = useChat((state) => state.draft);
   const busy = useChat(isBusy);
   const [template, setTemplate] = useState<LibraryItem | null>(null);
@@ -26,6 +27,8 @@ export function ChatComposer({ paneCount, hasCrew }: Props) {
   const isChoosing = /^\/[^\n]*$/.test(text);
   const canSend = !busy && !isChoosing && text.trim() !== "";
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever turns to another chat goes on writing there
+  useEffect(() => field.current?.focus({ preventScroll: true }), [chatId]);
   const write = (draft: string) => {
     store.set({ draft });
     field.current?.focus();

@@ -56,14 +56,15 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
       </p>
       <TextField
         type="email"
-        aria-label="Email address"
+        label="Email address"
+        autoFocus
         placeholder="you@company.com"
         autoComplete="email"
         value={email}
         onChange={(event) => setEmail(event.target.value)}
       />
       <TextField
-        aria-label="Your name"
+        label="Your name"
         placeholder="Your name (shown on mail you send)"
         autoComplete="name"
         value={name}
@@ -71,7 +72,7 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
       />
       <TextField
         type="password"
-        aria-label="Password"
+        label="Password"
         placeholder={preset?.appPasswordUrl ? "App password" : "Password"}
         value={password}
         onChange={(event) => setPassword(event.target.value)}
@@ -103,7 +104,7 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
       {ownServers ? (
         <>
           <TextField
-            aria-label="Username"
+            label="Username"
             placeholder="Username (if not your email)"
             value={user}
             onChange={(event) => setUser(event.target.value)}

@@ -1,5 +1,4 @@
 /** The application as the system sees it: name, folders, one instance, beginning and end. */
-import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
@@ -60,7 +59,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     return hasOwnPlace ? path.join(os.homedir(), "Library", "Logs", name) : path.join(data, "logs");
   }
 
-  async function end(exitCode: number, restart: boolean): Promise<void> {
+  async function end(exitCode: number): Promise<void> {
     if (quitting) return;
     quitting = true;
     lock?.retire();
@@ -68,12 +67,9 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     await Promise.race([Promise.allSettled(events.emit("before-quit")), patience]);
     await Promise.race([options.closeWindows().catch(() => {}), patience]);
     lock?.release();
-    if (restart) {
-      spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "ignore" }).unref();
-    }
     process.exit(exitCode);
   }
-  const quit = (exitCode = 0) => void end(exitCode, false);
+  const quit = (exitCode = 0) => void end(exitCode);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => quit());
 
   const app: HostApp = {
@@ -110,7 +106,6 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     whenReady: options.ready,
     on: events.on,
     quit: () => quit(),
-    relaunch: () => void end(0, true),
     setAbout(next) {
       about = next;
     },

@@ -130,7 +130,6 @@ export function createPlatform(): Platform {
       if (window.hasMenuBar && menu) window.surface.setMenu(menu.items);
       return window.host;
     },
-    windows: () => windows.all().map(({ host }) => host),
     serveScheme: network.serve,
     rewriteResponseHeaders: network.setRewriter,
     sendSchemeTo: network.sendSchemeTo,

@@ -269,8 +269,6 @@ export interface HostApp {
   whenReady(): Promise<void>;
   on<E extends keyof AppEvents>(event: E, listener: AppEvents[E]): Unsubscribe;
   quit(): void;
-  /** Quit and start again. */
-  relaunch(): void;
   setAbout(about: {
     name: string;
     version: string;
@@ -285,7 +283,6 @@ export interface Platform {
   app: HostApp;
   ipc: Ipc;
   createWindow(options: WindowOptions): HostWindow;
-  windows(): HostWindow[];
   serveScheme(
     scheme: "app" | "artifact",
     handler: (url: string) => Promise<SchemeResponse | null> | SchemeResponse | null,

@@ -214,7 +214,6 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
       quit: () => {
         host.hasQuit = true;
       },
-      relaunch: () => {},
       setAbout: () => {},
       registerLinkHandler: () => {},
     },
@@ -224,7 +223,6 @@ export function createFakeHost(options: FakeHostOptions): FakeHost {
       host.windows.push(window);
       return window;
     },
-    windows: () => host.windows.filter((window) => !window.isDestroyed),
     serveScheme: (scheme, handler) => void schemes.set(scheme, handler),
     rewriteResponseHeaders: (rewrite) => {
       rewriteHeaders = rewrite;

@@ -1,7 +1,6 @@
 /** All windows, and the browser that comes and goes with them. */
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import type { EditCommand } from "../applicationMenu.ts";
 import type { Rect, WindowOptions } from "../types.ts";
 import { type Browser, launchBrowser, type TargetInfo } from "./browser.ts";
 import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.ts";
@@ -36,7 +35,6 @@ export interface Windows {
   all(): ChromiumWindow[];
   /** The one that the user works in, else the oldest. */
   current(): ChromiumWindow | null;
-  edit(command: EditCommand): void;
   /** The running browser; null without any. */
   browser(): Promise<{ browser: Browser; companion: Promise<Companion> }> | null;
   close(): Promise<void>;
@@ -178,7 +176,6 @@ export function createWindows(options: WindowsOptions): Windows {
     },
     all: () => windows,
     current,
-    edit: (command) => current()?.edit(command),
     browser: () => running,
     async close() {
       const closing = await running?.catch(() => null);

@@ -113,7 +113,7 @@ describe("terminals", () => {
     await window.shows("1", "begun");
     await window.call("pty:write", "1", "\u0003");
     // What is typed before the shell has its terminal back is thrown away with the interrupt.
-    await window.shows("1", /\^C[^]*[#$] $/);
+    await window.shows("1", /\^C.*[#$] $/s);
     await window.call("pty:resize", "1", 101, 31);
     await window.call("pty:write", "1", "stty size\r");
     await window.shows("1", "31 101");

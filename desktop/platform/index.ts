@@ -155,9 +155,11 @@ export function createPlatform(): Platform {
     unregisterShortcut(accelerator) {
       void findDesktop().then((x11) => x11?.releaseKeys(parseAccelerator(accelerator)));
     },
-    openExternal(url) {
+    async openExternal(url) {
+      // Tests run on people's desktops, too.
+      if (headless) throw new Error("Without a display nothing can be opened.");
       const isWebAddress = /^https?:/.test(url);
-      return openExternal(url, isWebAddress && !headless ? [executable, ...rootArguments()] : null);
+      await openExternal(url, isWebAddress ? [executable, ...rootArguments()] : null);
     },
     openPath,
     revealFile: (file) => void revealFile(file),

@@ -63,6 +63,9 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     XDG_CONFIG_HOME: "",
     XDG_DATA_HOME: "",
     TARNWICK_HEADLESS: "1",
+    // Pages that the application opens must not appear on the desktop of whoever runs the tests.
+    DISPLAY: "",
+    WAYLAND_DISPLAY: "",
     TARNWICK_USER_DATA: userData,
     TARNWICK_DEBUG_PORT: String(debugPort),
     TARNWICK_ORCHESTRATOR_URL: orchestratorUrl,

@@ -155,11 +155,9 @@ export function createPlatform(): Platform {
     unregisterShortcut(accelerator) {
       void findDesktop().then((x11) => x11?.releaseKeys(parseAccelerator(accelerator)));
     },
-    async openExternal(url) {
-      // Tests run on people's desktops, too.
-      if (headless) throw new Error("Without a display nothing can be opened.");
-      const isWebAddress = /^https?:/.test(url);
-      await openExternal(url, isWebAddress ? [executable, ...rootArguments()] : null);
+    openExternal(url) {
+      const hasSpare = !headless && /^https?:/.test(url);
+      return openExternal(url, hasSpare ? [executable, ...rootArguments()] : null);
     },
     openPath,
     revealFile: (file) => void revealFile(file),

@@ -6,6 +6,7 @@ import { startTarnwick } from "../e2e/harness.ts";
 import { signIn } from "../e2e/userSteps.ts";
 import type { AgentSession } from "../src/agents/types.ts";
 import type { SessionEvent } from "../src/lib/sessionEvents.ts";
+import { measureTasks } from "./measure/pageTasks.ts";
 
 const SESSIONS = 300;
 const EVENTS = 5000;
@@ -37,31 +38,6 @@ const storedSession = (index: number, workspaceRoot: string): AgentSession => {
   };
 };
 
-interface TraceEvent {
-  name: string;
-  ph: string;
-  dur?: number;
-  pid: number;
-  tid: number;
-  args?: { name?: string };
-}
-
-/** Milliseconds of each task on the page's own thread. */
-function taskTimes(trace: TraceEvent[]): number[] {
-  const tasks = trace.filter(({ name, ph }) => ph === "X" && name === "RunTask");
-  const threads = Map.groupBy(tasks, ({ pid, tid }) => `${pid} ${tid}`);
-  const isMain = (key: string) =>
-    trace.some(
-      ({ name, pid, tid, args }) =>
-        name === "thread_name" && args?.name === "CrRendererMain" && `${pid} ${tid}` === key,
-    );
-  const times = [...threads]
-    .filter(([key]) => isMain(key))
-    .map(([, events]) => events.map(({ dur = 0 }) => dur / 1000).sort((a, b) => a - b));
-  const busiest = (list: number[]) => list.reduce((sum, time) => sum + time, 0);
-  return times.sort((a, b) => busiest(b) - busiest(a))[0] ?? [];
-}
-
 const app = await startTarnwick({
   env: { TARNWICK_MODELS_URL: "practice" },
   async prepare(home) {
@@ -86,11 +62,7 @@ try {
   await page.click(".aw-nav .aw-entry");
   await pause(1500);
 
-  await page.tracing.start({ categories: ["toplevel", "disabled-by-default-devtools.timeline"] });
-  await pause(STREAM_MS);
-  const recorded = await page.tracing.stop();
-  const { traceEvents } = JSON.parse(new TextDecoder().decode(recorded)) as { traceEvents: TraceEvent[] };
-  const times = taskTimes(traceEvents).filter((time) => time >= 1);
+  const times = (await measureTasks(page, () => pause(STREAM_MS))).filter((time) => time >= 1);
   const at = (share: number) => times[Math.floor(times.length * share)] ?? 0;
   const rows = await page.$$eval(".sl-row", (list) => list.length);
   const late = times.filter((time) => time > FRAME_MS).length;

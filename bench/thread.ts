@@ -2,6 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { longSession, token } from "../e2e/fixtures/thread/longSession.ts";
 import { openThreadPage } from "../e2e/fixtures/thread/openThreadPage.ts";
+import { longTasks, measureTasks } from "./measure/pageTasks.ts";
 
 const EVENTS = 20_000;
 const TOKENS_PER_SECOND = 50;
@@ -43,62 +44,35 @@ const feeding = setInterval(() => {
 
 // They have been growing for a moment when the user begins to type.
 await pause(2000);
-await page.evaluate(() => {
-  const measured = { tasks: [] as number[], keys: [] as number[] };
-  Object.assign(window, { measured });
-  const watch = (list: number[], options: PerformanceObserverInit) =>
-    new PerformanceObserver((news) =>
-      list.push(...news.getEntries().map(({ duration }) => duration)),
-    ).observe(options);
-  watch(measured.tasks, { type: "longtask" });
-  watch(measured.keys, { type: "event", durationThreshold: 16 } as PerformanceObserverInit);
-});
 await page.focus(".thread textarea");
-const end = Date.now() + SECONDS * 1000;
-let typed = 0;
-while (Date.now() < end) {
-  await page.keyboard.type("typing goes on ", { delay: 60 });
-  typed += 15;
-}
+const typing = await measureTasks(page, async () => {
+  const end = Date.now() + SECONDS * 1000;
+  while (Date.now() < end) await page.keyboard.type("typing goes on ", { delay: 60 });
+});
 clearInterval(feeding);
-const { tasks, keys, text } = await page.evaluate(() => ({
-  ...(window as unknown as { measured: { tasks: number[]; keys: number[] } }).measured,
-  text: document.querySelector<HTMLTextAreaElement>(".thread textarea")?.value.length ?? 0,
-}));
 console.log(
-  `three threads with ${TOKENS_PER_SECOND} tokens a second each (${number} sent), ${typed} letters typed (${text} arrived): ` +
-    `${tasks.length} tasks above 50 ms (longest ${Math.max(0, ...tasks).toFixed(0)} ms), ` +
-    `slowest key on screen after ${Math.max(0, ...keys).toFixed(0)} ms`,
+  `typing beside three threads with ${TOKENS_PER_SECOND} tokens a second each: ${longTasks(typing)}`,
 );
 
 /** A long file in an answer: it comes piece by piece, is coloured, and is scrolled through. */
 const pieces = Array.from({ length: 100 }, (_, piece) =>
   Array.from({ length: CODE_LINES / 100 }, (_, line) => codeLine(piece, line)).join(""),
 );
-await page.evaluate(
-  async (session, events) => {
-    window.threads.show([session]);
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    const { measured } = window as unknown as { measured: { tasks: number[] } };
-    measured.tasks.length = 0;
+await page.evaluate((session) => window.threads.show([session]), sessions[0] as (typeof sessions)[0]);
+const events = ["\n\n```ts\n", ...pieces, "```\n"].map((text, index) => token(text, 1e6 + index));
+const reading = await measureTasks(page, () =>
+  page.evaluate(async (events) => {
     for (const event of events) {
       window.threads.append(0, [event]);
       await new Promise(requestAnimationFrame);
     }
     await new Promise((resolve) => setTimeout(resolve, 3000));
     const stream = document.querySelector(".thread-stream") as HTMLElement;
-    for (let step = 0; step < 100; step++) {
-      stream.scrollTop -= 900;
+    for (let step = 0; step < 200; step++) {
+      stream.scrollTop -= 400;
       await new Promise(requestAnimationFrame);
     }
-  },
-  sessions[0] as (typeof sessions)[0],
-  ["\n\n```ts\n", ...pieces, "```\n"].map((text, index) => token(text, 1e6 + index)),
+  }, events),
 );
-const long = await page.evaluate(
-  () => (window as unknown as { measured: { tasks: number[] } }).measured.tasks,
-);
-console.log(
-  `a code block of ${CODE_LINES} lines: ${long.length} tasks above 50 ms (longest ${Math.max(0, ...long).toFixed(0)} ms)`,
-);
+console.log(`a code block of ${CODE_LINES} lines: ${longTasks(reading)}`);
 await close();

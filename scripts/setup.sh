@@ -64,7 +64,7 @@ if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" !=
     exit 1
   fi
   say "Installing libraries …"
-  if ! npm ci --no-audit --no-fund --loglevel=error >&2; then
+  if ! npm ci --no-audit --no-fund --no-update-notifier --loglevel=error >&2; then
     say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
     exit 1
   fi

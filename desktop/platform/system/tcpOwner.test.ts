@@ -30,10 +30,12 @@ test.runIf(canBeOthers)("a server without a login answers its own user only", as
   expect(await say(ask, undefined, port, "/own")).toBe("answer\n");
   expect(await say(ask, NOBODY, port, "/other")).toBe("refused\n");
   // Gone before anybody looks who it was.
-  const shout = `const s = require("net").connect(process.argv[1], "localhost", () => {
-    s.write("GET /shouted HTTP/1.1\\r\\nhost: localhost\\r\\n\\r\\n", () => { s.destroy(); console.log("done"); });
-  })`;
-  expect(await say(shout, NOBODY, port)).toBe("done\n");
+  for (const end of ["destroy", "resetAndDestroy"]) {
+    const shout = `const s = require("net").connect(process.argv[1], "localhost", () => {
+      s.write("GET /shouted HTTP/1.1\\r\\nhost: localhost\\r\\n\\r\\n", () => { s.${end}(); console.log("done"); });
+    })`;
+    expect(await say(shout, NOBODY, port)).toBe("done\n");
+  }
   expect(await say(ask, undefined, port, "/own")).toBe("answer\n");
   expect(reached).toEqual(["/own", "/own"]);
 });

@@ -4,6 +4,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
+import { conflictPlaces } from "./conflictMarkers.ts";
 
 interface ResultEditorProps {
   /** Tells the language. */
@@ -26,6 +27,7 @@ export function ResultEditor({ path, value, onChange }: ResultEditorProps) {
       const created = await createEditor(frame.current, path, (text) => latest.current.onChange(text));
       if (left) return created.dispose();
       created.show(latest.current.value);
+      created.goToConflict();
       editor.current = created;
     };
     create().catch(showError);
@@ -51,9 +53,19 @@ async function createEditor(frame: HTMLElement, path: string, onChange: (text: s
     automaticLayout: true,
   });
   const stopTheme = onThemeChange(() => editor.setTheme(editorThemeName()));
+  const marked = widget.createDecorationsCollection();
+  const markConflicts = () => {
+    marked.set(
+      conflictPlaces(model.getValue()).map(([startLineNumber, endLineNumber]) => ({
+        range: { startLineNumber, startColumn: 1, endLineNumber, endColumn: 1 },
+        options: { isWholeLine: true, className: "merge-conflict" },
+      })),
+    );
+  };
   let shown = "";
   model.onDidChangeContent(() => {
     const text = model.getValue();
+    markConflicts();
     if (text === shown) return;
     shown = text;
     onChange(text);
@@ -66,6 +78,10 @@ async function createEditor(frame: HTMLElement, path: string, onChange: (text: s
       widget.pushUndoStop();
       model.pushEditOperations([], [{ range: model.getFullModelRange(), text }], () => null);
       widget.pushUndoStop();
+    },
+    goToConflict() {
+      const [place] = marked.getRanges();
+      if (place) widget.revealLineInCenter(place.startLineNumber);
     },
     dispose() {
       stopTheme();

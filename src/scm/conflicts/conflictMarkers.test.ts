@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
+import { conflictPlaces, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
 
 const text = (...lines: string[]) => lines.join("\n");
 const CONFLICT = text("a", "<<<<<<< HEAD", "ours", "=======", "theirs", ">>>>>>> other", "z", "");
@@ -20,6 +20,13 @@ it("loses no line of other texts and of a place without an end", () => {
   const cut = text("a", "<<<<<<< HEAD", "ours", "=======", "theirs");
   expect(resolveConflictMarkers(cut, "current")).toBe(cut);
   expect(resolveConflictMarkers(text(cut, CONFLICT), "current")).toBe(text(cut, "a", "ours", "z", ""));
+});
+
+it("finds the marked places", () => {
+  expect(conflictPlaces(text("x", CONFLICT, CONFLICT))).toEqual([
+    [3, 7],
+    [11, 15],
+  ]);
 });
 
 it("tells marks from a heading's underline", () => {

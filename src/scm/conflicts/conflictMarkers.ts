@@ -40,6 +40,20 @@ export function resolveConflictMarkers(text: string, choice: ConflictChoice): st
   return [...output, ...asWritten].join("\n");
 }
 
+/** First and last line of each marked place, from 1. */
+export function conflictPlaces(text: string): [from: number, to: number][] {
+  const places: [number, number][] = [];
+  let from = 0;
+  for (const [index, line] of text.split("\n").entries()) {
+    if (line.startsWith(OPEN)) from = index + 1;
+    else if (from && line.startsWith(CLOSE)) {
+      places.push([from, index + 1]);
+      from = 0;
+    }
+  }
+  return places;
+}
+
 /** Whether marks are left. A line that one side holds itself, such as the underline of a heading, is none. */
 export function hasConflictMarkers(text: string, ours: string, theirs: string): boolean {
   const marks = text.split("\n").filter((line) => /^(?:<{7}|={7}|>{7})/.test(line));

@@ -13,7 +13,11 @@ interface AccountLineProps {
 /** Whose repositories are shown. */
 export function AccountLine({ status, disabled, onUseApp, onDisconnect }: AccountLineProps) {
   const { authed, login, viaApp, error } = status;
-  if (!authed) return <p className="clone-account">{error || "Not connected to GitHub."}</p>;
+  if (!authed) {
+    // The reason names a button that only builds with a GitHub App have.
+    const reason = buildSettings.githubOAuthClientId && error;
+    return <p className="clone-account">{reason || "Not connected to GitHub."}</p>;
+  }
   const links = githubAppLinks();
   return (
     <p className="clone-account">

@@ -38,14 +38,14 @@ export function TokenForm({ onSignedIn, onBack }: TokenFormProps) {
         github.example.com).
       </p>
       <TextField
-        aria-label="Host"
+        label="Host"
         placeholder={`${PUBLIC_GITHUB_HOST} (or your Enterprise host)`}
         disabled={verifying}
         value={host}
         onChange={(event) => setHost(event.target.value)}
       />
       <TextField
-        aria-label="Token"
+        label="Token"
         type="password"
         data-autofocus
         placeholder="Personal Access Token (repo, read:org, read:user)"

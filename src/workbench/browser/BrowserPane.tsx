@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
@@ -167,17 +168,17 @@ interface AutoRefreshProps {
 }
 
 const AutoRefreshSelect = ({ seconds, onChange }: AutoRefreshProps) => (
-  <select
+  <Dropdown
     className={`browser-refresh is-spare ${seconds > 0 ? "is-on" : ""}`}
-    aria-label="Auto-refresh"
-    data-tip={seconds > 0 ? `Reloading every ${seconds}s` : "Auto-refresh is off"}
-    value={seconds}
-    onChange={(event) => onChange(Number(event.target.value))}
-  >
-    {AUTO_REFRESH_SECONDS.map((choice) => (
-      <option key={choice} value={choice}>
-        {choice === 0 ? "Auto" : `${choice}s`}
-      </option>
-    ))}
-  </select>
+    label="Auto-refresh"
+    title={seconds > 0 ? `Reloading every ${seconds}s` : "Auto-refresh is off"}
+    value={String(seconds)}
+    groups={[{ options: AUTO_REFRESH_SECONDS.map(refreshOption) }]}
+    onChange={(choice) => onChange(Number(choice))}
+  />
 );
+
+const refreshOption = (seconds: number) => ({
+  value: String(seconds),
+  label: seconds === 0 ? "Auto" : `${seconds}s`,
+});

@@ -6,6 +6,7 @@ import { WebglAddon } from "@xterm/addon-webgl";
 import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { type PtySession, spawnPty } from "../../services/terminals.ts";
 import { terminalTheme } from "./terminalTheme.ts";
@@ -49,6 +50,9 @@ export function startTerminal(
   drawWithGraphicsCard(terminal);
 
   let session: PtySession | null = null;
+  /** Typed before the program was there to read it. */
+  let typedAhead = "";
+  let isStarting = true;
   let disposed = false;
   const fitToContainer = () => {
     // A hidden one keeps its size: the program would break its lines for nothing.
@@ -58,7 +62,10 @@ export function startTerminal(
   const resizing = new ResizeObserver(fitToContainer);
   resizing.observe(container);
   terminal.onResize(({ cols, rows }) => session?.resize(cols, rows));
-  terminal.onData((text) => session?.write(text));
+  terminal.onData((text) => {
+    if (isStarting) typedAhead += text;
+    else session?.write(text);
+  });
   const stopTheme = onThemeChange((base) => {
     terminal.options.theme = terminalTheme(base);
   });
@@ -78,10 +85,12 @@ export function startTerminal(
     );
     if (disposed) return started.kill();
     session = started;
+    isStarting = false;
+    if (typedAhead) started.write(typedAhead);
     if (cols !== terminal.cols || rows !== terminal.rows) started.resize(terminal.cols, terminal.rows);
   };
-  start().catch((error: Error) => {
-    if (!disposed) terminal.write(`\r\n\x1b[31mFailed to start session: ${error.message}\x1b[0m\r\n`);
+  start().catch((error: unknown) => {
+    if (!disposed) terminal.write(`\r\n\x1b[31mFailed to start session: ${messageOf(error)}\x1b[0m\r\n`);
   });
 
   return {

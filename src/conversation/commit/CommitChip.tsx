@@ -1,10 +1,11 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
 import { runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
@@ -26,20 +27,17 @@ export function CommitChip({ agent }: { agent: AgentSession }) {
   const title = sessionDisplayTitle(agent);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === defaultAction) ?? COMMIT_ACTIONS[0];
-  const [open, setOpen] = useState(false);
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useKeptState("commit-note", "");
   const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
-  const caret = useRef<HTMLButtonElement>(null);
 
   const run = async (firstNote: string, work: () => Promise<string>) => {
-    setOpen(false);
     setBusy(true);
     setNote(firstNote);
     try {
       setNote(await work());
     } catch (error) {
-      setNote(String(error).slice(-ERROR_LENGTH));
+      setNote(messageOf(error).slice(-ERROR_LENGTH));
     } finally {
       setBusy(false);
     }
@@ -78,42 +76,51 @@ export function CommitChip({ agent }: { agent: AgentSession }) {
         >
           {chosen?.label}
         </button>
-        <button
-          ref={caret}
-          type="button"
-          disabled={busy || !folder}
-          data-tip="More commit actions"
-          aria-label="More commit actions"
-          aria-haspopup="menu"
-          aria-expanded={open}
-          onClick={() => setOpen(!open)}
-        >
-          <Icon name="chevron-down" size={13} />
-        </button>
-      </span>
-      {open && (
-        <Popup
-          anchor={caret}
+        <MenuButton
+          label="Commit actions"
           placement={{ align: "end" }}
-          role="menu"
-          aria-label="Commit actions"
-          onClose={() => setOpen(false)}
+          button={(props) => (
+            <button
+              {...props}
+              type="button"
+              disabled={busy || !folder}
+              data-tip="More commit actions"
+              aria-label="More commit actions"
+            >
+              <Icon name="chevron-down" size={13} />
+            </button>
+          )}
         >
-          {COMMIT_ACTIONS.map(({ id, label, hint }) => (
-            <MenuItem key={id} label={label} hint={hint} onClick={() => void commit(id)} />
-          ))}
-          {worktree && workspaceRoot && worktree !== workspaceRoot && (
+          {(close) => (
             <>
-              <MenuLine />
-              <MenuItem
-                label="Bring to my checkout"
-                hint="Commit the work and switch your workspace to this branch"
-                onClick={() => void bringToCheckout(worktree, workspaceRoot)}
-              />
+              {COMMIT_ACTIONS.map(({ id, label, hint }) => (
+                <MenuItem
+                  key={id}
+                  label={label}
+                  hint={hint}
+                  onClick={() => {
+                    close();
+                    void commit(id);
+                  }}
+                />
+              ))}
+              {worktree && workspaceRoot && worktree !== workspaceRoot && (
+                <>
+                  <MenuLine />
+                  <MenuItem
+                    label="Bring to my checkout"
+                    hint="Commit the work and switch your workspace to this branch"
+                    onClick={() => {
+                      close();
+                      void bringToCheckout(worktree, workspaceRoot);
+                    }}
+                  />
+                </>
+              )}
             </>
           )}
-        </Popup>
-      )}
+        </MenuButton>
+      </span>
       {pullRequestTitle !== null && (
         <PullRequestDialog
           root={folder}

@@ -1,7 +1,6 @@
-import { useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import { deleteBranch, mergeBranch, rebaseOnto, renameBranch } from "../../services/git/branches.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
@@ -17,8 +16,6 @@ interface BranchActionsProps extends RepositoryProps {
 
 /** The menu of one local branch. */
 export function BranchActions({ repository, branch, current, onChosen }: BranchActionsProps) {
-  const [open, setOpen] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
   const isCurrent = branch === current;
   const { root } = repository;
   const act = (action: () => Promise<GitActionResult>) => () => {
@@ -40,25 +37,21 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
       await repository.run(() => deleteBranch(branch, true, root));
   };
   return (
-    <>
-      <IconButton
-        ref={button}
-        icon="more-horizontal"
-        size={13}
-        label={`Actions for ${branch}`}
-        tip="Branch actions"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-      />
-      {open && (
-        <Popup
-          anchor={button}
-          placement={{ align: "end" }}
-          role="menu"
-          aria-label={`Actions for ${branch}`}
-          onClose={() => setOpen(false)}
-        >
+    <MenuButton
+      label={`Actions for ${branch}`}
+      placement={{ align: "end" }}
+      button={(props) => (
+        <IconButton
+          {...props}
+          icon="more-horizontal"
+          size={13}
+          label={`Actions for ${branch}`}
+          tip="Branch actions"
+        />
+      )}
+    >
+      {() => (
+        <>
           {isCurrent ? (
             <MenuItem label="Publish Branch" onClick={act(() => pushCurrentBranch(root))} />
           ) : (
@@ -69,8 +62,8 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
           )}
           <MenuItem label="Rename…" onClick={() => void rename()} />
           {!isCurrent && <MenuItem label="Delete" danger onClick={() => void remove()} />}
-        </Popup>
+        </>
       )}
-    </>
+    </MenuButton>
   );
 }

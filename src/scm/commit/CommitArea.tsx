@@ -1,8 +1,8 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import { COMMIT_ACTIONS } from "../../conversation/commit/commitActionList.ts";
 import { PullRequestDialog } from "../../conversation/commit/PullRequestDialog.tsx";
 import type { CommitAction } from "../../services/settings/appSettings.ts";
@@ -65,10 +65,8 @@ function CommitOptions({ repository }: RepositoryProps) {
 
 function CommitButtons({ repository }: RepositoryProps) {
   const { busy, draft, status } = useRepositoryState(repository);
-  const [open, setOpen] = useState(false);
   const [showsPullRequests, setShowsPullRequests] = useState(false);
   const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
-  const caret = useRef<HTMLButtonElement>(null);
   const hasMessage = Boolean(draft.message.trim());
   const hasChanges = Boolean(status?.changes.length);
   const flows: Record<CommitAction, () => unknown> = {
@@ -89,49 +87,47 @@ function CommitButtons({ repository }: RepositoryProps) {
       >
         Create Branch & Commit
       </Button>
-      <Button
-        ref={caret}
-        variant="primary"
-        disabled={busy}
-        data-tip="More commit actions"
-        aria-label="More commit actions"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
+      <MenuButton
+        label="Commit actions"
+        placement={{ align: "end" }}
+        button={(props) => (
+          <Button
+            {...props}
+            variant="primary"
+            disabled={busy}
+            data-tip="More commit actions"
+            aria-label="More commit actions"
+          >
+            <Icon name="chevron-down" size={14} />
+          </Button>
+        )}
       >
-        <Icon name="chevron-down" size={14} />
-      </Button>
-      {open && (
-        <Popup
-          anchor={caret}
-          placement={{ align: "end" }}
-          role="menu"
-          aria-label="Commit actions"
-          onClose={() => setOpen(false)}
-        >
-          {COMMIT_ACTIONS.map(({ id, label, hint }) => (
+        {(close) => (
+          <>
+            {COMMIT_ACTIONS.map(({ id, label, hint }) => (
+              <MenuItem
+                key={id}
+                label={label}
+                hint={hints[id] ?? hint}
+                disabled={!hasMessage || (id === "commit" && !hasChanges)}
+                onClick={() => {
+                  close();
+                  flows[id]();
+                }}
+              />
+            ))}
+            <MenuLine />
             <MenuItem
-              key={id}
-              label={label}
-              hint={hints[id] ?? hint}
-              disabled={!hasMessage || (id === "commit" && !hasChanges)}
+              label="Pull Requests…"
+              hint="Browse & review PRs"
               onClick={() => {
-                setOpen(false);
-                flows[id]();
+                close();
+                setShowsPullRequests(true);
               }}
             />
-          ))}
-          <MenuLine />
-          <MenuItem
-            label="Pull Requests…"
-            hint="Browse & review PRs"
-            onClick={() => {
-              setOpen(false);
-              setShowsPullRequests(true);
-            }}
-          />
-        </Popup>
-      )}
+          </>
+        )}
+      </MenuButton>
       {showsPullRequests && (
         <RepositoryPullRequests repository={repository} onClose={() => setShowsPullRequests(false)} />
       )}

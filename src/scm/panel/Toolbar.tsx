@@ -1,7 +1,7 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import { commitWithOptions, undoLastCommit } from "../../services/git/commit.ts";
 import {
   fetchPrune,
@@ -17,9 +17,7 @@ import { type RepositoryProps, useRepositoryState } from "../repository/useRepos
 
 export function Toolbar({ repository }: RepositoryProps) {
   const { busy } = useRepositoryState(repository);
-  const [open, setOpen] = useState<"menu" | "graph" | null>(null);
-  const more = useRef<HTMLButtonElement>(null);
-  const close = () => setOpen(null);
+  const [showsGraph, setShowsGraph] = useState(false);
   return (
     <div className="scm-tools" role="toolbar" aria-label="Repository">
       <IconButton
@@ -28,28 +26,17 @@ export function Toolbar({ repository }: RepositoryProps) {
         disabled={busy}
         onClick={() => void repository.run(() => fetchPrune(repository.root))}
       />
-      <IconButton icon="history" label="Commit Graph & History" onClick={() => setOpen("graph")} />
-      <IconButton
-        ref={more}
-        icon="more-horizontal"
+      <IconButton icon="history" label="Commit Graph & History" onClick={() => setShowsGraph(true)} />
+      <MenuButton
         label="More actions"
-        disabled={busy}
-        aria-haspopup="menu"
-        aria-expanded={open === "menu"}
-        onClick={() => setOpen(open ? null : "menu")}
-      />
-      {open === "menu" && (
-        <Popup
-          anchor={more}
-          placement={{ align: "end" }}
-          role="menu"
-          aria-label="More actions"
-          onClose={close}
-        >
-          <MoreActions repository={repository} onClose={close} />
-        </Popup>
-      )}
-      {open === "graph" && <CommitGraphDialog repository={repository} onClose={close} />}
+        placement={{ align: "end" }}
+        button={(props) => (
+          <IconButton {...props} icon="more-horizontal" label="More actions" disabled={busy} />
+        )}
+      >
+        {(close) => <MoreActions repository={repository} onClose={close} />}
+      </MenuButton>
+      {showsGraph && <CommitGraphDialog repository={repository} onClose={() => setShowsGraph(false)} />}
     </div>
   );
 }

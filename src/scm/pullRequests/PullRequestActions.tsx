@@ -1,8 +1,7 @@
-import { useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import {
   addPullRequestAssignees,
   addPullRequestLabels,
@@ -146,43 +145,40 @@ interface AutoMergeMenuProps {
 const METHODS: readonly MergeMethod[] = ["squash", "merge", "rebase"];
 
 function AutoMergeMenu({ disabled, number, act }: AutoMergeMenuProps) {
-  const [open, setOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
-  const choose = (action: () => Promise<GitActionResult>, done: string) => () => {
-    setOpen(false);
-    void act(action, done);
-  };
   return (
-    <>
-      <Button
-        ref={trigger}
-        disabled={disabled}
-        data-tip="Auto-merge once required checks pass"
-        aria-haspopup="menu"
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-      >
-        Auto-merge <Icon name="chevron-down" size={13} />
-      </Button>
-      {open && (
-        <Popup anchor={trigger} role="menu" aria-label="Auto-merge" onClose={() => setOpen(false)}>
-          {METHODS.map((method) => (
-            <MenuItem
-              key={method}
-              label={`Enable (${method})`}
-              onClick={choose(
-                () => enableAutoMerge(number, method),
-                `Auto-merge enabled (${method}). PR will merge once checks pass.`,
-              )}
-            />
-          ))}
-          <MenuLine />
-          <MenuItem
-            label="Disable auto-merge"
-            onClick={choose(() => disableAutoMerge(number), "Auto-merge disabled.")}
-          />
-        </Popup>
+    <MenuButton
+      label="Auto-merge"
+      button={(props) => (
+        <Button {...props} disabled={disabled} data-tip="Auto-merge once required checks pass">
+          Auto-merge <Icon name="chevron-down" size={13} />
+        </Button>
       )}
-    </>
+    >
+      {(close) => {
+        const choose = (action: () => Promise<GitActionResult>, done: string) => () => {
+          close();
+          void act(action, done);
+        };
+        return (
+          <>
+            {METHODS.map((method) => (
+              <MenuItem
+                key={method}
+                label={`Enable (${method})`}
+                onClick={choose(
+                  () => enableAutoMerge(number, method),
+                  `Auto-merge enabled (${method}). PR will merge once checks pass.`,
+                )}
+              />
+            ))}
+            <MenuLine />
+            <MenuItem
+              label="Disable auto-merge"
+              onClick={choose(() => disableAutoMerge(number), "Auto-merge disabled.")}
+            />
+          </>
+        );
+      }}
+    </MenuButton>
   );
 }

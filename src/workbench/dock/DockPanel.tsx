@@ -3,8 +3,8 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
-import { Popup } from "../../app/popup/Popup.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { getBrowserUrl } from "../../services/browser/index.ts";
 import {
@@ -99,39 +99,25 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
   );
 }
 
-function NewTabButton() {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
-  const tools = (Object.keys(DOCK_TOOLS) as DockTool[]).filter((tool) => !DOCK_TOOLS[tool].onRequestOnly);
-  const add = (tool: DockTool) => () => {
-    setOpen(false);
-    addDockTab(tool);
-  };
-  return (
-    <>
-      <IconButton
-        ref={button}
-        icon="plus"
-        label="New tab"
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
-      />
-      {isOpen && (
-        <Popup anchor={button} onClose={() => setOpen(false)} role="menu" aria-label="New tab">
-          {tools.map((tool) => (
-            <MenuItem
-              key={tool}
-              icon={DOCK_TOOLS[tool].icon}
-              label={DOCK_TOOLS[tool].label}
-              onClick={add(tool)}
-            />
-          ))}
-        </Popup>
-      )}
-    </>
-  );
-}
+const MENU_TOOLS = (Object.keys(DOCK_TOOLS) as DockTool[]).filter((tool) => !DOCK_TOOLS[tool].onRequestOnly);
+
+const NewTabButton = () => (
+  <MenuButton label="New tab" button={(props) => <IconButton {...props} icon="plus" label="New tab" />}>
+    {(close) =>
+      MENU_TOOLS.map((tool) => (
+        <MenuItem
+          key={tool}
+          icon={DOCK_TOOLS[tool].icon}
+          label={DOCK_TOOLS[tool].label}
+          onClick={() => {
+            close();
+            addDockTab(tool);
+          }}
+        />
+      ))
+    }
+  </MenuButton>
+);
 
 interface ToolProps extends DockPanelProps {
   tab: DockTab;

@@ -1,5 +1,5 @@
-import { type ReactNode, useRef, useState } from "react";
-import { Popup } from "../../app/popup/Popup.tsx";
+import type { ReactNode } from "react";
+import { MenuButton } from "../../app/menu/MenuButton.tsx";
 
 interface StatusMenuProps {
   /** What stands in the status bar. */
@@ -9,28 +9,15 @@ interface StatusMenuProps {
 }
 
 /** An entry of the status bar that opens a menu above it. */
-export function StatusMenu({ face, tip, children }: StatusMenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
-  const close = () => setOpen(false);
-  return (
-    <>
-      <button
-        ref={button}
-        type="button"
-        className="estatus-item"
-        aria-haspopup="menu"
-        aria-expanded={isOpen}
-        data-tip={tip}
-        onClick={() => setOpen(!isOpen)}
-      >
+export const StatusMenu = ({ face, tip, children }: StatusMenuProps) => (
+  <MenuButton
+    label={tip}
+    button={(props) => (
+      <button {...props} type="button" className="estatus-item" data-tip={tip}>
         {face}
       </button>
-      {isOpen && (
-        <Popup anchor={button} onClose={close} role="menu" aria-label={tip}>
-          {children(close)}
-        </Popup>
-      )}
-    </>
-  );
-}
+    )}
+  >
+    {children}
+  </MenuButton>
+);

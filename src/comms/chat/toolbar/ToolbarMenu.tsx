@@ -1,7 +1,7 @@
-import { type ReactNode, useRef, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import type { IconName } from "../../../app/icons/Icon.tsx";
-import { Popup } from "../../../app/popup/Popup.tsx";
+import { MenuButton } from "../../../app/menu/MenuButton.tsx";
 
 interface Props {
   icon: IconName;
@@ -12,36 +12,19 @@ interface Props {
 }
 
 export function ToolbarMenu({ icon, label, count = 0, children }: Props) {
-  const [open, setOpen] = useState(false);
-  const button = useRef<HTMLButtonElement>(null);
-  const close = () => setOpen(false);
   const text = count ? `${label} (${count})` : label;
   return (
-    <>
-      <Button
-        ref={button}
-        variant="quiet"
-        icon={icon}
-        aria-label={text}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        data-tip={text}
-        onClick={() => setOpen(!open)}
-      >
-        <span className="chat-tool-label">{text}</span>
-      </Button>
-      {open && (
-        <Popup
-          anchor={button}
-          placement={{ align: "end" }}
-          role="menu"
-          aria-label={label}
-          className="chat-menu"
-          onClose={close}
-        >
-          {children(close)}
-        </Popup>
+    <MenuButton
+      label={label}
+      placement={{ align: "end" }}
+      className="chat-menu"
+      button={(props) => (
+        <Button {...props} variant="quiet" icon={icon} aria-label={text} data-tip={text}>
+          <span className="chat-tool-label">{text}</span>
+        </Button>
       )}
-    </>
+    >
+      {children}
+    </MenuButton>
   );
 }

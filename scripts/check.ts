@@ -4,7 +4,8 @@ import { readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 
 /** The runtime that the repository brings, whatever Node started this. */
-const env = {
+const env: NodeJS.ProcessEnv = {
+  ...(process.stdout.isTTY ? {} : { NO_COLOR: "1" }),
   ...process.env,
   PATH: `${path.resolve("node_modules/.bin")}${path.delimiter}${process.env.PATH}`,
 };

@@ -4,7 +4,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 const module = path.join(import.meta.dirname, "singleInstance.ts");
 const script = `
@@ -74,5 +74,6 @@ test("a launch while the first instance is ending takes its place", async () => 
   ending.child.kill("SIGTERM");
   expect(await ending.next()).toBe("retired");
   expect(await launch("tarnwick://open?x=1").next()).toBe("first");
-  expect(ending.child.exitCode).toBe(0);
+  // The end may reach this process a moment after it reached the new instance.
+  await vi.waitFor(() => expect(ending.child.exitCode).toBe(0), 300);
 });

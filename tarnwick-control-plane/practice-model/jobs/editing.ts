@@ -73,7 +73,8 @@ export function editSelection(prompt: string): string {
     const match = pattern.exec(instruction);
     if (match) return edit(selection, match, comment);
   }
-  const hint = "The practice model can replace A with B, add a line or a comment, sort, remove comments, or delete lines with a text.";
+  const hint =
+    "The practice model can replace A with B, add a line or a comment, sort, remove comments, or delete lines with a text.";
   return `${indentOf(selection)}${comment(hint)}\n${selection}`;
 }
 

@@ -1,6 +1,6 @@
 import { isTrustedRoot, trustRoot } from "../../agents/folderTrust.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
-import { exec } from "../../services/orchestrator/index.ts";
+import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { askForHomeFolder, askForTrust } from "../askForTrust.tsx";
 import { childOptions } from "./childSessions.ts";
@@ -12,7 +12,7 @@ let isHomeAllowed = false;
 async function isAllowedIn(folder: string): Promise<boolean> {
   if (!folder) {
     // Without a root the service works in the user's home.
-    isHomeAllowed ||= await askForHomeFolder((await exec("pwd")).stdout.trim());
+    isHomeAllowed ||= await askForHomeFolder((await onceStarted(() => exec("pwd"))).stdout.trim());
     return isHomeAllowed;
   }
   if (isTrustedRoot(folder)) return true;

@@ -6,29 +6,19 @@ import type {
   SessionStatusReply,
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { isDesktopApp } from "../desktopBridge.ts";
 import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
-import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
+import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
 const SESSIONS = "/v1/orchestrator/sessions";
 
-export function unreachableServiceMessage(): string {
-  const base = getOrchestratorBaseUrl();
-  return isDesktopApp()
-    ? `The local workspace service (${base}) isn't ready yet. It starts automatically with the app — wait a moment and retry. If it persists, fully quit and reopen Tarnwick.`
-    : `Can't reach the orchestrator at ${base}. Start it (./run-local.sh) and try again.`;
-}
-
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
-  const reply = await onceStarted(() => sendJson("POST", SESSIONS, spec)).catch((cause: unknown) => {
-    throw new Error(unreachableServiceMessage(), { cause });
-  });
+  const reply = await onceStarted(() => sendJson("POST", SESSIONS, spec));
   await expectOkWithBody("createSession", reply);
   return (await reply.json()) as SessionReply;
 }
 
 export async function getSession(id: string): Promise<SessionStatusReply> {
-  const reply = await fetch(`${getOrchestratorBaseUrl()}${SESSIONS}/${id}`);
+  const reply = await callService(`${SESSIONS}/${id}`);
   expectOk("getSession", reply);
   return (await reply.json()) as SessionStatusReply;
 }
@@ -43,7 +33,7 @@ export async function steerSession(id: string, message: string): Promise<boolean
 }
 
 export async function cancelSession(id: string): Promise<void> {
-  await fetch(`${getOrchestratorBaseUrl()}${SESSIONS}/${id}/cancel`, { method: "POST" });
+  await callService(`${SESSIONS}/${id}/cancel`, { method: "POST" });
 }
 
 export async function continueSession(

@@ -2,7 +2,7 @@ import type { CommandResult, ExecRequest, FileContent, TreeEntry } from "../../l
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
-import { expectOk, expectOkWithBody, sendJson } from "./http.ts";
+import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
 
 /** An explicit "" is an answer too: the service's own first root, not the active one. */
@@ -31,7 +31,7 @@ export async function listTree(path = "", root?: string): Promise<TreeEntry[]> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).listTree(at, path);
   await foldersKnown();
-  const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/tree${fileQuery(path, at)}`);
+  const reply = await callService(`/v1/workspace/tree${fileQuery(path, at)}`);
   expectOk("listTree", reply);
   return (await reply.json()) as TreeEntry[];
 }
@@ -40,7 +40,7 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).readFile(at, path);
   await foldersKnown();
-  const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/workspace/file${fileQuery(path, at)}`);
+  const reply = await callService(`/v1/workspace/file${fileQuery(path, at)}`);
   expectOk("readFile", reply);
   return (await reply.json()) as FileContent;
 }

@@ -12,9 +12,12 @@ export function registerSessionIpc(platform: Platform): void {
   const folder = path.join(platform.app.folder("userData"), "sessions");
   // The newest text must win, so the writes of one session keep their order.
   const inOrder = createSerial();
+  const writes = new Set<Promise<boolean>>();
   const cleaned = removeTornWrites(folder);
 
   handle(platform.ipc, "sessions:list", async () => {
+    // A page that is loaded anew asks while its last words are still being written.
+    await Promise.all(writes);
     const names = await readdir(folder).catch(() => []);
     const files = names.filter((name) => name.endsWith(".json"));
     const texts: (string | null)[] = [];
@@ -32,8 +35,12 @@ export function registerSessionIpc(platform: Platform): void {
   handle(platform.ipc, "sessions:write", async (_event, id, json) => {
     const name = fileFor(id);
     if (!name || typeof json !== "string") return false;
-    await cleaned;
-    return succeeds(inOrder(name, () => writeFileAtomic(path.join(folder, name), json)));
+    const write = succeeds(
+      cleaned.then(() => inOrder(name, () => writeFileAtomic(path.join(folder, name), json))),
+    );
+    writes.add(write);
+    void write.then(() => writes.delete(write));
+    return write;
   });
 
   handle(platform.ipc, "sessions:remove", async (_event, id) => {

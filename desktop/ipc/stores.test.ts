@@ -90,7 +90,10 @@ describe("session files", () => {
     // The last of several writes in flight wins, also under another spelling of the same file name.
     const texts = Array.from({ length: 20 }, (_, index) => "größe ".repeat(20_000 - index * 900) + index);
     await Promise.all(texts.map((text, index) => call("sessions:write", index % 2 ? "a/1" : "a 1", text)));
-    expect(await call("sessions:write", "agent-1", "{}")).toBe(true);
+    // A window that is loaded anew asks while the old page's last write is under way.
+    const write = call("sessions:write", "agent-1", "{}");
+    expect(await call("sessions:list")).toHaveLength(2);
+    expect(await write).toBe(true);
     writeFileSync(path.join(userData, "sessions", "notes.txt"), "no session");
     expect(readdirSync(path.join(userData, "sessions")).sort()).toEqual([
       "a1.json",

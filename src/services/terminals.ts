@@ -32,8 +32,8 @@ function listen(): void {
     running.delete(id);
     events?.onExit();
   });
-  // The shell doesn't know which programs belonged to a page that is loaded anew.
-  window.addEventListener("pagehide", () => {
+  // The shell doesn't know which programs belonged to a page that is loaded anew. Later than this it isn't told.
+  window.addEventListener("beforeunload", () => {
     for (const id of running.keys()) pty?.kill(id);
   });
 }

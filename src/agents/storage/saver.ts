@@ -6,16 +6,23 @@ const LONGEST_WAIT_MS = 2000;
 /** Writing a very long session costs time on the UI's thread: rest this many times as long as it took. */
 const REST_FACTOR = 15;
 
-/** Saves shortly after the latest change, but also while changes never stop coming. */
+const statesOf = (list: AgentSession[]) => list.map(({ id, status }) => `${id} ${status}`).join();
+
+/**
+ * Saves shortly after the latest change, but also while changes never stop coming; a session that begins or
+ * ends is saved at once, for the application may be gone the next moment.
+ */
 export class SessionSaver {
   private timer: ReturnType<typeof setTimeout> | undefined;
   private firstUnsaved = 0;
   private restUntil = 0;
   private latest: AgentSession[] = [];
   private isPending = false;
+  private savedStates = "";
 
   constructor() {
-    window.addEventListener("pagehide", this.leave);
+    // Not "pagehide": what a page tells the shell from there on no longer arrives.
+    window.addEventListener("beforeunload", this.leave);
   }
 
   schedule(list: AgentSession[]): void {
@@ -23,6 +30,12 @@ export class SessionSaver {
     if (!this.isPending) this.firstUnsaved = now;
     this.isPending = true;
     this.latest = list;
+    const states = statesOf(list);
+    if (states !== this.savedStates) {
+      this.savedStates = states;
+      this.flush();
+      return;
+    }
     clearTimeout(this.timer);
     const due = Math.max(Math.min(now + SAVE_DELAY_MS, this.firstUnsaved + LONGEST_WAIT_MS), this.restUntil);
     this.timer = setTimeout(this.flush, Math.max(0, due - now));
@@ -41,6 +54,6 @@ export class SessionSaver {
 
   dispose(): void {
     this.flush();
-    window.removeEventListener("pagehide", this.leave);
+    window.removeEventListener("beforeunload", this.leave);
   }
 }

@@ -90,19 +90,24 @@ test("only what changed is written, the newest state of it, and nothing that was
   expect(readFileSync(path.join(shell.userData, "sessions/b.json"), "utf8")).toContain('"New"');
 });
 
-test("a session that never stops changing is saved all the same, and a closing page loses nothing", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+test("a new session is saved at once, one that never stops changing now and then, and a closing page loses nothing", async () => {
   shell = installTestShell(tempFolder());
   await start();
   const { SessionSaver } = await import("./saver.ts");
   const saver = new SessionSaver();
+  saver.schedule([session("a")]);
+  expect(writes(shell)).toHaveLength(1);
+  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toEqual(["a.json"]));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   for (let i = 0; i < 25; i++) {
     saver.schedule([session("a", { name: `${i}` })]);
     vi.advanceTimersByTime(100);
   }
-  expect(writes(shell)).toHaveLength(1);
+  expect(writes(shell)).toHaveLength(2);
   saver.schedule(["a", "b", "c"].map((id) => session(id)));
-  window.dispatchEvent(new Event("pagehide"));
+  window.dispatchEvent(new Event("beforeunload"));
   expect(writes(shell).slice(-3)).toEqual(["sessions:write a", "sessions:write b", "sessions:write c"]);
   saver.dispose();
   vi.useRealTimers();

@@ -22,7 +22,11 @@ has_browser() {
 }
 
 packages=()
-has_browser || packages+=(chromium)
+if ! has_browser; then
+  packages+=(chromium)
+  # Debian's browser only recommends fonts: a machine without any would show empty boxes.
+  if command -v apt-get >/dev/null; then packages+=(fonts-liberation); fi
+fi
 command -v git >/dev/null || packages+=(git)
 if [ "${1:-}" = "--tests" ] && command -v dpkg-query >/dev/null; then
   while read -r package; do

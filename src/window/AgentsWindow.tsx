@@ -24,6 +24,7 @@ import { repoOfAgent } from "./agentRepo.ts";
 import { showMainView } from "./mainView.ts";
 import { openFromAgents } from "./openFromAgents.ts";
 import { paletteCommands } from "./paletteCommands.ts";
+import { RepositoryDialogs } from "./RepositoryDialogs.tsx";
 import { SessionPane } from "./SessionPane.tsx";
 import { Sidebar } from "./Sidebar.tsx";
 import { StartPage } from "./StartPage.tsx";
@@ -134,6 +135,7 @@ export function AgentsWindow(props: AgentsWindowProps) {
         />
       )}
       {aboutOpen && <AboutBox onClose={() => setAboutOpen(false)} />}
+      <RepositoryDialogs showHome={showHome} />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { IconButton } from "../app/controls/Button.tsx";
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
@@ -12,19 +12,15 @@ import {
   type RepoEntry,
   selectRepo,
 } from "../services/repos/index.ts";
-
-const CloneRepoModal = lazy(async () => ({ default: (await import("../scm/index.ts")).CloneRepoModal }));
-const OpenRemoteRepoModal = lazy(async () => ({
-  default: (await import("../scm/index.ts")).OpenRemoteRepoModal,
-}));
+import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
 
 /** The way to another place to work in. */
 export function RunOnButton({ showHome }: { showHome(): void }) {
   const active = useStored(onSelectedRepoChanged, getSelectedRepo);
   const [repos, setRepos] = useState<readonly RepoEntry[]>([]);
-  const [open, setOpen] = useState<"menu" | "clone" | "remote" | null>(null);
+  const [open, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
-  const close = () => setOpen(null);
+  const close = () => setOpen(false);
   const read = () => void listRepos().then(setRepos, showError);
   return (
     <>
@@ -35,15 +31,15 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
         label="Run Tarnwick anywhere"
         tip="Run Tarnwick anywhere…"
         aria-haspopup="menu"
-        aria-expanded={open === "menu"}
-        active={open === "menu"}
+        aria-expanded={open}
+        active={open}
         onClick={() => {
-          if (open === "menu") return close();
+          if (open) return close();
           read();
-          setOpen("menu");
+          setOpen(true);
         }}
       />
-      {open === "menu" && (
+      {open && (
         <RunOnMenu
           anchor={button}
           repos={repos}
@@ -58,14 +54,10 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
             read();
           }}
           onOpenFolder={() => void openFolder().catch(showError)}
-          onCloneGitHub={() => setOpen("clone")}
-          onOpenRemote={() => setOpen("remote")}
+          onCloneGitHub={() => showRepositoryDialog("clone")}
+          onOpenRemote={() => showRepositoryDialog("remote")}
         />
       )}
-      <Suspense>
-        {open === "clone" && <CloneRepoModal onClose={close} onCloned={close} />}
-        {open === "remote" && <OpenRemoteRepoModal onClose={close} onOpened={showHome} />}
-      </Suspense>
     </>
   );
 }

@@ -1,4 +1,5 @@
 /** Everything that the command palette offers in the agents window, in the order of an empty query. */
+
 import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
 import { showError } from "../app/notices/notices.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
@@ -24,6 +25,7 @@ import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_PAGES } from "../settings/index.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
+import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
 import type { Frame } from "./useFrame.ts";
 import { PAGES } from "./views.tsx";
 import {
@@ -59,6 +61,14 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       shortcut: "⌘O",
       keywords: "project directory",
       run: () => void openFolder().catch(showError),
+    },
+    {
+      id: "clone-github",
+      title: "Clone from GitHub…",
+      section: "Workspace",
+      icon: "github",
+      keywords: "repository repo git pull",
+      run: () => showRepositoryDialog("clone"),
     },
     ...themeCommands(),
     ...diffCommands,

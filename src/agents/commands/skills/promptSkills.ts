@@ -6,7 +6,7 @@ Create a Tarnwick Automation: a saved agent task that is started by hand, after 
 
 1. Clarify what the automation should do on each run. Ask when the request leaves it open; the prompt has to stand on its own, because no one is there to explain it later.
 2. Pick the trigger: "manual" (started by hand), "onSave" (after any file save) or "schedule" (a cadence in words, such as "every weekday at 9").
-3. Write the specification to \`.tarnwick/automations/<slug>.json\`, a JSON object with:
+3. Write it down in \`.tarnwick/automations/<slug>.json\`, a JSON object with:
    - "name": a short name
    - "prompt": the full agent prompt of each run
    - "trigger": "manual", "onSave" or "schedule"

@@ -1,18 +1,5 @@
 /** Ready-written prompts: what the agent is told when the user types the skill's name. */
 
-export const AUTOMATE = `# Skill: automate
-
-Create a Tarnwick Automation: a saved agent task that is started by hand, after any file save, or on a schedule. Automations are local to this computer and run only while Tarnwick is running.
-
-1. Clarify what the automation should do on each run. Ask when the request leaves it open; the prompt has to stand on its own, because no one is there to explain it later.
-2. Pick the trigger: "manual" (started by hand), "onSave" (after any file save) or "schedule" (a cadence in words, such as "every weekday at 9").
-3. Write it down in \`.tarnwick/automations/<slug>.json\`, a JSON object with:
-   - "name": a short name
-   - "prompt": the full agent prompt of each run
-   - "trigger": "manual", "onSave" or "schedule"
-   - "schedule": the cadence, only for the schedule trigger
-4. Tell the user that the automation can be run and edited from the Automations panel of the agents window.`;
-
 export const GOAL = `# Skill: goal
 
 Hold one long-lived objective until it is fully met. Don't stop at the first plausible point.

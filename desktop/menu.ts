@@ -94,8 +94,6 @@ function fileMenu({ sendMenuCommand }: MenuActions, isMac: boolean): MenuItem {
       separator,
       item("Open Editor Window", "open-editor", "Shift+CmdOrCtrl+N"),
       separator,
-      item("Open Editor Window", "open-editor", "Shift+CmdOrCtrl+N"),
-      separator,
       item("Settings…", "settings", "CmdOrCtrl+,"),
       separator,
       isMac ? { role: "close" } : { role: "quit", label: "Exit" },

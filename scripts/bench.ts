@@ -9,5 +9,8 @@ const files = readdirSync("bench").filter(
 for (const file of files) {
   console.log(`\n— ${file}`);
   const { status } = spawnSync("node_modules/.bin/node", [`bench/${file}`], { stdio: "inherit" });
-  if (status !== 0) console.log("(missed a goal or did not finish)");
+  if (status !== 0) {
+    console.log("(missed a goal or did not finish)");
+    process.exitCode = 1;
+  }
 }

@@ -44,7 +44,7 @@ export async function combineAnswers(store: ChatStore, model: string): Promise<v
       // Leaving the loop ends the request.
       if (!show({ text: combined.text + piece })) return;
     }
-    show({ busy: false });
+    show({ busy: false, ...(!combined.text.trim() && { error: "The model returned an empty answer." }) });
   } catch (error) {
     show({ busy: false, error: messageOf(error) });
   }

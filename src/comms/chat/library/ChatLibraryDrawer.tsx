@@ -35,6 +35,7 @@ interface Props {
 
 export function ChatLibraryDrawer({ startTab, chat }: Props) {
   const allItems = useChat((state) => state.items);
+  const libraryError = useChat((state) => state.libraryError);
   const [kind, setKind] = useState(startTab);
   /** An item, or the kind of a new one. */
   const [edited, setEdited] = useState<LibraryItem | LibraryKind | null>(null);
@@ -109,7 +110,11 @@ export function ChatLibraryDrawer({ startTab, chat }: Props) {
             />
           ))}
         </ul>
-        {items.length === 0 && !edited && <p className="chat-hint">Nothing here yet.</p>}
+        {items.length === 0 && !edited && (
+          <p className="chat-hint">
+            {libraryError ? `Library unavailable: ${libraryError}` : "Nothing here yet."}
+          </p>
+        )}
       </div>
     </aside>
   );

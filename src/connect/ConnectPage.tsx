@@ -57,7 +57,7 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
         {screen.name === "marketplace" && (
           <>
             <SubpageHead title="Marketplace" back="Installed" onBack={showInstalled} />
-            <MarketplaceView filter={filter} mcp={mcp} />
+            <MarketplaceView key={filter.kind} filter={filter} mcp={mcp} />
           </>
         )}
         {screen.name === "server" && (

@@ -53,6 +53,7 @@ function readItem(value: Partial<MarketplaceItem> | null): MarketplaceItem | nul
   if (!isText(id) || !/^[A-Za-z0-9][\w.-]*$/.test(id) || !isText(name) || !isText(category)) return null;
   if (!kind || !CATALOG_KINDS.includes(kind)) return null;
   if (kind === "mcp" && (!isText(mcp?.name) || !mcp.def || validateMcpServerDef(mcp.def))) return null;
+  if (kind === "hook" && !isText((body as { event?: unknown } | null | undefined)?.event)) return null;
   const text = isText(description) ? description : "";
   return { id, name, kind, category, description: text, ...(mcp && { mcp }), body };
 }

@@ -211,7 +211,8 @@ function SecretsSection({ def, onSaved }: { def: McpServerDef; onSaved(): void }
 
 /** The whole text that an install writes, so that nobody takes it unread. */
 function ContentsSection({ item }: { item: ListedItem }) {
-  const text = item.kind === "hook" ? String(hookOf(item).hook.command ?? "") : item.body;
+  const { command, prompt } = item.kind === "hook" ? hookOf(item).hook : {};
+  const text = item.kind === "hook" ? (command ?? prompt) : item.body;
   return typeof text === "string" && text.trim() ? (
     <DetailSection title="Contents">
       <pre className="market-contents selectable">{text.trim()}</pre>

@@ -2,7 +2,11 @@
 import { createLocalStore } from "../../services/localStore.ts";
 import { fetchMcpServers, setMcpServerEnabled } from "../../services/mcp/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
-import { listMarketplaceItems, marketplaceIdForMcpServer } from "../catalog/marketplace.ts";
+import {
+  listMarketplaceItems,
+  marketplaceIdForMcpServer,
+  refreshMarketplaceCatalog,
+} from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
 import { installItem } from "../install/install.ts";
 import { getOrgMcpPolicy, mcpPolicyVerdict, refreshOrgMcpPolicy } from "./orgPolicy.ts";
@@ -64,7 +68,9 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
 export function followOrgMcpPolicy(): () => void {
   const stop = new AbortController();
   const round = async () => {
-    await refreshOrgMcpPolicy(stop.signal);
+    const { managed } = await refreshOrgMcpPolicy(stop.signal);
+    // Servers of the organisation's own catalog would pass for unknown ones.
+    if (managed) await refreshMarketplaceCatalog();
     if (!stop.signal.aborted) await enforce();
   };
   const enforce = () => enforceOrgMcpPolicy(getWorkspaceRoot() || undefined).catch(() => {});

@@ -175,7 +175,16 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
         <Button variant="primary" busy={isBusy} disabled={!isDirty} onClick={() => void save()}>
           {isBusy ? "Saving…" : "Save"}
         </Button>
-        {isDirty && <Button onClick={() => setDraft(null)}>Revert</Button>}
+        {isDirty && (
+          <Button
+            onClick={() => {
+              setDraft(null);
+              setProblem("");
+            }}
+          >
+            Revert
+          </Button>
+        )}
       </div>
     </section>
   );

@@ -61,7 +61,7 @@ export function DockColumn({ shown, onRequest, ...provided }: DockColumnProps) {
         // A small window may show less of it than the user has chosen.
         onResizeStart={() => splitter.onResize(width - (column.current?.offsetWidth ?? width))}
       />
-      <DockPanel {...provided} />
+      <DockPanel {...provided} shown={shown} />
     </div>
   );
 }

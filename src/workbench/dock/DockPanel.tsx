@@ -43,7 +43,7 @@ export interface DockPanelProps {
 }
 
 /** Tools in tabs. All stay as they are while another one, or none, is shown. */
-export function DockPanel(provided: DockPanelProps) {
+export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: boolean }) {
   const { open, tabs, active } = useStored(onDockChange, getDock);
   return (
     <section className="dock" aria-label="Tools">
@@ -65,7 +65,7 @@ export function DockPanel(provided: DockPanelProps) {
         >
           <AppErrorBoundary>
             <Suspense>
-              <Tool {...provided} tab={tab} shown={open && tab.id === active} />
+              <Tool {...provided} tab={tab} chosen={open && tab.id === active} dockShown={shown} />
             </Suspense>
           </AppErrorBoundary>
         </div>
@@ -121,10 +121,14 @@ const NewTabButton = () => (
 
 interface ToolProps extends DockPanelProps {
   tab: DockTab;
-  shown: boolean;
+  /** It is the tool that an open dock shows. */
+  chosen: boolean;
+  /** The dock's place in the window is on the screen. */
+  dockShown: boolean;
 }
 
-function Tool({ tab, shown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
+function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEditor }: ToolProps) {
+  const shown = chosen && dockShown;
   const [firstUrl] = useState(getBrowserUrl);
   switch (tab.tool) {
     case "editor":
@@ -133,7 +137,8 @@ function Tool({ tab, shown, sourceControl: SourceControl, onOpenInEditor }: Tool
       return <BrowserPane url={tab.url ?? firstUrl} onClose={() => closeDockTab(tab.id)} />;
     case "terminal":
     case "ssh":
-      return <TerminalPanel target={tab.ssh} cwd={tab.cwd} shown={shown} onPreview={openPage} />;
+      // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.
+      return <TerminalPanel target={tab.ssh} cwd={tab.cwd} shown={chosen} onPreview={openPage} />;
     case "scm":
       return <SourceControl shown={shown} />;
     case "image":

@@ -7,7 +7,7 @@ import { isRecord, withHook } from "../../hooks/hooksFile.ts";
 export const HOOKS_FILE = ".tarnwick/hooks.json";
 
 const INSTRUCTION =
-  'You author Tarnwick/Cursor agent hooks. Output ONLY minified JSON of the shape {"event":"<event>","hook":{...}}. `event` is one of beforeShellExecution, afterShellExecution, beforeReadFile, afterFileEdit, beforeSubmitPrompt, stop, sessionStart. A `stop` hook runs when an agent tries to finish and may refuse: exit 2 with the reason on stderr sends it back to work. The `hook` is either a command hook {"command":"./script.sh","matcher":"<regex>","failClosed":true} or a prompt hook {"type":"prompt","prompt":"<gate>"}. No prose, no code fences.';
+  'You author Tarnwick/Cursor agent hooks. Output ONLY minified JSON of the shape {"event":"<event>","hook":{...}}. `event` is one of beforeShellExecution, afterShellExecution, afterFileEdit, beforeSubmitPrompt, sessionStart, sessionEnd, stop. `sessionEnd` runs when an agent has finished, `stop` when the user stops one; neither can refuse. The `hook` is either a command hook {"command":"./script.sh","matcher":"<regex>","failClosed":true} or a prompt hook {"type":"prompt","prompt":"<gate>"}. No prose, no code fences.';
 
 /** Answers the text to show. */
 export async function createHookFromDescription(args: string): Promise<string> {

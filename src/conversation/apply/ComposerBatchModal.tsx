@@ -37,7 +37,7 @@ export function ComposerBatchModal({ edits, onClose, onApplied }: Props) {
       };
     prepareComposerEdits(edits).then(
       then(setFiles),
-      then((error) => setProblem(String(error))),
+      then((error) => setProblem(messageOf(error))),
     );
     return () => {
       isCurrent = false;

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { createPullRequest } from "../../services/git/createPullRequest.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
@@ -65,7 +66,7 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
   const attempt = async (kind: "writing" | "creating", task: () => Promise<void>) => {
     setWork(kind);
     setError("");
-    await task().catch((problem: unknown) => setError(String(problem).slice(-ERROR_LENGTH)));
+    await task().catch((problem: unknown) => setError(messageOf(problem).slice(-ERROR_LENGTH)));
     setWork("none");
   };
   const generate = () =>

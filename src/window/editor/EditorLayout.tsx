@@ -41,7 +41,11 @@ export function EditorLayout(props: EditorLayoutProps) {
   const repository = useRepositoryState(refreshKey);
   return (
     <div className="elayout" hidden={!shown}>
-      <TitleBar onCheckpoints={() => setCheckpointsOpen(true)} onLanguageModels={props.onLanguageModels} />
+      <TitleBar
+        shown={shown}
+        onCheckpoints={() => setCheckpointsOpen(true)}
+        onLanguageModels={props.onLanguageModels}
+      />
       <div className="elayout-body">
         <ActivityBar />
         <SidePane

@@ -12,10 +12,11 @@ const STATES = {
   },
 };
 
-/** Whether the service that reads and writes the files answers. */
-export function ServicePill() {
+/** Whether the service that reads and writes the files answers; asked only while it is on the screen. */
+export function ServicePill({ shown }: { shown: boolean }) {
   const [state, setState] = useState<keyof typeof STATES>("pending");
   useEffect(() => {
+    if (!shown) return;
     let left = false;
     const probe = async () => {
       const isHealthy = await checkOrchestratorHealth();
@@ -27,7 +28,7 @@ export function ServicePill() {
       left = true;
       clearInterval(timer);
     };
-  }, []);
+  }, [shown]);
   const { text, tip } = STATES[state];
   return (
     <span

@@ -57,7 +57,8 @@ export function SideBar({ shown, repository, refreshKey }: SideBarProps) {
     symbols: () => (
       <OutlinePanel files={tabs} active={active} refreshKey={refreshKey} onOpen={openEditorTab} />
     ),
-    agent: () => <Sessions />,
+    // The list asks git about every session for as long as it is there.
+    agent: () => shown && activity === "agent" && <Sessions />,
   };
   return [...opened].map((id) => (
     <div key={id} className="eside-view" hidden={id !== activity}>

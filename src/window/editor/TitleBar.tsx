@@ -17,6 +17,8 @@ import { type EditorPanes, getEditorPanes, onEditorPanesChange, togglePane } fro
 import { ServicePill } from "./ServicePill.tsx";
 
 interface TitleBarProps {
+  /** On the screen. */
+  shown: boolean;
   onCheckpoints(): void;
   onLanguageModels(): void;
 }
@@ -31,7 +33,7 @@ const TOGGLES: {
   { pane: "agent", icon: "panel-right", label: "Toggle agent panel (⌘I)" },
 ];
 
-export function TitleBar({ onCheckpoints, onLanguageModels }: TitleBarProps) {
+export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarProps) {
   const panes = useStored(onEditorPanesChange, getEditorPanes);
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
   return (
@@ -44,7 +46,7 @@ export function TitleBar({ onCheckpoints, onLanguageModels }: TitleBarProps) {
         tip="Open a folder as the active workspace"
         onClick={() => void openFolder().catch(showError)}
       />
-      <ServicePill />
+      <ServicePill shown={shown} />
       <span className="ebar-gap" />
       <UpdateButton />
       {TOGGLES.map(({ pane, icon, label }) => (

@@ -4,6 +4,7 @@ import { Modal } from "../app/controls/Modal.tsx";
 import type { AboutInfo } from "../lib/bridgeTypes.ts";
 import { DEFAULT_BUILD_SETTINGS } from "../lib/buildSettings.ts";
 import { aboutComponents, formatAboutText, loadAboutInfo } from "../services/aboutInfo.ts";
+import { copyToClipboard } from "../services/clipboard.ts";
 import "./aboutBox.css";
 
 let loaded: Promise<AboutInfo> | null = null;
@@ -23,10 +24,7 @@ export function AboutBox({ onClose }: { onClose(): void }) {
 
   const copy = () => {
     if (!info) return;
-    navigator.clipboard.writeText(formatAboutText(info)).then(
-      () => setCopied(true),
-      () => {},
-    );
+    void copyToClipboard(formatAboutText(info)).then(() => setCopied(true));
   };
   const track = info?.channel && (info.channel as string) !== "stable" ? ` (${info.channel})` : "";
   const rows: [string, string | undefined][] = [

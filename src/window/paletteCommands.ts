@@ -10,6 +10,7 @@ import { openConnect } from "../connect/index.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
+import { copyToClipboard } from "../services/clipboard.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {
   isModuleVisible,
@@ -97,7 +98,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       section: "Developer",
       icon: "clipboard",
       keywords: "debug info support",
-      run: () => void navigator.clipboard.writeText(diagnostics(targets)).catch(() => {}),
+      run: () => void copyToClipboard(diagnostics(targets)),
     },
   ];
 }

@@ -10,6 +10,7 @@ import {
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { fetchModels } from "../../services/cloud/models.ts";
 import {
@@ -78,7 +79,9 @@ function ModelListSection({ onManageModels }: Pick<SettingsPageProps, "onManageM
   const [isLoading, setLoading] = useState(false);
   const refresh = async () => {
     setLoading(true);
-    ingestRemoteModelCatalog(await fetchModels());
+    const catalog = await fetchModels();
+    if (catalog) ingestRemoteModelCatalog(catalog);
+    else showError("The list of models couldn't be read. Are you online?");
     setLoading(false);
   };
   return (

@@ -49,10 +49,12 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
         {row === commented && (
           <LineComposer
             busy={busy}
-            onDone={(body, now) => {
+            onDone={async (body, now) => {
               const comment = { path: file.path, line: place.line ?? 0, side: place.side, body };
-              if (body) (now ? review.postNow : review.addPending)(comment);
-              setCommented(null);
+              // What GitHub didn't take stays to be sent again.
+              if (body && now && !(await review.postNow(comment))) return;
+              if (body && !now) review.addPending(comment);
+              setCommented((open) => (open === row ? null : open));
             }}
           />
         )}

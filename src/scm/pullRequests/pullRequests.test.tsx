@@ -95,6 +95,23 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
 });
 
+it("keeps a comment that GitHub didn't take, and closes it once it did", async () => {
+  const user = userEvent.setup();
+  const post = "api repos/{owner}/{repo}/pulls/7/comments";
+  render(<PullRequestsView onClose={() => {}} />);
+  await screen.findByText("Old remark");
+  await user.click(within(rowOf("zwei")).getByRole("button", { name: "Comment on this line" }));
+  await user.type(screen.getByRole("textbox", { name: "Comment" }), "Why?");
+  gh.answer(post, "HTTP 502", 1);
+  await user.click(screen.getByRole("button", { name: "Comment now" }));
+  await screen.findByText("HTTP 502");
+  expect(screen.getByDisplayValue("Why?")).toBeTruthy();
+  gh.answer(post, "{}");
+  await user.click(screen.getByRole("button", { name: "Comment now" }));
+  await screen.findByText("Comment posted.");
+  await waitFor(() => expect(screen.queryByDisplayValue("Why?")).toBeNull());
+});
+
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();
   gh.answer("issue list", [{ number: 42, title: "Fix: Login fails!", state: "OPEN", url: "u" }]);

@@ -18,7 +18,8 @@ export interface Review {
   /** Comments that go out with the review. */
   pending: readonly NewReviewComment[];
   addPending(comment: NewReviewComment): void;
-  postNow(comment: NewReviewComment): void;
+  /** Answers whether the comment is on GitHub now. */
+  postNow(comment: NewReviewComment): Promise<boolean>;
   reply(id: number, text: string): void;
   commentOnAll(text: string): Promise<boolean>;
   submit(event: ReviewEvent): void;
@@ -46,7 +47,7 @@ export function useReview(detail: PullRequestDetail, work: Work, onChanged: () =
     ...draft,
     setText: (text) => change({ text }),
     addPending: (comment) => change({ pending: [...draft.pending, comment] }),
-    postNow: (comment) => void run(() => addReviewComment({ n, ...comment }), "Comment posted."),
+    postNow: (comment) => run(() => addReviewComment({ n, ...comment }), "Comment posted."),
     reply: (id, text) => void run(() => replyToReviewComment(n, id, text), "Reply posted."),
     commentOnAll: (text) => run(() => addIssueComment(n, text), "Comment added."),
     async submit(event) {

@@ -1,4 +1,5 @@
 /** What a paired phone sees of the agents on this computer. */
+import { lastSegment } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 
 /** The members of a session that are sent, or that decide what is sent. */
@@ -51,8 +52,6 @@ export function buildRemoteSnapshot(sessions: readonly RemoteSession[]): RemoteA
       lines: buildRemoteLines(session),
     }));
 }
-
-const lastSegment = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? "";
 
 /** The transcript as short lines: the goal and the latest ones. */
 export function buildRemoteLines(session: RemoteSession): RemoteLine[] {

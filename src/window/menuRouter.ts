@@ -17,7 +17,6 @@ import {
   openWorkspaceFromPicker,
   saveWorkspaceAs,
 } from "../services/workspace/index.ts";
-
 import { openTerminal } from "./editor/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
 
@@ -36,7 +35,7 @@ const textOf = (value: unknown, key: string): string | null => {
 
 const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   "new-agent": () => publishComposerCommand({ type: "new-agent" }),
-  "open-folder": openFolderAction,
+  "open-folder": () => openFolder(),
   "open-workspace": () => openWorkspaceFromPicker(),
   "open-workspace-file": (file) => isText(file) && openWorkspaceFile(file),
   "add-folder": () => addFoldersFromDialog(),
@@ -61,10 +60,6 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
     return url && cloneFromUrl(url, { branch: textOf(arg, "ref") ?? undefined });
   },
 };
-
-function openFolderAction() {
-  return openFolder();
-}
 
 /** Unknown commands, and arguments of another shape, are ignored. Answers when the action is done. */
 export async function routeMenuCommand(command: MenuCommand, views: WindowViews): Promise<void> {

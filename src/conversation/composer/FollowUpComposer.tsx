@@ -32,6 +32,8 @@ export interface FollowUpComposerProps {
   /** Opens Connect. */
   onOpenMarketplace?(filter?: { kind: "skill" | "mcp" }): void;
   onSideChat?(question: string): void;
+  onFork?(): void;
+  onCompact?(): void;
   /** Answers a message for the user. */
   onInCloud?(prompt: string): Promise<string>;
 }

@@ -177,6 +177,8 @@ describe("a follow-up", () => {
     onConfigure: vi.fn(),
     onOpenMarketplace: vi.fn(),
     onSideChat: vi.fn(),
+    onFork: vi.fn(),
+    onCompact: vi.fn(),
   };
   const show = (running: boolean) => render(<FollowUpComposer agent={agent} running={running} {...calls} />);
   beforeEach(() => vi.resetAllMocks());
@@ -218,6 +220,11 @@ describe("a follow-up", () => {
     type("/btw ");
     enter();
     expect(calls.onSideChat).toHaveBeenCalledWith("");
+    for (const command of ["/fork", "/compact"]) {
+      type(command);
+      enter();
+    }
+    expect([calls.onFork, calls.onCompact].map((call) => call.mock.calls.length)).toEqual([1, 1]);
     type("/in-cloud fix it");
     enter();
     await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("/in-cloud fix it", undefined, undefined));

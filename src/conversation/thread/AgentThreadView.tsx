@@ -76,6 +76,8 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onSteerQueued={props.onSteerQueued ?? nothing}
                 onSideChat={props.onSideChat}
                 onInCloud={props.onInCloud}
+                onFork={props.onFork}
+                onCompact={props.onCompact}
                 onConfigure={props.onConfigure ?? nothing}
                 onOpenMarketplace={props.onOpenMarketplace}
               />

@@ -12,11 +12,13 @@ interface Session {
   /** Without these their commands are messages like any other. */
   onSideChat?(question: string): void;
   onInCloud?(prompt: string): Promise<string>;
+  onFork?(): void;
+  onCompact?(): void;
 }
 
 /** Answers whether the text was such a command. */
 export function runOwnCommand(text: string, session: Session): boolean {
-  const [, name = "", rest = ""] = /^\/(loop|in-cloud|side|btw)(?:\s+(.*))?$/is.exec(text) ?? [];
+  const [, name = "", rest = ""] = /^\/(loop|in-cloud|side|btw|fork|compact)(?:\s+(.*))?$/is.exec(text) ?? [];
   const args = rest.trim();
   switch (name.toLowerCase()) {
     case "loop":
@@ -33,6 +35,14 @@ export function runOwnCommand(text: string, session: Session): boolean {
       session.onSideChat(args);
       session.input.clear();
       return true;
+    case "fork":
+    case "compact": {
+      const run = name.toLowerCase() === "fork" ? session.onFork : session.onCompact;
+      if (!run || args) return false;
+      session.input.clear();
+      run();
+      return true;
+    }
   }
   return false;
 }

@@ -161,7 +161,8 @@ it("goes on in a copy from before a message, or back to there with the files", a
   const made = () => existsSync(path.join(project, "b.txt"));
   await app.page.click(".aw-nav .aw-entry");
   await say(GREETING);
-  await shows(/hello[\s\S]*hello/);
+  // In the title, the message and the answer.
+  await shows(/(hello[\s\S]*){3}/);
   await finished();
   await say('create b.txt with "B"');
   await expect.poll(made, { timeout: 30_000 }).toBe(true);

@@ -58,8 +58,12 @@ export class ModelCatalog {
         headers: this.#token ? { authorization: `Bearer ${this.#token}` } : {},
         signal: AbortSignal.timeout(5000),
       });
-      return reply.parse(await response.json()).models;
+      if (response.status >= 500) throw new Error(`status ${response.status}`);
+      const parsed = reply.safeParse(await response.json());
+      return parsed.success ? parsed.data.models : [];
     } catch {
+      // Asked again with the next request: without prices no spending limit would hold.
+      this.#last = null;
       return [];
     }
   }

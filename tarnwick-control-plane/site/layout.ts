@@ -7,18 +7,16 @@ interface PageOptions {
   /** Narrow pages hold one thing to decide, wide ones are read. */
   width?: "narrow" | "wide";
   script?: string;
-  refreshSeconds?: number;
 }
 
 export const page = (
-  { title, width = "narrow", script, refreshSeconds }: PageOptions,
+  { title, width = "narrow", script }: PageOptions,
   content: Html,
 ): Html => html`<!doctype html>
 <html lang="en">
   <head>
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1" />
-    ${refreshSeconds ? html`<meta http-equiv="refresh" content="${refreshSeconds}" />` : ""}
     <title>${title} · Tarnwick</title>
     <link rel="stylesheet" href="/site/site.css" />
     <link rel="icon" href="/site/mark.svg" type="image/svg+xml" />

@@ -52,6 +52,22 @@ test("deny wins, allow covers every part of a line, and the rest is asked about"
   });
 });
 
+test("a page is shown to the application only after the user has agreed to it", async () => {
+  const urls = ["https://refused.example/", "https://allowed.example/", "http://localhost:5173/"];
+  await start(inOrder({ calls: urls.map((url) => ["open_browser", { url }]) }, { text: "Done." }));
+  const id = await client.createSession("Go", folders.root);
+  const stream = client.stream(id);
+  for (const [url, choice] of [
+    [urls[0], "skip"],
+    [urls[1], "once"],
+  ]) {
+    const card = await stream.next("confirm_request", ({ detail }) => detail === url);
+    await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice });
+  }
+  await stream.closed;
+  expect(ofType(stream.events, "tool_call").map(({ args }) => args?.url)).toEqual(urls.slice(1));
+});
+
 test.each([
   ["ask", "reader"],
   ["review", "worker"],

@@ -5,9 +5,10 @@ import { defineTool } from "../tool.ts";
 export const openBrowserTool = defineTool({
   name: "open_browser",
   access: "run",
+  hasOwnView: true,
   description: "Opens a page in the user's browser pane, such as the development server you have started.",
   parameters: z.object({ url: z.url({ protocol: /^https?$/ }) }),
-  async run({ url }, { permissions, ask }) {
+  async run({ url }, { permissions, ask, emit }) {
     const { hostname, origin } = new URL(url);
     if (!LOOPBACK_HOSTS.has(hostname.replace(/^\[|\]$/g, ""))) {
       await permissions.check(
@@ -16,6 +17,10 @@ export const openBrowserTool = defineTool({
         ask,
       );
     }
-    return "The page is open for the user. You don't see it yourself.";
+    // The application opens the page when it sees the call, so that is shown only once the user has agreed.
+    const output = "The page is open for the user. You don't see it yourself.";
+    emit("tool_call", { tool: "open_browser", args: { url } });
+    emit("tool_result", { tool: "open_browser", ok: true, output });
+    return output;
   },
 });

@@ -9,7 +9,6 @@ import {
   toggleSessionSourceFilter,
   toggleSessionStatusFilter,
   toggleShowArchived,
-  toggleTeamRuns,
 } from "../../services/sessionView.ts";
 import type { IconName } from "../icons/Icon.tsx";
 import { Popup } from "../popup/Popup.tsx";
@@ -127,13 +126,6 @@ export function SessionFilterMenu({ anchor, onClose, onCollapseAll, onMarkAllRea
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Environment">
         <CheckRows options={ENVIRONMENT_FILTERS} checked={prefs.env} toggle={toggleSessionEnvFilter} />
-        <MenuLine />
-        <MenuCheckRow
-          icon="user"
-          label="Whole team's runs"
-          checked={prefs.teamRuns}
-          onClick={toggleTeamRuns}
-        />
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Source">
         <CheckRows options={SOURCE_FILTERS} checked={prefs.source} toggle={toggleSessionSourceFilter} />

@@ -123,7 +123,9 @@ describe("in the local service", () => {
         ?.items.map((item) => item.title),
     ).toEqual(["Login: form", "Api", "Tests"]);
     const notes = await client.get("/v1/memory/file?path=/memories/repo/memories.md");
-    expect(await notes.text()).toContain("we use tabs");
+    const text = await notes.text();
+    expect(text).toContain("we use tabs");
+    expect(text).not.toContain("no notes");
   });
 
   test("a mode that may only propose answers with a plan", async () => {

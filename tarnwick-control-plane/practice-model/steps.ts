@@ -147,7 +147,8 @@ function* remember(tools: readonly Tool[], text: string): ToolCalls {
   // Notes that are there but can't be read now must not be replaced.
   if (isFailure(present) && !/\bthere is no\b|not found|no such/i.test(present))
     throw new StepFailure(present);
-  const notes = isFailure(present) ? "" : `${present.trimEnd()}\n`;
+  const isMissing = isFailure(present) || /^there are no notes\b/i.test(present);
+  const notes = isMissing ? "" : `${present.trimEnd()}\n`;
   return yield* use(tools, "remember", {
     command: "create",
     path: NOTES_FILE,

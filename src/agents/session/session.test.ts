@@ -121,6 +121,15 @@ describe("turns and prompts", () => {
     expect(matchTurnsToPrompts(["a", "b"], [other]).map((t) => t.length)).toEqual([0, 2]);
   });
 
+  test("a message sent again keeps its own answers apart", () => {
+    const turn = (length: number) => [start("go on"), ...tokens(length)];
+    const lengths = (turns: SessionEvent[][]) =>
+      matchTurnsToPrompts(["first", "go on", "go on", "go on"], turns).map((events) => events.length);
+    const first = [start("first")];
+    expect(lengths([first, turn(1), turn(2), turn(3)])).toEqual([1, 2, 3, 4]);
+    expect(lengths([first, turn(1)])).toEqual([1, 2, 0, 0]);
+  });
+
   test("without openings a turn ends with its agent", () => {
     const events = [token(), event("agent_completed"), token(), event("agent_failed")];
     expect(splitEventsIntoTurns(events).map((turn) => turn.length)).toEqual([2, 2]);

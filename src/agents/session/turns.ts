@@ -67,7 +67,20 @@ export function matchTurnsToPrompts(
     else if (i < turns.length - 1) pointer = Math.max(0, pointer - 1);
     turnsOfPrompt[pointer]?.unshift(turn);
   }
+  spreadOverRepeats(prompts, turnsOfPrompt);
   return turnsOfPrompt.map((list) => list.flat());
+}
+
+/** A message sent several times in a row: its turns all matched the last one, yet each began with its own. */
+function spreadOverRepeats(prompts: string[], turnsOfPrompt: SessionEvent[][][]): void {
+  for (let first = 0, end: number; first < prompts.length; first = end) {
+    const text = prompts[first]?.trim();
+    end = first + 1;
+    while (end < prompts.length && prompts[end]?.trim() === text) end++;
+    if (end === first + 1) continue;
+    const turns = turnsOfPrompt.slice(first, end).flat();
+    for (let p = first; p < end; p++) turnsOfPrompt[p] = p === end - 1 ? turns : turns.splice(0, 1);
+  }
 }
 
 const extraTexts = (session: AgentSession) => (session.displayGoal ? [session.goal] : []);

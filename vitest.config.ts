@@ -7,7 +7,9 @@ export default defineConfig({
       {
         test: {
           name: "unit",
-          include: ["{desktop,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}"],
+          include: [
+            "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
+          ],
           setupFiles: "scripts/unitSetup.ts",
           testTimeout: 20_000,
           hookTimeout: 30_000,

@@ -3,8 +3,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { DEFAULT_BUILD_SETTINGS } from "../src/lib/buildSettings.ts";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import { computeBuildSettings, withBuildSettings } from "./buildSettings.ts";
-import { tempFolder } from "./testing/tempFolder.ts";
 
 test.each([
   ["http://127.0.0.1:9000/", false, "http://127.0.0.1:9000"],

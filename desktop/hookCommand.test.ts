@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import { runHookCommand } from "./hookCommand.ts";
-import { tempFolder } from "./testing/tempFolder.ts";
 
 describe("runHookCommand", () => {
   it("hands over input and environment, and answers output and exit code", async () => {

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { writeFileAtomic } from "./atomicFile.ts";
-import { createSerial } from "./serial.ts";
+import { writeFileAtomic } from "../system/atomicFile.ts";
+import { createSerial } from "../system/serial.ts";
 
 /** One member of a small JSON file in the user-data folder; undefined when there is none. */
 export function readPreference(file: string, member: string): unknown {

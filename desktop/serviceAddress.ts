@@ -1,7 +1,7 @@
 /** Where the services of a source checkout are: at their usual ports, unless somebody else is there. */
 import { once } from "node:events";
 import { createServer } from "node:net";
-import { isOwnListener } from "./platform/system/tcpOwner.ts";
+import { isOwnListener } from "../system/tcpOwner.ts";
 import { probeIdentity } from "./serviceSupervisor.ts";
 
 /** Leaves room for what a service opens beside itself. */

@@ -4,9 +4,9 @@ import { createServer } from "node:net";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import { createOrchestrator, envGet, isManagedAddress, resolveModelEnv } from "./orchestrator.ts";
 import { createServiceSupervisor, probeIdentity, type ServiceSpec } from "./serviceSupervisor.ts";
-import { tempFolder } from "./testing/tempFolder.ts";
 
 const program = path.join(import.meta.dirname, "testing", "fakeService.ts");
 

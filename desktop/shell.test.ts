@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { bridgeTable } from "../src/lib/bridge.ts";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import type { MenuItem } from "./platform/types.ts";
 import { startShell } from "./shell.ts";
 import {
@@ -10,7 +11,6 @@ import {
   type FakeHostOptions,
   type FakeWindow,
 } from "./testing/fakePlatform.ts";
-import { tempFolder } from "./testing/tempFolder.ts";
 
 const command = process.platform === "darwin" ? "meta" : "control";
 

@@ -5,9 +5,9 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { UpdateStatus } from "../src/lib/bridgeTypes.ts";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import type { HostWindow } from "./platform/types.ts";
 import { createFakeHost, type FakeWindow } from "./testing/fakePlatform.ts";
-import { tempFolder } from "./testing/tempFolder.ts";
 import { releaseFileName } from "./updateFeed.ts";
 import { createUpdater } from "./updater.ts";
 

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { tempFolder } from "./testing/tempFolder.ts";
+import { tempFolder } from "../system/testing/tempFolder.ts";
 import { readWorkspaceFile, writeWorkspaceFile } from "./workspaceFiles.ts";
 
 let folder: string;

@@ -10,7 +10,7 @@ import type {
 } from "../src/lib/bridgeTypes.ts";
 import { parseJsonc } from "../src/lib/jsonc.ts";
 import { messageOf } from "../src/lib/messageOf.ts";
-import { writeFileAtomic } from "./atomicFile.ts";
+import { writeFileAtomic } from "../system/atomicFile.ts";
 
 const EXTENSION = /\.code-workspace$/i;
 /** Roots that are not folders on this machine are kept as they are. */

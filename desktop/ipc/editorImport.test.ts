@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { tempFolder } from "../testing/tempFolder.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { scanEditor } from "./editorImport.ts";
 
 function write(file: string, content: unknown): void {

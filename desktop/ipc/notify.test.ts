@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import type { Notifications } from "../platform/types.ts";
 import { createFakeHost, type FakeWindow } from "../testing/fakePlatform.ts";
-import { tempFolder } from "../testing/tempFolder.ts";
 import { registerNotifyIpc } from "./notify.ts";
 
 function openHost(isSupported = true) {

@@ -4,9 +4,9 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import type { PagePort } from "../platform/types.ts";
 import { createFakeHost } from "../testing/fakePlatform.ts";
-import { tempFolder } from "../testing/tempFolder.ts";
 import { registerPtyIpc } from "./pty.ts";
 
 /** A window whose page takes `busyMs` for every message. */

@@ -1,7 +1,7 @@
 /** Secrets by name, encrypted by the system's keychain. Names are in the clear, values never. */
 import path from "node:path";
+import { createJsonFile } from "../../system/jsonFile.ts";
 import { handle } from "../bridge.ts";
-import { createJsonFile } from "../jsonFile.ts";
 import type { Platform } from "../platform/types.ts";
 
 type SecretMap = Record<string, string>;

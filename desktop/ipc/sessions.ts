@@ -1,10 +1,10 @@
 /** One file for each agent session. The text belongs to the UI; the shell never looks into it. */
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
-import { writeFileAtomic } from "../atomicFile.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { createSerial } from "../../system/serial.ts";
 import { handle } from "../bridge.ts";
 import type { Platform } from "../platform/types.ts";
-import { createSerial } from "../serial.ts";
 
 const READ_AT_ONCE = 32;
 

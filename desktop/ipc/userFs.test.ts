@@ -1,8 +1,8 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { createFakeHost } from "../testing/fakePlatform.ts";
-import { tempFolder } from "../testing/tempFolder.ts";
 import { registerUserFsIpc, safeUserPath } from "./userFs.ts";
 
 it.each([

@@ -1,8 +1,8 @@
 /** The connected mail accounts and their passwords, which never leave the shell. */
 import { randomUUID } from "node:crypto";
 import type { MailAccount, MailAccountInput, MailServer } from "../../src/lib/bridgeTypes.ts";
-import { createJsonFile } from "../jsonFile.ts";
-import type { SafeStorage } from "../platform/types.ts";
+import { createJsonFile } from "../../system/jsonFile.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 
 const MAX_NAME = 120;
 const ALREADY_CONNECTED = "That address is already connected.";

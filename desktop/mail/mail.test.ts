@@ -4,6 +4,7 @@ import path from "node:path";
 import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { createFakeKeychain } from "../testing/fakeKeychain.ts";
 import {
   createCertificate,
@@ -13,7 +14,6 @@ import {
   startImapServer,
   startSmtpServer,
 } from "../testing/mailServers.ts";
-import { tempFolder } from "../testing/tempFolder.ts";
 import { createMail } from "./mail.ts";
 
 let folder: string;

@@ -2,7 +2,7 @@
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
 import type { MailAccount, MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
-import type { SafeStorage } from "../platform/types.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createMailAccounts } from "./accounts.ts";
 import { createConnectionPool } from "./connectionPool.ts";
 import { parseBox } from "./folders.ts";

@@ -3,9 +3,9 @@ import type { AddressInfo } from "node:net";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { OperatorStartOptions, OperatorState } from "../../src/lib/bridgeTypes.ts";
 import type { OperatorMessage } from "../../src/lib/operatorCore.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { registerOperatorIpc, stopOperator } from "../ipc/operator.ts";
 import { createFakeHost, type FakeWindow } from "../testing/fakePlatform.ts";
-import { tempFolder } from "../testing/tempFolder.ts";
 import type { ComputerControl, InputCommand } from "./control.ts";
 
 type Reply = object | { status: number } | { raw: string } | "silence";

@@ -1,6 +1,7 @@
 /** The desktop host: Node.js with windows of an installed Chromium. */
 import os from "node:os";
 import path from "node:path";
+import { createSafeStorage } from "../../system/safeStorage.ts";
 import { parseAccelerator } from "./accelerator.ts";
 import { type ApplicationMenu, createApplicationMenu, type MenuAction } from "./applicationMenu.ts";
 import { rootArguments } from "./chromium/browser.ts";
@@ -12,7 +13,6 @@ import { createWindows } from "./chromium/windows.ts";
 import { createDialogs } from "./dialogs.ts";
 import { APP_ROOT, createHostApp } from "./hostApp.ts";
 import { createNotifications } from "./notifications.ts";
-import { createSafeStorage } from "./safeStorage.ts";
 import { createScreen } from "./screen.ts";
 import { registerLinkHandler } from "./system/linkHandler.ts";
 import { openExternal, openPath, revealFile } from "./system/openers.ts";

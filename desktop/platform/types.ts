@@ -4,6 +4,7 @@
  * Product code in desktop/ sees only these interfaces; a host implements them (desktop/platform/chromium).
  * What a host cannot do it reports through `null`, `false` or an empty list, never by pretending.
  */
+import type { SafeStorage } from "../../system/safeStorage.ts";
 
 export type Unsubscribe = () => void;
 
@@ -213,14 +214,6 @@ export interface Dialogs {
     owner: HostWindow | null,
     options: { title: string; message: string; detail?: string; buttons: string[]; kind?: "info" | "error" },
   ): Promise<number>;
-}
-
-/** The operating system's keychain. Never a plain-text store. */
-export interface SafeStorage {
-  canEncrypt(): boolean;
-  encrypt(text: string): Uint8Array;
-  /** Throws when the data was not encrypted here. */
-  decrypt(data: Uint8Array): string;
 }
 
 export interface Notifications {

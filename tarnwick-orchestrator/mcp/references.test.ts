@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
-import type { SafeStorage } from "../../desktop/platform/types.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 import { expandText } from "./references.ts";
 import { readSecret } from "./secrets.ts";
 

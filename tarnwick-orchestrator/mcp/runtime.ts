@@ -1,7 +1,7 @@
 import path from "node:path";
-import type { SafeStorage } from "../../desktop/platform/types.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 import type { Tool } from "../agent/tool.ts";
 import { RequestError } from "../requestError.ts";
 import { commandEnvironment } from "../workspace/shell.ts";

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
-import { createJsonFile } from "../../desktop/jsonFile.ts";
-import type { SafeStorage } from "../../desktop/platform/types.ts";
+import { createJsonFile } from "../../system/jsonFile.ts";
+import type { SafeStorage } from "../../system/safeStorage.ts";
 
 type Entries = Record<string, string>;
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { createJsonFile } from "../../desktop/jsonFile.ts";
+import { createJsonFile } from "../../system/jsonFile.ts";
 import { isInside } from "../workspace/roots.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
 

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 
 const PERMISSIONS_FILE = ".tarnwick/permissions.json";
 /** Agents may work in a copy of the project, which goes when they are done. */

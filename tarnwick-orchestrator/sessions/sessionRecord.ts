@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { writeFileAtomic } from "../../desktop/atomicFile.ts";
 import type { AgentSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 import type { Message } from "../model/conversation.ts";
 
 /** What of a session outlives the process. */

@@ -1,8 +1,8 @@
 import { chmod, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
-import { writeFileAtomic } from "../../desktop/atomicFile.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { RequestError } from "../requestError.ts";
 import { realPlace } from "./roots.ts";
 

@@ -2,7 +2,7 @@ import { realpathSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { writeFileAtomic } from "../../desktop/atomicFile.ts";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
 import { RequestError } from "../requestError.ts";
 
 export function isInside(folder: string, target: string): boolean {

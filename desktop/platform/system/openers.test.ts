@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { tempFolder } from "../../testing/tempFolder.ts";
+import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import { openExternal } from "./openers.ts";
 
 let folder: string;

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { tempFolder } from "../../../desktop/testing/tempFolder.ts";
+import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";

@@ -2,7 +2,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { tempFolder } from "../../../desktop/testing/tempFolder.ts";
+import { tempFolder } from "../../../system/testing/tempFolder.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";

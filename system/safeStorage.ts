@@ -1,7 +1,14 @@
 /** Encryption with a key that only the system's keychain holds. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { Entry } from "@napi-rs/keyring";
-import type { SafeStorage } from "./types.ts";
+
+/** The operating system's keychain. Never a plain-text store. */
+export interface SafeStorage {
+  canEncrypt(): boolean;
+  encrypt(text: string): Uint8Array;
+  /** Throws when the data was not encrypted here. */
+  decrypt(data: Uint8Array): string;
+}
 
 const KEY_BYTES = 32;
 const IV_BYTES = 12;

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { tempFolder } from "../testing/tempFolder.ts";
+import { tempFolder } from "./testing/tempFolder.ts";
 
 const isLinux = process.platform === "linux";
 

@@ -13,7 +13,7 @@ import { SessionSaver } from "../storage/saver.ts";
 import { listSessions } from "../storage/sessionFiles.ts";
 import type { AgentFleet, AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
-import { Fleet } from "./fleet.ts";
+import { createFleet } from "./fleet.ts";
 import { SessionNotices } from "./notices.ts";
 
 export const AgentFleetContext = createContext<AgentFleet | null>(null);
@@ -39,7 +39,7 @@ interface Props {
 
 /** Owns the fleet for as long as the window lives. */
 export function AgentFleetProvider({ children, askForTrust }: Props) {
-  const [fleet] = useState(() => new Fleet(listSessions().map(endInterrupted)));
+  const [fleet] = useState(() => createFleet(listSessions().map(endInterrupted)));
   const agents = useSyncExternalStore(fleet.sessions.subscribe, fleet.sessions.getAll);
 
   useEffect(() => {

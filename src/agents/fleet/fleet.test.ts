@@ -17,12 +17,12 @@ import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSetti
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
-import { Fleet } from "./fleet.ts";
+import { createFleet } from "./fleet.ts";
 
 let folders: TestFolders;
 let model: ScriptedModel;
 let service: Awaited<ReturnType<typeof startTestService>>;
-let fleet: Fleet;
+let fleet: ReturnType<typeof createFleet>;
 let replies: ScriptedReply[];
 
 const file = (name: string) => path.join(folders.root, name);
@@ -41,7 +41,7 @@ beforeEach(async () => {
   model = await startScriptedModel(() => replies.shift() ?? { text: "Done." });
   service = await startTestService(folders, model.url);
   setOrchestratorOverride(service.client.base);
-  fleet = new Fleet([]);
+  fleet = createFleet([]);
   writeFileSync(file("a.txt"), "one\n");
   git("init", "-q");
   git("add", "-A");

@@ -49,3 +49,11 @@ export class SessionList {
     this.listeners.notify();
   }
 }
+
+/** For what is kept by prompt: `index` is the prompt's number, whatever came before it. */
+export function withSlot<T>(list: readonly T[] | undefined, index: number, value: T): (T | null)[] {
+  const slots: (T | null)[] = [...(list ?? [])];
+  while (slots.length < index) slots.push(null);
+  slots[index] = value;
+  return slots;
+}

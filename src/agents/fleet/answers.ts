@@ -1,0 +1,48 @@
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { resolveCard } from "../../services/orchestrator/index.ts";
+import { editEvents } from "../session/events.ts";
+import type { AgentFleet } from "../types.ts";
+import type { SessionRuns } from "./runs.ts";
+import type { SessionList } from "./sessionList.ts";
+
+/** Shows the answer to an agent's question at once and takes it back when it doesn't arrive. */
+export function createAnswer(sessions: SessionList, runs: SessionRuns): AgentFleet["answerQuestion"] {
+  return (id, questionId, answers) => {
+    const isAnswer = (event: SessionEvent) => event.type === "question_answered" && event.id === questionId;
+    let inserted = false;
+    sessions.update(id, (session) => {
+      const at = session.events.findIndex((event) => event.type === "question" && event.id === questionId);
+      if (at === -1 || session.events.some(isAnswer)) return session;
+      inserted = true;
+      const answer: SessionEvent = {
+        type: "question_answered",
+        id: questionId,
+        session_id: session.sessionId ?? "",
+        agent_id: null,
+        at: new Date().toISOString(),
+        answers,
+      };
+      return {
+        ...session,
+        events: editEvents(session.events, (events) => events.toSpliced(at + 1, 0, answer)),
+      };
+    });
+    const session = sessions.get(id);
+    if (!inserted || !session?.sessionId || session.status === "completed") return;
+    resolveCard(session.sessionId, questionId, { kind: "question", answers }).then(
+      () => {
+        const turn = runs.current(id);
+        const current = sessions.get(id);
+        if (!turn || current?.status !== "failed" || !current.sessionId) return;
+        sessions.patch(id, { status: "running", finishedAt: undefined });
+        runs.follow(id, turn, current.sessionId);
+      },
+      () =>
+        // The agent still waits: the card opens again.
+        sessions.update(id, (current) => ({
+          ...current,
+          events: editEvents(current.events, (events) => events.filter((event) => !isAnswer(event))),
+        })),
+    );
+  };
+}

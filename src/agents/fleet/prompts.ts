@@ -1,0 +1,170 @@
+import type { PromptImage } from "../../lib/orchestratorApi.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import type { ImageThumbnail } from "../../services/images.ts";
+import { getSelectedModelId } from "../../services/models/index.ts";
+import { continueSession, createSession, registerRoot } from "../../services/orchestrator/index.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { runHooks } from "../hooks/runHooks.ts";
+import { loadPermissionRules } from "../permissions/rules.ts";
+import { newAgentId, titleFromGoal } from "../session/record.ts";
+import type { AgentLaunchOptions, AgentSession } from "../types.ts";
+import { checkpointTurn } from "./checkpoints.ts";
+import {
+  buildResumePrompt,
+  isSessionGoneError,
+  modeForService,
+  sessionRoot,
+  sessionSpec,
+  singleAgent,
+  turnOptions,
+} from "./requests.ts";
+import type { SessionRuns, Turn } from "./runs.ts";
+import { type SessionList, withSlot } from "./sessionList.ts";
+
+const isVirtual = (root: string) => root.startsWith("github://");
+
+/** What the user asks for: each prompt becomes a turn of a new thread or of one that is there. */
+export function createPrompts(sessions: SessionList, runs: SessionRuns) {
+  const launch = async (goal: string, options: AgentLaunchOptions = {}): Promise<string> => {
+    const id = newAgentId();
+    const at = Date.now();
+    const root = sessionRoot(options);
+    sessions.add({
+      id,
+      title: options.title || titleFromGoal(goal),
+      goal,
+      sessionId: null,
+      status: "starting",
+      events: [],
+      lanes: {},
+      createdAt: at,
+      turnStartedAt: at,
+      workspaceRoot: options.workspaceRoot || getWorkspaceRoot(),
+      displayGoal: options.displayGoal,
+      worktree: options.worktree,
+      mode: options.mode,
+      parentId: options.parentId,
+      compareGroup: options.compareGroup,
+      permission: options.permission,
+      reasoningEffort: options.reasoningEffort,
+      contextSize: options.contextSize,
+      maxMode: options.maxMode,
+      ...(options.previews?.length && { promptImages: [options.previews] }),
+    });
+    const hook = (event: string, payload: Record<string, unknown>) =>
+      void runHooks(event, payload, { cwd: root });
+    const turn: Turn = {
+      model: options.model || getSelectedModelId(),
+      begin: async (model) => {
+        const rules = await loadPermissionRules({ root });
+        const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
+        for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
+        const { session_id } = await createSession(
+          sessionSpec(
+            goal,
+            { root, extraRoots },
+            turnOptions(options, model, options.images),
+            rules,
+            options,
+          ),
+        );
+        hook("sessionStart", { session_id, goal });
+        return session_id;
+      },
+      watch: (event) => runSessionHooks(event, goal, hook),
+    };
+    runs.enter(id, turn);
+    await recordFiles(id, root, 0);
+    await runs.start(id, turn);
+    return id;
+  };
+
+  const followUp = async (
+    id: string,
+    text: string,
+    images?: PromptImage[],
+    thumbnails?: ImageThumbnail[],
+  ): Promise<void> => {
+    const prompt = text.trim();
+    const before = sessions.get(id);
+    if (!prompt || !before) return;
+    const number = (before.followUps?.length ?? 0) + 1;
+    const root = sessionRoot(before);
+    const turn: Turn = {
+      model: getSelectedModelId(),
+      begin: (model) => continueOrResume(before, prompt, root, model, images),
+    };
+    runs.enter(id, turn);
+    sessions.update(id, (session) => ({
+      ...session,
+      status: "running",
+      finishedAt: undefined,
+      turnStartedAt: Date.now(),
+      followUps: [...(session.followUps ?? []), prompt],
+      ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
+    }));
+    await recordFiles(id, root, number);
+    await runs.start(id, turn);
+  };
+
+  /** Takes time in a large repository, in which the next prompt may come already. */
+  async function recordFiles(id: string, root: string, prompt: number): Promise<void> {
+    const checkpoint = await checkpointTurn(id, root, prompt);
+    sessions.update(id, (session) => ({
+      ...session,
+      checkpoints: withSlot(session.checkpoints, prompt, checkpoint),
+    }));
+  }
+
+  async function continueOrResume(
+    session: AgentSession,
+    text: string,
+    root: string,
+    model: string,
+    images?: PromptImage[],
+  ): Promise<string> {
+    const options = turnOptions(session, model, images);
+    const mode = modeForService(session);
+    if (session.sessionId) {
+      try {
+        return (await continueSession(session.sessionId, text, { ...options, ...mode })).session_id;
+      } catch (error) {
+        if (!isSessionGoneError(error)) throw error;
+      }
+    }
+    const rules = await loadPermissionRules({ root });
+    if (!isVirtual(root)) await registerRoot(root);
+    const goal = buildResumePrompt(session, text);
+    const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));
+    return (await createSession(sessionSpec(goal, { root }, options, rules, { agents }))).session_id;
+  }
+
+  return { launch, followUp };
+}
+
+function runSessionHooks(
+  event: SessionEvent,
+  goal: string,
+  hook: (name: string, payload: Record<string, unknown>) => void,
+): void {
+  const { session_id } = event;
+  switch (event.type) {
+    case "agent_completed":
+      hook("afterAgentResponse", { session_id, response: event.summary, agent: event.name });
+      break;
+    case "plan":
+      hook("afterAgentThought", { session_id, steps: event.steps });
+      break;
+    case "tool_result":
+      hook(event.ok ? "postToolUse" : "postToolUseFailure", {
+        session_id,
+        tool_name: event.tool,
+        ok: event.ok,
+        output: event.output,
+      });
+      break;
+    case "session_completed":
+      hook("sessionEnd", { session_id, goal });
+      break;
+  }
+}

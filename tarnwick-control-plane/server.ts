@@ -4,6 +4,8 @@ import { serve } from "@hono/node-server";
 import { createApp, groups } from "./app.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
+import { itemMigrations } from "./rights/items.ts";
+import { roleMigrations } from "./rights/roles.ts";
 import type { Settings } from "./settings.ts";
 import { openDatabase } from "./shared/database.ts";
 import type { Services } from "./shared/group.ts";
@@ -15,16 +17,17 @@ export interface ControlPlane {
   close(): Promise<void>;
 }
 
+/** Tables that belong to no single group. */
+const sharedTables = [roleMigrations, itemMigrations];
+
 /** `refreshSettings` takes over what the owner changed in the settings file since. */
 export async function startControlPlane(
   settings: Settings,
   refreshSettings: () => void = () => {},
 ): Promise<ControlPlane> {
   const file = settings.dataFolder && path.join(settings.dataFolder, "control-plane.sqlite");
-  const db = openDatabase(
-    file,
-    groups.flatMap(({ migrations = [] }) => migrations),
-  );
+  const groupTables = groups.flatMap(({ migrations = [] }) => migrations);
+  const db = openDatabase(file, [...sharedTables, ...groupTables]);
   const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
   const services: Services = { db, settings, models };
   const app = createApp(services);

@@ -1,10 +1,12 @@
 import { html } from "hono/html";
+import { listMembers } from "../accounts/accounts.ts";
 import { createInvitation } from "../accounts/invitations.ts";
 import { requireSession } from "../accounts/session.ts";
 import { revokeGrant } from "../accounts/tokens.ts";
 import { mcpPolicy, mcpPolicyOf } from "../mcp-policy/routes.ts";
 import { disabledModulesOf, MODULES } from "../modules/routes.ts";
 import { requireOwner } from "../org/routes.ts";
+import { ROLES, type Role, setRoles } from "../rights/roles.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
 import {
@@ -13,6 +15,7 @@ import {
   membersSection,
   modelsSection,
   modulesSection,
+  rolesSection,
   signInsSection,
 } from "./sections.ts";
 
@@ -35,6 +38,7 @@ export const dashboardGroup: Group = {
             <form method="post" action="/auth/sign-out"><button>Sign out</button></form>
           </div>
           ${modelsSection(await models.current())} ${membersSection(db, account, invitation)}
+          ${owner ? rolesSection(db, account) : ""}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
           ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}`,
       );
@@ -51,6 +55,19 @@ export const dashboardGroup: Group = {
 
     app.post("/dashboard/revoke", async (c) => {
       revokeGrant(db, c.var.account.id, String((await c.req.parseBody()).grant));
+      return c.redirect("/dashboard");
+    });
+
+    app.post("/dashboard/roles", async (c) => {
+      requireOwner(c.var.account);
+      const form = await c.req.parseBody({ all: true });
+      const roles = Object.keys(ROLES) as Role[];
+      db.transaction(() => {
+        for (const { id } of listMembers(db, c.var.account.tenantId)) {
+          const given = roles.filter((role) => [form[role] ?? []].flat().includes(id));
+          setRoles(db, id, given);
+        }
+      });
       return c.redirect("/dashboard");
     });
 

@@ -5,6 +5,7 @@ import { listFeedback } from "../feedback/feedback.ts";
 import { mcpPolicyOf } from "../mcp-policy/routes.ts";
 import type { FoundServer } from "../models/findServer.ts";
 import { disabledModulesOf, MODULES } from "../modules/routes.ts";
+import { ROLES, type Role, rolesOf } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
 import type { Html } from "../site/layout.ts";
 
@@ -46,6 +47,26 @@ export const membersSection = (
         : ""
   }
 </section>`;
+
+/** Check boxes are named by role and hold the account. */
+export function rolesSection(db: Database, { tenantId }: Account): Html | "" {
+  const members = listMembers(db, tenantId).filter(({ role }) => role !== "owner");
+  if (members.length === 0) return "";
+  const row = ({ id, name }: Account) => {
+    const roles = rolesOf(db, id);
+    const check = ([role, label]: [string, string]) =>
+      html`<label class="check"><input type="checkbox" name="${role}" value="${id}" aria-label="${label}: ${name}" ${roles.includes(role as Role) ? "checked" : ""} />${label}</label>`;
+    return html`<li><span>${name}</span><span class="row">${Object.entries(ROLES).map(check)}</span></li>`;
+  };
+  return html`<section class="card">
+    <h2>Roles</h2>
+    <p class="muted">What members may do beyond their own work. You may do all of it.</p>
+    <form method="post" action="/dashboard/roles">
+      <ul class="rows">${members.map(row)}</ul>
+      <button>Save</button>
+    </form>
+  </section>`;
+}
 
 export const signInsSection = (
   db: Database,

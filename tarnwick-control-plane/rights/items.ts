@@ -1,0 +1,155 @@
+import type { SQLInputValue } from "node:sqlite";
+import type { Account } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+
+/**
+ * Who may open what: one row for each folder, document, file or board, whichever module keeps its contents.
+ * Whoever may open a folder may open everything in it, as the folder's owner owns everything in it.
+ */
+export const itemMigrations: Migrations = {
+  group: "items",
+  steps: [
+    `CREATE TABLE items (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       owner_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       parent_id TEXT REFERENCES items (id) ON DELETE CASCADE
+     );
+     CREATE INDEX items_by_parent ON items (parent_id);
+     CREATE INDEX items_by_owner ON items (owner_id);
+     CREATE TABLE item_shares (
+       item_id TEXT NOT NULL REFERENCES items (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL,
+       level INTEGER NOT NULL,
+       PRIMARY KEY (item_id, account_id)
+     );
+     CREATE INDEX item_shares_by_account ON item_shares (account_id, item_id);`,
+  ],
+};
+
+/** From the least to the most, stored as 1 to 3. */
+const LEVELS = ["viewer", "editor", "owner"] as const;
+export type Level = (typeof LEVELS)[number];
+
+export const reaches = (level: Level | null, needed: Level): boolean =>
+  level !== null && LEVELS.indexOf(level) >= LEVELS.indexOf(needed);
+
+/** An account, or everybody in the item's workspace. */
+export type SharedWith = string | "workspace";
+
+export interface NewItem {
+  id: string;
+  owner: Account;
+  /** The folder it lies in; null: none. */
+  parentId?: string | null;
+}
+
+export function addItem(db: Database, { id, owner, parentId = null }: NewItem): void {
+  db.run("INSERT INTO items VALUES (?, ?, ?, ?)", id, owner.tenantId, owner.id, parentId);
+}
+
+export function moveItem(db: Database, id: string, parentId: string | null): void {
+  if (parentId && foldersUpFrom(db, parentId).includes(id)) {
+    throw failure(409, "A folder can't be moved into itself.");
+  }
+  db.run("UPDATE items SET parent_id = ? WHERE id = ?", parentId, id);
+}
+
+/** Takes everything inside along; answers the ids, so that the modules can remove what belongs to them. */
+export function removeItem(db: Database, id: string): string[] {
+  return db.transaction(() => {
+    const removed = db.all<{ id: string }>(
+      `WITH RECURSIVE inside (id) AS (
+         SELECT id FROM items WHERE id = ? UNION ALL SELECT i.id FROM items i JOIN inside f ON i.parent_id = f.id
+       ) SELECT id FROM inside`,
+      id,
+    );
+    db.run("DELETE FROM items WHERE id = ?", id);
+    return removed.map((item) => item.id);
+  });
+}
+
+const foldersUpFrom = (db: Database, id: string): string[] =>
+  db
+    .all<{ id: string }>(
+      `WITH RECURSIVE up (id, parent_id) AS (
+         SELECT id, parent_id FROM items WHERE id = ?
+         UNION ALL SELECT i.id, i.parent_id FROM items i JOIN up ON i.id = up.parent_id
+       ) SELECT id FROM up`,
+      id,
+    )
+    .map((item) => item.id);
+
+/** What the account may do with the item; null also when there is no such item. */
+export function levelOf(db: Database, account: Account, itemId: string): Level | null {
+  const found = db.get<{ level: number | null }>(
+    `WITH RECURSIVE up (id, parent_id, owner_id) AS (
+       SELECT id, parent_id, owner_id FROM items WHERE id = ? AND tenant_id = ?
+       UNION ALL SELECT i.id, i.parent_id, i.owner_id FROM items i JOIN up ON i.id = up.parent_id
+     )
+     SELECT max(CASE WHEN owner_id = ? THEN 3 ELSE
+       (SELECT max(level) FROM item_shares WHERE item_id = up.id AND account_id IN (?, 'workspace')) END) AS level
+     FROM up`,
+    itemId,
+    account.tenantId,
+    account.id,
+    account.id,
+  );
+  return LEVELS[(found?.level ?? 0) - 1] ?? null;
+}
+
+/** Fails as if there were no such item when the account may not even see it. */
+export function requireLevel(db: Database, account: Account, itemId: string, needed: Level): void {
+  const level = levelOf(db, account, itemId);
+  if (level === null) throw failure(404, "This doesn't exist, or it isn't shared with you.");
+  if (!reaches(level, needed)) throw failure(403, "You may look at this, but not change it.");
+}
+
+/** The ids of all that the account may open, for a query: `WHERE item_id IN (${sql})` with `values` in its place. */
+export const READABLE_ITEMS = (account: Account): { sql: string; values: SQLInputValue[] } => ({
+  sql: `WITH RECURSIVE readable (id) AS (
+      SELECT id FROM items WHERE owner_id = ?
+      UNION SELECT s.item_id FROM item_shares s JOIN items i ON i.id = s.item_id
+        WHERE s.account_id IN (?, 'workspace') AND i.tenant_id = ?
+      UNION SELECT i.id FROM items i JOIN readable f ON i.parent_id = f.id
+    ) SELECT id FROM readable`,
+  values: [account.id, account.id, account.tenantId],
+});
+
+/** `level` null: no longer shared. */
+export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, level: Level | null): void {
+  if (level === null) {
+    db.run("DELETE FROM item_shares WHERE item_id = ? AND account_id = ?", itemId, sharedWith);
+    return;
+  }
+  const added = db.run(
+    `INSERT INTO item_shares SELECT i.id, ?, ? FROM items i
+     WHERE i.id = ? AND (? = 'workspace' OR i.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?))
+     ON CONFLICT DO UPDATE SET level = excluded.level`,
+    sharedWith,
+    LEVELS.indexOf(level) + 1,
+    itemId,
+    sharedWith,
+    sharedWith,
+  );
+  if (added === 0) throw failure(404, "This can be shared only with people of the same workspace.");
+}
+
+export interface Share {
+  sharedWith: SharedWith;
+  level: Level;
+  /** Of the person; null for the workspace. */
+  name: string | null;
+  email: string | null;
+}
+
+/** Given for this very item; its folders may be shared with more people. */
+export const listShares = (db: Database, itemId: string): Share[] =>
+  db
+    .all<Omit<Share, "level"> & { level: number }>(
+      `SELECT s.account_id AS sharedWith, s.level, a.name, a.email
+       FROM item_shares s LEFT JOIN accounts a ON a.id = s.account_id WHERE s.item_id = ? ORDER BY a.name`,
+      itemId,
+    )
+    .map((share) => ({ ...share, level: LEVELS[share.level - 1] ?? "viewer" }));

@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Account, listMembers } from "../accounts/accounts.ts";
+import {
+  cookieOf,
+  startTestControlPlane,
+  submit,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { addItem, type Level, levelOf, moveItem, READABLE_ITEMS, removeItem, shareItem } from "./items.ts";
+import { can, type Role } from "./roles.ts";
+
+let cloud: TestControlPlane;
+let owner: TestAccount;
+let ada: Account;
+let bob: Account;
+let eve: Account;
+let bobsCookie: string;
+
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  const { db } = cloud.services;
+  owner = await cloud.signUp("Ada");
+  await cloud.signUp("Eve");
+  const page = await (await owner.page("/dashboard/invite", {})).text();
+  const invitation = /invitation=([\w-]+)/.exec(page)?.[1] ?? "";
+  const form = { name: "Bob", email: "bob@example.com", password: "correct horse", invitation };
+  bobsCookie = cookieOf(await submit(cloud.url, "/auth/sign-up", form));
+  const tenants = db.all<{ id: string }>("SELECT id FROM tenants ORDER BY created_at, rowid");
+  const people = tenants.flatMap(({ id }) => listMembers(db, id));
+  [ada, bob, eve] = ["Ada", "Bob", "Eve"].map((name) => people.find((person) => person.name === name)) as [
+    Account,
+    Account,
+    Account,
+  ];
+});
+afterAll(() => cloud.close());
+
+test("the owner may everything and gives roles to members, which they can't do themselves", async () => {
+  const { db } = cloud.services;
+  const rights = (account: Account) =>
+    (["manager", "hr", "finance"] satisfies Role[]).filter((role) => can(db, account, role));
+  expect([rights(ada), rights(bob)]).toEqual([["manager", "hr", "finance"], []]);
+  expect((await submit(cloud.url, "/dashboard/roles", { hr: bob.id }, bobsCookie)).status).toBe(403);
+  await owner.page("/dashboard/roles", { hr: bob.id, finance: eve.id });
+  expect([rights(bob), rights({ ...eve, role: "member" })]).toEqual([["hr"], []]);
+  expect(await (await owner.page("/dashboard")).text()).toMatch(/name="hr"[^>]*checked/);
+  await owner.page("/dashboard/roles", { manager: bob.id });
+  expect(rights(bob)).toEqual(["manager"]);
+});
+
+test("items take on what is shared of their folders, and a query finds the same as the single question", () => {
+  const { db } = cloud.services;
+  addItem(db, { id: "top", owner: ada });
+  addItem(db, { id: "inner", owner: ada, parentId: "top" });
+  addItem(db, { id: "doc", owner: ada, parentId: "inner" });
+  addItem(db, { id: "bobs", owner: bob });
+  const levels = (account: Account) => {
+    const { sql, values } = READABLE_ITEMS(account);
+    const readable = db.all<{ id: string }>(`SELECT id FROM items WHERE id IN (${sql})`, ...values);
+    const all = ["top", "inner", "doc", "bobs"].map((id) => [id, levelOf(db, account, id)] as const);
+    const open = all.filter(([, level]) => level !== null);
+    expect(readable.map(({ id }) => id).sort()).toEqual(open.map(([id]) => id).sort());
+    return Object.fromEntries(open) as Record<string, Level>;
+  };
+  expect(levels(bob)).toEqual({ bobs: "owner" });
+  shareItem(db, "inner", bob.id, "viewer");
+  expect(levels(bob)).toEqual({ bobs: "owner", inner: "viewer", doc: "viewer" });
+  shareItem(db, "top", "workspace", "editor");
+  expect(levels(bob)).toEqual({ bobs: "owner", top: "editor", inner: "editor", doc: "editor" });
+  expect(levels(eve)).toEqual({});
+  expect(() => shareItem(db, "top", eve.id, "viewer")).toThrow(/same workspace/);
+
+  shareItem(db, "top", "workspace", null);
+  moveItem(db, "bobs", "inner");
+  expect(levels(ada).bobs).toBe("owner");
+  expect(() => moveItem(db, "top", "doc")).toThrow(/into itself/);
+  moveItem(db, "doc", null);
+  expect(levels(bob)).toEqual({ bobs: "owner", inner: "viewer" });
+  expect(removeItem(db, "top").sort()).toEqual(["bobs", "inner", "top"]);
+  expect(levels(bob)).toEqual({});
+});

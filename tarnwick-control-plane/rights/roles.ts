@@ -1,0 +1,39 @@
+import type { Account } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+
+export const roleMigrations: Migrations = {
+  group: "roles",
+  steps: [
+    `CREATE TABLE account_roles (
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       role TEXT NOT NULL,
+       PRIMARY KEY (account_id, role)
+     );`,
+  ],
+};
+
+/** What the owner hands on to members, with its name on the dashboard. */
+export const ROLES = { manager: "Manager", hr: "HR", finance: "Finance" } as const;
+export type Role = keyof typeof ROLES;
+
+/** The owner of a workspace may do what any role may. */
+export const can = (db: Database, account: Account, role: Role): boolean =>
+  account.role === "owner" || rolesOf(db, account.id).includes(role);
+
+export function requireRole(db: Database, account: Account, role: Role): void {
+  if (can(db, account, role)) return;
+  throw failure(403, `This needs the role “${ROLES[role]}”, which the owner of the workspace gives.`);
+}
+
+export const rolesOf = (db: Database, accountId: string): Role[] =>
+  db
+    .all<{ role: Role }>("SELECT role FROM account_roles WHERE account_id = ?", accountId)
+    .map(({ role }) => role);
+
+export function setRoles(db: Database, accountId: string, roles: readonly Role[]): void {
+  db.transaction(() => {
+    db.run("DELETE FROM account_roles WHERE account_id = ?", accountId);
+    for (const role of roles) db.run("INSERT INTO account_roles VALUES (?, ?)", accountId, role);
+  });
+}

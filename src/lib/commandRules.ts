@@ -3,31 +3,56 @@
  * and by the local service (commands that agents run).
  */
 
+/** Beyond a mere name an expansion has quotes of its own, which may mean something else than they seem to. */
+const EXPANSION = /\$\{(?!\w+\})/y;
+/** What hides the text behind it from a reader that doesn't know the whole language of shells. */
+const UNREADABLE = /<<|\$'|(?<![^\s;&|()])#/y;
+const HARMLESS_REDIRECTION = /&?>>?\s*\/dev\/null(?=[\s;&|)]|$)|>&\d/y;
+
 /**
  * The simple commands that a shell line is made of, those in substitutions too. null when the line does
- * something that no command name tells: it writes to a file through a redirection, or it can't be read.
+ * something that no command name tells: it writes to a file through a redirection, or it can't be read for
+ * certain.
  */
 export function simpleCommands(line: string): string[] | null {
   const commands: string[] = [];
   let i = 0;
 
-  function readSubstitution(end: ")" | "`"): boolean {
-    i += end === ")" ? 2 : 1;
-    return readList(end);
+  const matchHere = (pattern: RegExp): string | undefined => {
+    pattern.lastIndex = i;
+    return pattern.exec(line)?.[0];
+  };
+
+  function readSubstitution(): boolean {
+    i += 2;
+    return readList(true);
+  }
+
+  function readBackquotes(): boolean {
+    const end = line.indexOf("`", i + 1);
+    const inner = line.slice(i + 1, end);
+    // A backslash may begin another substitution within.
+    const parts = end === -1 || inner.includes("\\") ? null : simpleCommands(inner);
+    if (!parts) return false;
+    commands.push(...parts);
+    i = end;
+    return true;
   }
 
   function readQuoted(): boolean {
     for (i++; i < line.length; i++) {
-      if (line[i] === "\\") i++;
-      else if (line[i] === '"') return true;
-      else if (line[i] === "`" ? !readSubstitution("`") : line.startsWith("$(", i) && !readSubstitution(")"))
+      const char = line[i];
+      if (char === '"') return true;
+      if (char === "\\") i++;
+      else if (matchHere(EXPANSION)) return false;
+      else if (char === "`" ? !readBackquotes() : line.startsWith("$(", i) && !readSubstitution())
         return false;
     }
     return false;
   }
 
-  /** Reads to the end, or to the closing character, on which it leaves `i`. */
-  function readList(end?: ")" | "`"): boolean {
+  /** Reads to the end, or to the closing parenthesis of a substitution, on which it leaves `i`. */
+  function readList(inSubstitution: boolean): boolean {
     let start = i;
     const push = () => {
       const command = line.slice(start, i).trim();
@@ -35,10 +60,11 @@ export function simpleCommands(line: string): string[] | null {
     };
     for (; i < line.length; i++) {
       const char = line[i] as string;
-      if (char === end) {
+      if (char === ")" && inSubstitution) {
         push();
         return true;
       }
+      if (matchHere(UNREADABLE) || matchHere(EXPANSION)) return false;
       if (char === "\\") i++;
       else if (char === "'") {
         i = line.indexOf("'", i + 1);
@@ -46,25 +72,29 @@ export function simpleCommands(line: string): string[] | null {
       } else if (char === '"') {
         if (!readQuoted()) return false;
       } else if (char === "`") {
-        if (!readSubstitution("`")) return false;
+        if (!readBackquotes()) return false;
       } else if (/^[$<>]\(/.test(line.slice(i, i + 2))) {
-        if (!readSubstitution(")")) return false;
+        if (!readSubstitution()) return false;
       } else if (char === ">" || line.startsWith("&>", i)) {
-        const harmless = /^(&?>>?\s*\/dev\/null(?=[\s;&|)]|$)|>&\d)/.exec(line.slice(i));
+        const harmless = matchHere(HARMLESS_REDIRECTION);
         if (!harmless) return false;
-        i += harmless[0].length - 1;
+        i += harmless.length - 1;
       } else if (/[;&|\n(){}]/.test(char)) {
         // Braces and parentheses group commands only where a command may begin.
-        if (/[(){}]/.test(char) && line.slice(start, i).trim() !== "") continue;
+        if (/[(){}]/.test(char) && line.slice(start, i).trim() !== "") {
+          // This one would give a command's name another meaning.
+          if (char === "(") return false;
+          continue;
+        }
         push();
         start = i + 1;
       }
     }
     push();
-    return end === undefined;
+    return !inSubstitution;
   }
 
-  return readList() ? commands : null;
+  return readList(false) ? commands : null;
 }
 
 /** "*" stands for any characters and "?" for one; the rule must match where the command begins. */
@@ -78,7 +108,11 @@ function matchesPattern(rule: string, command: string): boolean {
 
 const isPattern = (rule: string) => /[*?]/.test(rule);
 
+const ASSIGNMENT = /^\s*\w+\+?=/;
+
 export function commandMatchesRule(rule: string, command: string, deny = false): boolean {
+  // In "ls=1 rm x" the name that a rule allows is a variable's.
+  if (!deny && ASSIGNMENT.test(command) && !/^\*|=/.test(rule)) return false;
   if (isPattern(rule)) return matchesPattern(rule, command);
   return deny ? command.includes(rule) : command.trimStart().startsWith(rule);
 }
@@ -91,7 +125,8 @@ export interface RuleLists {
 /** Deny rules first. An allow rule names one command: each part of a longer line needs one of its own. */
 export function judgeCommand(rules: RuleLists, command: string): "deny" | "allow" | "unknown" {
   const parts = simpleCommands(command);
-  const lines = [command, ...(parts ?? [])];
+  // What can't be read may still be forbidden: there, every possible beginning counts.
+  const lines = [command, ...(parts ?? command.split(/[;&|\n(){}`]/))];
   if (rules.deny.some((rule) => lines.some((line) => commandMatchesRule(rule, line, true)))) return "deny";
   const allowed =
     parts !== null &&

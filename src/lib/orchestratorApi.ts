@@ -85,6 +85,9 @@ export interface ContinueRequest extends TurnOptions {
   message: string;
   /** Built-in agent mode from this turn on; the session's mode stays when it is absent. */
   mode?: string;
+  /** The user's command rules as they are now; those of the turn before hold when they are absent. */
+  allow?: string[];
+  deny?: string[];
 }
 export interface SessionReply {
   session_id: string;

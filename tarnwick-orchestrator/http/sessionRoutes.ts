@@ -70,6 +70,8 @@ const continueBody = z.object({
   ...turnOptions,
   message: z.string().min(1),
   mode: optional(z.string()),
+  allow: optional(z.array(z.string())),
+  deny: optional(z.array(z.string())),
 }) as unknown as z.ZodType<ContinueRequest>;
 
 const steerBody = z.object({ message: z.string().min(1) });

@@ -28,19 +28,20 @@ function rulesForCommand(command: string): string[] {
 export class PermissionGate {
   readonly #root: string;
   readonly #granted = new Set<string>();
-  #allow: string[];
-  readonly #deny: readonly string[];
+  /** What the user has always allowed since this session began. */
+  readonly #added: string[] = [];
+  rules: RuleLists;
   level: PermissionLevel;
 
   constructor(root: string, level: PermissionLevel, rules: RuleLists) {
     this.#root = root;
     this.level = level;
-    this.#allow = [...rules.allow];
-    this.#deny = rules.deny;
+    this.rules = rules;
   }
 
   async checkCommand(command: string, ask: AskForPermission): Promise<void> {
-    const verdict = judgeCommand({ allow: this.#allow, deny: this.#deny }, command);
+    const { allow, deny } = this.rules;
+    const verdict = judgeCommand({ allow: [...allow, ...this.#added], deny }, command);
     if (verdict === "deny")
       throw new PermissionRefused("This command is blocked by one of the user's deny rules.");
     const key = `command ${command}`;
@@ -57,7 +58,7 @@ export class PermissionGate {
     });
     this.#accept(choice, key);
     if (choice !== "always") return;
-    this.#allow = [...this.#allow, ...rules];
+    this.#added.push(...rules);
     // It holds for this session either way.
     await allowInProject(this.#root, rules).catch((error: unknown) =>
       console.warn("[permissions] the rule could not be kept:", error),

@@ -128,6 +128,9 @@ export class Session {
     }
     record.options = turnOptions(request);
     permissions.level = request.permission ?? permissions.level;
+    record.allow = request.allow ?? record.allow;
+    record.deny = request.deny ?? record.deny;
+    permissions.rules = record;
     const [first] = record.agents;
     const isTeam = record.agents.length > 1;
     // One agent answers, so nothing is left of a team's way of working.

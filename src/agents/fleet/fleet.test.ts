@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -154,6 +154,18 @@ test("an approval waits for the user; stopping ends the agent's command", async 
   expect(get(other).status).toBe("completed");
   await new Promise((resolve) => setTimeout(resolve, 1300));
   expect(existsSync(file("late"))).toBe(false);
+});
+
+test("a new deny rule holds for a thread that is there already, even in full autonomy", async () => {
+  const id = await launch("hello");
+  await finished(id);
+  mkdirSync(file(".tarnwick"), { recursive: true });
+  writeFileSync(file(".tarnwick/permissions.json"), JSON.stringify({ terminal: { deny: ["touch"] } }));
+  replies = [{ calls: [["shell", { command: "touch forbidden" }]] }];
+  await fleet.followUp(id, "touch it");
+  await finished(id);
+  expect(get(id).events).toContainEqual(expect.objectContaining({ type: "tool_result", ok: false }));
+  expect(existsSync(file("forbidden"))).toBe(false);
 });
 
 test("deleting a session while it starts stops its agent", async () => {

@@ -56,7 +56,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const turn: Turn = {
       model: options.model || getSelectedModelId(),
       begin: async (model) => {
-        const rules = await loadPermissionRules({ root });
+        const rules = await loadPermissionRules({ root, force: true });
         const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
         for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
         const { session_id } = await createSession(
@@ -125,14 +125,16 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   ): Promise<string> {
     const options = turnOptions(session, model, images);
     const mode = modeForService(session);
+    const rules = await loadPermissionRules({ root, force: true });
     if (session.sessionId) {
       try {
-        return (await continueSession(session.sessionId, text, { ...options, ...mode })).session_id;
+        const { allow, deny } = rules;
+        const request = { ...options, ...mode, allow, deny };
+        return (await continueSession(session.sessionId, text, request)).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
       }
     }
-    const rules = await loadPermissionRules({ root });
     if (!isVirtual(root)) await registerRoot(root);
     const goal = buildResumePrompt(session, text);
     const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));

@@ -1,5 +1,6 @@
 import { Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
+import { contextStorage } from "hono/context-storage";
 import { cors } from "hono/cors";
 import { csrf } from "hono/csrf";
 import { secureHeaders } from "hono/secure-headers";
@@ -60,7 +61,7 @@ export function createApp(services: Services): App {
     }),
   );
 
-  app.use(onlyUnderOwnNames(settings));
+  app.use(onlyUnderOwnNames(settings), contextStorage());
 
   app.get("/health", (c) =>
     c.json({ ok: true, pid: process.pid, ...(settings.build && { build: settings.build }) }),

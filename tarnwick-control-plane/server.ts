@@ -1,14 +1,18 @@
 import type { Server } from "node:http";
 import path from "node:path";
 import { serve } from "@hono/node-server";
+import { tryGetContext } from "hono/context-storage";
 import { createApp, groups } from "./app.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
 import { roleMigrations } from "./rights/roles.ts";
 import type { Settings } from "./settings.ts";
+import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
 import type { Services } from "./shared/group.ts";
+import { openVault } from "./shared/vault.ts";
+import { versionMigrations } from "./shared/versions.ts";
 
 export interface ControlPlane {
   url: string;
@@ -18,7 +22,7 @@ export interface ControlPlane {
 }
 
 /** Tables that belong to no single group. */
-const sharedTables = [roleMigrations, itemMigrations];
+const sharedTables = [roleMigrations, itemMigrations, auditMigrations, versionMigrations];
 
 /** `refreshSettings` takes over what the owner changed in the settings file since. */
 export async function startControlPlane(
@@ -29,7 +33,17 @@ export async function startControlPlane(
   const groupTables = groups.flatMap(({ migrations = [] }) => migrations);
   const db = openDatabase(file, [...sharedTables, ...groupTables]);
   const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
-  const services: Services = { db, settings, models };
+  let url = "";
+  const services: Services = {
+    db,
+    settings,
+    models,
+    vault: openVault(settings.dataFolder),
+    address() {
+      const request = tryGetContext()?.req;
+      return settings.publicUrl ?? (request ? new URL(request.url).origin : url);
+    },
+  };
   const app = createApp(services);
   const { host: hostname, port } = settings;
   const server = await new Promise<Server>((resolve, reject) => {
@@ -38,8 +52,9 @@ export async function startControlPlane(
   });
   const address = server.address();
   const openPort = typeof address === "object" ? address?.port : port;
+  url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${openPort}`;
   return {
-    url: `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${openPort}`,
+    url,
     services,
     close: () =>
       new Promise((resolve) => {

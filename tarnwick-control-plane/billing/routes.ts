@@ -3,6 +3,7 @@ import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
 import { notify } from "../notifications/notifications.ts";
 import { requireOwner } from "../org/routes.ts";
+import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
@@ -29,7 +30,7 @@ const dollars = (amount: number) => `$${amount.toFixed(2)}`;
 
 export const billingGroup: Group = {
   migrations: [billingMigrations],
-  mount(app, { db, settings }) {
+  mount(app, { db, settings, address }) {
     app.get("/v1/billing/pools", (c) => c.json(usagePools(db, settings, c.var.account.tenantId)));
 
     app.post("/v1/billing/on-demand", valid("json", onDemand), (c) => {
@@ -44,6 +45,7 @@ export const billingGroup: Group = {
         limit_usd,
         account.tenantId,
       );
+      audit(db, account, "switched", `on-demand usage ${enabled ? "on" : "off"}`);
       return c.json(usagePools(db, settings, account.tenantId));
     });
 
@@ -60,6 +62,7 @@ export const billingGroup: Group = {
         body.enabled ? body.amount_usd : null,
         account.tenantId,
       );
+      audit(db, account, "switched", `automatic top-up ${body.enabled ? "on" : "off"}`);
       return c.json(usagePools(db, settings, account.tenantId));
     });
 
@@ -76,8 +79,7 @@ export const billingGroup: Group = {
         amount_usd,
         Date.now() + CHECKOUT_MS,
       );
-      const base = settings.publicUrl ?? new URL(c.req.url).origin;
-      return c.json({ url: `${base}/checkout/${id}` });
+      return c.json({ url: `${address()}/checkout/${id}` });
     });
 
     const openCheckout = (id: string, tenantId: string) => {
@@ -124,6 +126,7 @@ export const billingGroup: Group = {
           booked,
           account.tenantId,
         );
+        audit(db, account, "added", `${dollars(booked)} of credits`);
         return booked;
       });
       notify(db, account.id, { title: `${dollars(amount)} of credits added` });

@@ -6,10 +6,12 @@ import { revokeGrant } from "../accounts/tokens.ts";
 import { mcpPolicy, mcpPolicyOf } from "../mcp-policy/routes.ts";
 import { disabledModulesOf, MODULES } from "../modules/routes.ts";
 import { requireOwner } from "../org/routes.ts";
-import { ROLES, type Role, setRoles } from "../rights/roles.ts";
+import { ROLES, type Role, rolesOf, setRoles } from "../rights/roles.ts";
+import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
 import {
+  auditSection,
   feedbackSection,
   mcpPolicySection,
   membersSection,
@@ -26,7 +28,7 @@ const idList = (text: unknown) =>
 
 /** The account in the browser, and for the owner what the workspace decides for its members. */
 export const dashboardGroup: Group = {
-  mount(app, { db, models, settings }) {
+  mount(app, { db, models, address }) {
     app.use("/dashboard/*", requireSession(db));
 
     const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
@@ -40,7 +42,8 @@ export const dashboardGroup: Group = {
           ${modelsSection(await models.current())} ${membersSection(db, account, invitation)}
           ${owner ? rolesSection(db, account) : ""}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
-          ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}`,
+          ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
+          ${owner ? auditSection(db, account) : ""}`,
       );
     };
 
@@ -48,9 +51,9 @@ export const dashboardGroup: Group = {
 
     app.post("/dashboard/invite", async (c) => {
       requireOwner(c.var.account);
-      const base = settings.publicUrl ?? new URL(c.req.url).origin;
       const invitation = createInvitation(db, c.var.account.tenantId);
-      return c.html(await render(c.var, `${base}/auth/sign-up?invitation=${invitation}`));
+      audit(db, c.var.account, "invited", "a teammate");
+      return c.html(await render(c.var, `${address()}/auth/sign-up?invitation=${invitation}`));
     });
 
     app.post("/dashboard/revoke", async (c) => {
@@ -63,9 +66,12 @@ export const dashboardGroup: Group = {
       const form = await c.req.parseBody({ all: true });
       const roles = Object.keys(ROLES) as Role[];
       db.transaction(() => {
-        for (const { id } of listMembers(db, c.var.account.tenantId)) {
+        for (const { id, name } of listMembers(db, c.var.account.tenantId)) {
           const given = roles.filter((role) => [form[role] ?? []].flat().includes(id));
+          if (String(rolesOf(db, id).sort()) === String([...given].sort())) continue;
           setRoles(db, id, given);
+          const names = given.map((role) => ROLES[role]).join(", ") || "none";
+          audit(db, c.var.account, "changed", `the roles of ${name}`, names);
         }
       });
       return c.redirect("/dashboard");
@@ -76,6 +82,13 @@ export const dashboardGroup: Group = {
       const enabled = [(await c.req.parseBody({ all: true })).enabled ?? []].flat();
       const disabled = Object.keys(MODULES).filter((id) => !enabled.includes(id));
       disabledModulesOf.write(db, c.var.account.tenantId, { disabled });
+      audit(
+        db,
+        c.var.account,
+        "changed",
+        "the modules",
+        disabled.length ? `off: ${disabled.join(", ")}` : "all on",
+      );
       return c.redirect("/dashboard");
     });
 
@@ -92,6 +105,7 @@ export const dashboardGroup: Group = {
         managed: Boolean(form.managed),
       });
       mcpPolicyOf.write(db, c.var.account.tenantId, policy);
+      audit(db, c.var.account, "changed", "the policy for MCP servers");
       return c.redirect("/dashboard");
     });
   },

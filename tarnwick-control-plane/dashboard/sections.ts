@@ -6,6 +6,7 @@ import { mcpPolicyOf } from "../mcp-policy/routes.ts";
 import type { FoundServer } from "../models/findServer.ts";
 import { disabledModulesOf, MODULES } from "../modules/routes.ts";
 import { ROLES, type Role, rolesOf } from "../rights/roles.ts";
+import { listAudit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import type { Html } from "../site/layout.ts";
 
@@ -136,6 +137,21 @@ export function feedbackSection(db: Database, { tenantId }: Account): Html | "" 
     <h2>Feedback</h2>
     <ul class="rows">
       ${messages.map(({ name, message, created_at }) => html`<li><span class="pre">${message}</span><span class="muted small">${name}<br />${day(created_at)}</span></li>`)}
+    </ul>
+  </section>`;
+}
+
+export function auditSection(db: Database, { tenantId }: Account): Html | "" {
+  const entries = listAudit(db, tenantId);
+  if (entries.length === 0) return "";
+  const time = (iso: string) => iso.slice(0, 16).replace("T", " ");
+  return html`<section class="card">
+    <h2>Audit log</h2>
+    <ul class="rows">
+      ${entries.map(
+        ({ name, action, subject, detail, created_at }) =>
+          html`<li><span>${name} ${action} ${subject}${detail ? html` <span class="muted">(${detail})</span>` : ""}</span><span class="muted small">${time(created_at)} UTC</span></li>`,
+      )}
     </ul>
   </section>`;
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
+import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -28,6 +29,7 @@ export const orgGroup: Group = {
     app.put("/v1/org/cloud-settings", valid("json", cloudSettings), (c) => {
       requireOwner(c.var.account);
       cloudSettingsOf.write(db, c.var.account.tenantId, c.req.valid("json"));
+      audit(db, c.var.account, "changed", "the settings for cloud runs");
       return c.json(cloudSettingsOf.read(db, c.var.account.tenantId));
     });
   },

@@ -2,12 +2,25 @@ import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 
-/** `detail` is a sentence that the application shows to its user unchanged. */
+/**
+ * `detail` is a sentence that the application shows to its user unchanged, or a record that the caller reads
+ * (the present version of a board that somebody else changed). The sentence of a record is its `detail` or `error`.
+ */
 export const failure = (
   status: ContentfulStatusCode,
-  detail: string,
+  detail: string | object,
   headers: Record<string, string> = {},
-): HTTPException => new HTTPException(status, { message: detail, res: new Response(null, { headers }) });
+): HTTPException =>
+  new HTTPException(status, {
+    message: typeof detail === "string" ? detail : sentenceOf(detail),
+    cause: typeof detail === "string" ? undefined : detail,
+    res: new Response(null, { headers }),
+  });
+
+function sentenceOf(record: object): string {
+  const { detail, error } = record as { detail?: unknown; error?: unknown };
+  return String(detail ?? error ?? "This wasn't possible.");
+}
 
 /** Calls of which the application shows the whole body of a refusal to its user. */
 const SHOWN_WHOLE = new Set(["/v1/feedback", "/v1/billing/on-demand"]);
@@ -16,9 +29,10 @@ export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;
   if (!known) console.error(`[control-plane] ${c.req.method} ${c.req.path}:`, error);
   const status = known ? error.status : 500;
-  const detail = known && error.message ? error.message : "Something went wrong on the control plane.";
+  const message = known && error.message ? error.message : "Something went wrong on the control plane.";
   if (known) for (const [name, value] of error.res?.headers ?? []) c.header(name, value);
-  if (SHOWN_WHOLE.has(c.req.path)) return c.text(detail, status);
+  if (SHOWN_WHOLE.has(c.req.path)) return c.text(message, status);
   // Clients of the OpenAI protocol look for `error.message`.
-  return c.json({ detail, error: { message: detail, type: "control_plane_error", code: status } }, status);
+  const detail = known && error.cause ? error.cause : message;
+  return c.json({ detail, error: { message, type: "control_plane_error", code: status } }, status);
 }

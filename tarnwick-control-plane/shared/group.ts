@@ -3,11 +3,18 @@ import type { Account } from "../accounts/accounts.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
+import type { Vault } from "./vault.ts";
 
 export interface Services {
   db: Database;
   settings: Settings;
   models: ModelGateway;
+  vault: Vault;
+  /**
+   * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,
+   * since the application's page may load nothing from elsewhere.
+   */
+  address(): string;
 }
 
 /** Set on every route under /v1 and on pages behind `requireSession`. */

@@ -1,0 +1,116 @@
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { Hono } from "hono";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { answerError, failure } from "./errors.ts";
+import { eventStreamResponse } from "./eventStream.ts";
+import { openVault } from "./vault.ts";
+import { listVersions, readVersion, saveVersion } from "./versions.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => cloud.close());
+
+describe("the vault", () => {
+  const folder = () => {
+    const made = mkdtempSync(path.join(tmpdir(), "vault-"));
+    onTestFinished(() => rmSync(made, { recursive: true }));
+    return made;
+  };
+
+  test("opens what it sealed, also after a restart, and nothing that was changed or is another's", () => {
+    const data = folder();
+    const secret = "pässword 🔑";
+    const vault = openVault(data);
+    const sealed = vault.seal(secret);
+    expect(sealed).not.toContain(Buffer.from(secret).toString("base64url"));
+    expect(vault.seal(secret), "equal secrets can't be told from outside").not.toBe(sealed);
+    expect(openVault(data).open(sealed)).toBe(secret);
+    expect(statSync(path.join(data, "vault.key")).mode & 0o77).toBe(0);
+
+    const changed = sealed.replace(/.$/, (last) => (last === "A" ? "Q" : "A"));
+    for (const wrong of [changed, sealed.slice(0, 20), "", secret]) {
+      expect(() => vault.open(wrong)).toThrow("Enter the secret again");
+    }
+    expect(() => openVault(folder()).open(sealed)).toThrow("Enter the secret again");
+  });
+
+  test("never replaces a damaged key, which would lose every secret", () => {
+    const data = folder();
+    writeFileSync(path.join(data, "vault.key"), "half");
+    expect(() => openVault(data)).toThrow("vault.key is damaged");
+  });
+
+  test("knows its own signatures", () => {
+    const vault = openVault(null);
+    const signature = vault.sign("file 1");
+    expect(vault.isSigned("file 1", signature)).toBe(true);
+    for (const [text, given] of [
+      ["file 2", signature],
+      ["file 1", ""],
+      ["file 1", openVault(null).sign("file 1")],
+    ] as const) {
+      expect(vault.isSigned(text, given)).toBe(false);
+    }
+  });
+});
+
+test("versions are numbered per item, skip what didn't change and can be read again", async () => {
+  const { db } = cloud.services;
+  const accountId = db.get<{ id: string }>("SELECT id FROM accounts")?.id ?? "";
+  const save = (itemId: string, data: object, note?: string) =>
+    saveVersion(db, { kind: "board", itemId, accountId, data, note });
+  expect([save("a", { text: 1 }), save("a", { text: 1 }), save("a", { text: 2 }, "second")]).toEqual([
+    1,
+    null,
+    2,
+  ]);
+  expect(save("b", { text: 2 })).toBe(1);
+  expect(listVersions(db, "board", "a")).toMatchObject([
+    { version: 2, author: "Ada", note: "second" },
+    { version: 1, note: "" },
+  ]);
+  expect(readVersion(db, "board", "a", 1)).toEqual({ text: 1 });
+  expect(readVersion(db, "dashboard", "a", 1)).toBeUndefined();
+});
+
+test("what the owner decides stands in the audit log on the dashboard", async () => {
+  await ada.page("/dashboard/modules", { enabled: "run" });
+  await ada.page("/dashboard/invite", {});
+  const text = (await (await ada.page("/dashboard")).text()).replace(/<[^>]+>/g, "");
+  expect(text).toMatch(/Audit log\s+Ada invited a teammate.*Ada changed the modules \(off: design/);
+});
+
+test("a refusal carries a sentence, and a record where the caller needs one", async () => {
+  const app = new Hono().onError(answerError);
+  const record = { version: 7, detail: "Somebody else changed it." };
+  app.get("/text", () => Promise.reject(failure(409, "Not now.", { "retry-after": "3" })));
+  app.get("/record", () => Promise.reject(failure(409, record)));
+  const text = await app.request("/text");
+  expect(text.headers.get("retry-after")).toBe("3");
+  expect(await text.json()).toMatchObject({ detail: "Not now.", error: { message: "Not now." } });
+  expect(await (await app.request("/record")).json()).toMatchObject({
+    detail: record,
+    error: { message: record.detail },
+  });
+});
+
+test("a failed stream breaks, or ends in order for readers that know error events", async () => {
+  async function* events() {
+    yield { delta: "Hel" };
+    throw new Error("The model is gone.");
+  }
+  const error = 'data: {"delta":"Hel"}\n\ndata: {"kind":"error","error":"The model is gone."}\n\n';
+  await expect(eventStreamResponse(events()).text()).rejects.toThrow("The model is gone.");
+  expect(await eventStreamResponse(events(), {}, "end").text()).toBe(`${error}data: [DONE]\n\n`);
+});

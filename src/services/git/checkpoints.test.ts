@@ -84,6 +84,8 @@ describe.concurrent.each(Object.entries(dirty))("after %s", (_name, prepare) => 
     if (!before.files["notes/[1] über.md"]) delete after.files["notes/[1] über.md"];
     expect(after.files).toEqual(before.files);
     if (!commits && _name.startsWith("edited")) expect(after.status).toBe(before.status);
+    // Staged changes would go into the next commit unasked.
+    if (commits && _name === "a clean tree") expect(after.status).not.toMatch(/^[^ ?]/m);
   });
 });
 

@@ -58,12 +58,19 @@ export async function createCheckpoint(id: string, root?: string): Promise<Check
   return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref } : null;
 }
 
-/** Shell text that brings paths back from a checkpoint, or from any commit. */
+/**
+ * Shell text that brings paths back from a checkpoint, or from any commit. Only what was staged then is staged
+ * afterwards: anything else would silently go into the next commit.
+ */
 export function restoreScript(ref: string, pathspec: string): string {
-  const git = "git --literal-pathspecs restore";
-  const files = `${git} --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1`;
+  const git = "git --literal-pathspecs";
+  const files = `${git} restore --source=${quoteShellArg(ref)} --staged --worktree -- ${pathspec} 2>&1 &&
+${git} reset -q -- ${pathspec} 2>&1`;
   if (!ref.startsWith(REF_PREFIX)) return files;
-  return `${files} && ${git} --source=${quoteShellArg(`${ref}^2`)} --staged -- ${pathspec} 2>&1`;
+  const [head, index] = [quoteShellArg(`${ref}^1`), quoteShellArg(`${ref}^2`)];
+  return `${files} &&
+${git} diff --name-only --no-renames --relative -z ${head} ${index} -- ${pathspec} |
+  xargs -0 -r ${git} restore --source=${index} --staged -- 2>&1`;
 }
 
 /**

@@ -35,7 +35,7 @@ exit ${NO_SNAPSHOT}`,
     };
   }
   return runAction(
-    `git --literal-pathspecs rm -q -f --cached --ignore-unmatch -- ${quoted} 2>&1 && rm -f -- ${quoted} 2>&1 && echo reverted`,
+    `rm -f -- ${quoted} 2>&1 && git --literal-pathspecs reset -q -- ${quoted} 2>&1 && echo reverted`,
     root,
   );
 }

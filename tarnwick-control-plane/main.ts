@@ -1,15 +1,12 @@
 import { messageOf } from "../src/lib/messageOf.ts";
 import { startControlPlane } from "./server.ts";
 import { readSettings } from "./settings.ts";
+import { isAlive } from "./shared/lease.ts";
 
 /** Nobody is left to use or stop this process when the application that started it has died. */
 function watchParent(pid: number, end: () => void): void {
   setInterval(() => {
-    try {
-      process.kill(pid, 0);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === "ESRCH") end();
-    }
+    if (!isAlive(pid)) end();
   }, 1000).unref();
 }
 

@@ -3,6 +3,8 @@ import path from "node:path";
 import { serve } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { createApp, groups } from "./app.ts";
+import { clockMigrations, createClock } from "./clock/clock.ts";
+import { createJobs, jobMigrations } from "./jobs/jobs.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
@@ -11,6 +13,7 @@ import type { Settings } from "./settings.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
 import type { Services } from "./shared/group.ts";
+import { holdLease, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
 
@@ -22,7 +25,15 @@ export interface ControlPlane {
 }
 
 /** Tables that belong to no single group. */
-const sharedTables = [roleMigrations, itemMigrations, auditMigrations, versionMigrations];
+const sharedTables = [
+  leaseMigrations,
+  jobMigrations,
+  clockMigrations,
+  roleMigrations,
+  itemMigrations,
+  auditMigrations,
+  versionMigrations,
+];
 
 /** `refreshSettings` takes over what the owner changed in the settings file since. */
 export async function startControlPlane(
@@ -38,6 +49,8 @@ export async function startControlPlane(
     db,
     settings,
     models,
+    jobs: createJobs(db),
+    clock: createClock(db),
     vault: openVault(settings.dataFolder),
     address() {
       const request = tryGetContext()?.req;
@@ -50,19 +63,18 @@ export async function startControlPlane(
     const started = serve({ fetch: app.fetch, hostname, port }, () => resolve(started as Server));
     started.on("error", reject);
   });
+  const endBackground = holdLease(db, [services.jobs, services.clock]);
   const address = server.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${openPort}`;
   return {
     url,
     services,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => {
-          db.close();
-          resolve();
-        });
-        server.closeAllConnections();
-      }),
+    async close() {
+      const closed = new Promise((resolve) => server.close(resolve));
+      server.closeAllConnections();
+      await Promise.all([endBackground(), closed]);
+      db.close();
+    },
   };
 }

@@ -1,5 +1,7 @@
 import type { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
+import type { Clock } from "../clock/clock.ts";
+import type { Jobs } from "../jobs/jobs.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
@@ -9,6 +11,8 @@ export interface Services {
   db: Database;
   settings: Settings;
   models: ModelGateway;
+  jobs: Jobs;
+  clock: Clock;
   vault: Vault;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,

@@ -1,0 +1,216 @@
+import { HTTPException } from "hono/http-exception";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { newId } from "../shared/ids.ts";
+import type { Background } from "../shared/lease.ts";
+
+export const jobMigrations: Migrations = {
+  group: "jobs",
+  steps: [
+    `CREATE TABLE jobs (
+       id TEXT PRIMARY KEY,
+       kind TEXT NOT NULL,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       input TEXT NOT NULL,
+       status TEXT NOT NULL,
+       state TEXT,
+       result TEXT,
+       error TEXT,
+       runner TEXT,
+       starts INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL,
+       ended_at TEXT
+     );
+     CREATE INDEX jobs_by_status ON jobs (status);`,
+  ],
+};
+
+/** One run of a piece of long work, the first or one after an interruption. */
+export interface Job<Input, State> {
+  id: string;
+  accountId: string;
+  tenantId: string;
+  input: Input;
+  /** What was saved last; null when the work begins. */
+  state: State | null;
+  /**
+   * Keeps how far the work has come. In one transaction with what a step changes in the database, the step is
+   * done once, whenever the process dies. Throws when the job was stopped.
+   */
+  save(state: State): void;
+  /** Aborted when the job is stopped and when the control plane ends. */
+  signal: AbortSignal;
+}
+
+export interface JobRecord {
+  id: string;
+  kind: string;
+  accountId: string;
+  tenantId: string;
+  status: "queued" | "running" | "done" | "failed" | "stopped";
+  state: unknown;
+  result: unknown;
+  /** A sentence for the user, when it failed. */
+  error: string | null;
+  createdAt: string;
+  endedAt: string | null;
+}
+
+interface JobOptions {
+  /** How many of the kind may run beside each other; without it, all. */
+  atOnce?: number;
+}
+
+/** Long work that is kept in the database, goes on after a crash and never runs twice at the same time. */
+export interface Jobs extends Background {
+  define<Input, State = null, Result = void>(
+    kind: string,
+    run: (job: Job<Input, State>) => Promise<Result>,
+    options?: JobOptions,
+  ): void;
+  /** May be part of a transaction: the work begins when that has succeeded. */
+  start(kind: string, job: { accountId: string; tenantId: string; input: unknown }): string;
+  /** Does nothing to a job that has ended. */
+  stop(id: string): void;
+  /** Jobs are forgotten a month after their end. */
+  find(id: string): JobRecord | undefined;
+}
+
+interface Row extends Omit<JobRecord, "state" | "result"> {
+  input: string;
+  state: string | null;
+  result: string | null;
+  starts: number;
+}
+
+const JOB = `SELECT id, kind, account_id AS accountId, tenant_id AS tenantId, input, status, state, result, error,
+  starts, created_at AS createdAt, ended_at AS endedAt FROM jobs`;
+
+const KEPT_MS = 30 * 24 * 3600_000;
+/** Work that ends the process each time, before it has saved a step, would do so forever. */
+const MOST_STARTS = 5;
+
+const parse = (text: string | null): unknown => (text === null ? null : JSON.parse(text));
+const stringify = (value: unknown): string => JSON.stringify(value ?? null);
+const now = () => new Date().toISOString();
+
+type Work = (job: Job<unknown, unknown>) => Promise<unknown>;
+
+export function createJobs(db: Database): Jobs {
+  const kinds = new Map<string, { work: Work } & JobOptions>();
+  const running = new Map<string, { kind: string; controller: AbortController; ended: Promise<void> }>();
+  /** Changes with every begin, so that what an earlier one left behind can't write any more. */
+  let runner: string | null = null;
+
+  const runWaiting = () => {
+    if (runner === null) return;
+    const waiting = db.all<{ id: string; kind: string }>(
+      "SELECT id, kind FROM jobs WHERE status = 'queued' ORDER BY created_at, rowid",
+    );
+    for (const { id, kind } of waiting) {
+      const known = kinds.get(kind);
+      if (!known || running.has(id)) continue;
+      const beside = [...running.values()].filter((other) => other.kind === kind).length;
+      if (beside >= (known.atOnce ?? Number.POSITIVE_INFINITY)) continue;
+      const controller = new AbortController();
+      const ended = run(id, known.work, runner, controller.signal).finally(() => {
+        running.delete(id);
+        runWaiting();
+      });
+      running.set(id, { kind, controller, ended });
+    }
+  };
+
+  const run = async (id: string, work: Work, runBy: string, signal: AbortSignal) => {
+    const row = db.get<Row>(`${JOB} WHERE id = ?`, id) as Row;
+    const { accountId, tenantId } = row;
+    const end = (status: JobRecord["status"], result: unknown, error: string | null) =>
+      db.run(
+        `UPDATE jobs SET status = ?, result = ?, error = ?, ended_at = ?
+         WHERE id = ? AND runner = ? AND status = 'running'`,
+        status,
+        stringify(result),
+        error,
+        now(),
+        id,
+        runBy,
+      );
+    const save = (state: unknown) => {
+      signal.throwIfAborted();
+      const isMine = db.run(
+        "UPDATE jobs SET state = ?, starts = 1 WHERE id = ? AND runner = ? AND status = 'running'",
+        stringify(state),
+        id,
+        runBy,
+      );
+      if (!isMine) throw new Error("This job was stopped.");
+    };
+    db.run("UPDATE jobs SET status = 'running', runner = ?, starts = starts + 1 WHERE id = ?", runBy, id);
+    if (row.starts >= MOST_STARTS) {
+      end("failed", null, "This was interrupted too often. Start it again.");
+      return;
+    }
+    try {
+      const state = parse(row.state);
+      const result = await work({ id, accountId, tenantId, input: parse(row.input), state, save, signal });
+      // Work that was told to stop may return early: only a whole run counts.
+      if (!signal.aborted) end("done", result, null);
+    } catch (error) {
+      if (signal.aborted) return;
+      if (!(error instanceof HTTPException)) console.error(`[control-plane] ${row.kind} ${id}:`, error);
+      end("failed", null, messageOf(error));
+    }
+  };
+
+  return {
+    define(kind, work, options = {}) {
+      kinds.set(kind, { work: work as Work, ...options });
+      setImmediate(runWaiting);
+    },
+    start(kind, { accountId, tenantId, input }) {
+      const id = newId("job");
+      db.run(
+        `INSERT INTO jobs (id, kind, account_id, tenant_id, input, status, created_at)
+         VALUES (?, ?, ?, ?, ?, 'queued', ?)`,
+        id,
+        kind,
+        accountId,
+        tenantId,
+        stringify(input),
+        now(),
+      );
+      setImmediate(runWaiting);
+      return id;
+    },
+    stop(id) {
+      const isOpen = db.run(
+        "UPDATE jobs SET status = 'stopped', ended_at = ? WHERE id = ? AND status IN ('queued', 'running')",
+        now(),
+        id,
+      );
+      if (isOpen) running.get(id)?.controller.abort();
+    },
+    find(id) {
+      const row = db.get<Row>(`${JOB} WHERE id = ?`, id);
+      if (!row) return undefined;
+      const { input: _input, starts: _starts, ...record } = row;
+      return { ...record, state: parse(row.state), result: parse(row.result) };
+    },
+    begin() {
+      db.run("DELETE FROM jobs WHERE ended_at < ?", new Date(Date.now() - KEPT_MS).toISOString());
+      db.run("UPDATE jobs SET status = 'queued' WHERE status = 'running'");
+      runner = newId("run");
+      setImmediate(runWaiting);
+    },
+    async pause() {
+      if (runner === null) return;
+      // Ended in order: that is no interruption by the job's own fault.
+      db.run("UPDATE jobs SET starts = 0, status = 'queued' WHERE runner = ? AND status = 'running'", runner);
+      runner = null;
+      const left = [...running.values()];
+      for (const { controller } of left) controller.abort();
+      await Promise.all(left.map(({ ended }) => ended));
+    },
+  };
+}

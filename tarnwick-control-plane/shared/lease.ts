@@ -1,0 +1,73 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Database, Migrations } from "./database.ts";
+import { newId } from "./ids.ts";
+
+export const leaseMigrations: Migrations = {
+  group: "lease",
+  steps: [
+    `CREATE TABLE lease (
+       only_one INTEGER PRIMARY KEY CHECK (only_one = 1),
+       holder TEXT NOT NULL,
+       pid INTEGER NOT NULL,
+       seen_at INTEGER NOT NULL
+     );`,
+  ],
+};
+
+const RENEW_MS = 10_000;
+const TRY_AGAIN_MS = 500;
+/** A holder that is there but said nothing for so long hangs, or its number went to another program. */
+const SILENT_MS = 60_000;
+/** The process has to end soon, whether its work does or not. */
+const LONGEST_PAUSE_MS = 1000;
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
+
+/** What only one process at a time may do on a database. */
+export interface Background {
+  begin(): void;
+  /** Resolves when nothing of it runs any more. */
+  pause(): Promise<void>;
+}
+
+/**
+ * Lets background work run in one process only: an application that is started again may meet the control plane of
+ * the one before it, which hasn't ended yet. Answers how to end the work and hand it on.
+ */
+export function holdLease(db: Database, work: readonly Background[]): () => Promise<void> {
+  const me = newId("proc");
+  let isHeld = false;
+  let timer: NodeJS.Timeout;
+  const takeOrRenew = () =>
+    db.transaction(() => {
+      const found = db.get<{ holder: string; pid: number; seen_at: number }>("SELECT * FROM lease");
+      const isFree =
+        !found || found.holder === me || !isAlive(found.pid) || Date.now() - found.seen_at > SILENT_MS;
+      if (isFree) db.run("INSERT OR REPLACE INTO lease VALUES (1, ?, ?, ?)", me, process.pid, Date.now());
+      return isFree;
+    });
+  const check = () => {
+    const had = isHeld;
+    isHeld = takeOrRenew();
+    if (isHeld && !had) for (const part of work) part.begin();
+    if (!isHeld && had) for (const part of work) void part.pause();
+    timer = setTimeout(check, isHeld ? RENEW_MS : TRY_AGAIN_MS);
+  };
+  check();
+  return async () => {
+    clearTimeout(timer);
+    const isDone = await Promise.race([
+      Promise.all(work.map((part) => part.pause())).then(() => true),
+      sleep(LONGEST_PAUSE_MS, false, { ref: false }),
+    ]);
+    // Otherwise the next process waits until this one is gone.
+    if (isDone) db.run("DELETE FROM lease WHERE holder = ?", me);
+  };
+}

@@ -89,7 +89,7 @@ function fileMenu({ sendMenuCommand }: MenuActions, isMac: boolean): MenuItem {
       item("Save Workspace As…", "save-workspace-as"),
       item("Close Workspace", "close-workspace", "CmdOrCtrl+Alt+W"),
       separator,
-      item("New Terminal", "new-terminal", "Control+`"),
+      item("New Terminal", "new-terminal", "Control+Shift+`"),
       item("New Browser", "new-browser"),
       separator,
       item("Open Editor Window", "open-editor", "Shift+CmdOrCtrl+N"),

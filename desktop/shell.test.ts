@@ -89,6 +89,16 @@ test.each([
   expect(main.loads).toEqual([address]);
 });
 
+test("the window stays while work goes on that the user wants to keep", async () => {
+  const { host, main } = await start();
+  await host.invoke(main, "window:setWork", { agents: 2, commands: 1 });
+  expect(await main.closeByHand()).toBe(false);
+  expect(host.messages[0]?.detail).toContain("2 agents and one command");
+  await host.invoke(main, "window:setWork", { agents: 0, commands: 0 });
+  expect(await main.closeByHand()).toBe(true);
+  expect(host.messages).toHaveLength(1);
+});
+
 test("past 256 artifact pages the oldest makes room", async () => {
   const { host, main } = await start();
   for (let n = 0; n < 257; n++) await host.invoke(main, "artifact:register", `page ${n}`);

@@ -119,6 +119,31 @@ it("brings back the folder as it was at a checkpoint", async () => {
   await app.page.waitForSelector(".cps", { hidden: true });
 });
 
+it("takes an editor's keys, and closes no window with a command at work", async () => {
+  const { page, shell } = app;
+  const isShown = (selector: string) => page.$eval(selector, (part) => part.checkVisibility());
+  await goToFile("readme");
+  await inEditor();
+  const before = await tabs();
+  await keys("Control", "w");
+  await soon(async () => (await tabs()).length).toBe(before.length - 1);
+  await keys("Control", "b");
+  await soon(() => isShown(".eside")).toBe(false);
+  await keys("Control", "Shift", "e");
+  await soon(() => isShown(".eside")).toBe(true);
+
+  await keys("Control", "`");
+  if (!(await isShown(".eterminal"))) await keys("Control", "`");
+  await page.waitForSelector(".eterminal .xterm textarea:focus");
+  await type("sleep 600\n");
+  await soon(() => page.evaluate(() => window.onbeforeunload !== null)).toBe(true);
+  await page.close({ runBeforeUnload: true });
+  await press("Keep Running");
+  expect(shell.exitCode).toBeNull();
+  await keys("Control", "`");
+  await goToFile("lamp.ts");
+});
+
 it("starts again with the files that were open, and with what was not saved", async () => {
   const settings = JSON.stringify({ autoSave: "off" });
   await app.page.evaluate((value) => localStorage.setItem("tarnwick.editor", value), settings);

@@ -5,12 +5,14 @@ import { WindowNotices } from "./app/notices/WindowNotices.tsx";
 import "./app/styles/palette.css";
 import "./app/styles/base.css";
 import { initOrchestratorBaseUrl } from "./services/orchestrator/index.ts";
+import { endFormerTerminals } from "./services/terminals.ts";
 import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
 import { startPage } from "./window/start.ts";
 
 receiveMenuCommands();
 startPage();
+endFormerTerminals();
 // The fleet starts from the stored sessions; without them the window still works.
 await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
 

@@ -2,6 +2,7 @@
 import type { BuildSettings } from "../../src/lib/buildSettings.ts";
 import { type ArtifactStore, registerArtifactIpc } from "../artifacts.ts";
 import type { HostWindow, Platform } from "../platform/types.ts";
+import { registerWorkGuard } from "../runningWork.ts";
 import { registerAppIpc, registerFolderIpc } from "./app.ts";
 import { registerDialogIpc } from "./dialogs.ts";
 import { registerEditorImportIpc } from "./editorImport.ts";
@@ -32,7 +33,8 @@ export function registerIpc(platform: Platform, options: IpcOptions): void {
   registerWindowIpc(platform, getWindow);
   registerFolderIpc(platform);
 
-  registerPtyIpc(platform, () => getWindow()?.page ?? null);
+  const work = registerWorkGuard(platform, getWindow);
+  registerPtyIpc(platform, () => getWindow()?.page ?? null, work.setTerminalCommands);
   registerHookIpc(platform);
   registerUserFsIpc(platform);
   registerEditorImportIpc(platform);

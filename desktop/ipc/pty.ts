@@ -4,9 +4,25 @@ import { emit, handle, listen } from "../bridge.ts";
 import type { PagePort, Platform } from "../platform/types.ts";
 import { startTerminal, type Terminal } from "../terminal/terminal.ts";
 
-export function registerPtyIpc(platform: Platform, getPage: () => PagePort | null): void {
+/** A shell draws its prompt as soon as a command has ended, and this much later it is to be seen as idle. */
+const SETTLE_MS = 300;
+
+export function registerPtyIpc(
+  platform: Platform,
+  getPage: () => PagePort | null,
+  /** Told how many terminals run a command. */
+  onBusyChange: (count: number) => void = () => {},
+): void {
   const { ipc } = platform;
   const terminals = new Map<string, Terminal>();
+  let settling: NodeJS.Timeout | undefined;
+  const countBusy = () => {
+    if (settling) return;
+    settling = setTimeout(() => {
+      settling = undefined;
+      onBusyChange([...terminals.values()].filter((terminal) => terminal.isBusy()).length);
+    }, SETTLE_MS).unref();
+  };
 
   handle(ipc, "pty:spawn", (_event, options) => {
     const request = (options ?? {}) as PtySpawnOptions;
@@ -16,6 +32,7 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
 
     const terminal = startTerminal(request, platform.app.folder("home"), {
       async output(text) {
+        countBusy();
         const page = getPage();
         if (!page || isReplaced()) return;
         emit(page, "pty:data", id, text);
@@ -24,6 +41,7 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
       ended() {
         if (isReplaced()) return;
         terminals.delete(id);
+        countBusy();
         emit(getPage(), "pty:exit", id);
       },
     });
@@ -43,5 +61,12 @@ export function registerPtyIpc(platform: Platform, getPage: () => PagePort | nul
     const terminal = terminals.get(String(id));
     terminals.delete(String(id));
     terminal?.kill();
+    countBusy();
+  });
+
+  listen(ipc, "pty:reset", () => {
+    for (const terminal of terminals.values()) terminal.kill();
+    terminals.clear();
+    countBusy();
   });
 }

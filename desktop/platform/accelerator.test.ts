@@ -17,6 +17,7 @@ test.each([
   ["CmdOrCtrl+N", "darwin", "⌘N", press("n", "c"), false],
   ["CmdOrCtrl+Alt+O", "darwin", "⌥⌘O", press("ø", "ma", "KeyO"), true],
   ["Control+`", "darwin", "⌃`", press("`", "c"), true],
+  ["Control+Shift+`", "linux", "Ctrl+Shift+`", press("~", "cs", "Backquote"), true],
   ["CommandOrControl++", "linux", "Ctrl++", press("+", "c"), true],
   ["CommandOrControl+Shift+Space", "linux", "Ctrl+Shift+Space", press(" ", "cs"), true],
   ["F11", "win32", "F11", press("F11", ""), true],

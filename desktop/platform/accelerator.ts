@@ -45,6 +45,7 @@ export function matchesAccelerator(accelerator: Accelerator, pressed: KeyInput &
   if (control !== pressed.control || meta !== pressed.meta || alt !== pressed.alt) return false;
   if (shift !== pressed.shift) return false;
   if (pressed.key.toLowerCase() === key.toLowerCase()) return true;
+  if (key === "`") return pressed.code === "Backquote";
   return alt && /^[a-z]$/i.test(key) && pressed.code === `Key${key.toUpperCase()}`;
 }
 

@@ -28,7 +28,7 @@ const isMac = process.platform === "darwin";
 const STANDARD: Record<MenuAction, StandardItem> = {
   about: { label: "About Tarnwick" },
   quit: { label: "Quit", accelerator: "CmdOrCtrl+Q" },
-  close: { label: "Close Window", accelerator: "CmdOrCtrl+W" },
+  close: { label: "Close Window", accelerator: "CmdOrCtrl+Shift+W" },
   minimize: { label: "Minimize", accelerator: "CmdOrCtrl+M" },
   reload: { label: "Reload", accelerator: "CmdOrCtrl+R" },
   forceReload: { label: "Force Reload", accelerator: "CmdOrCtrl+Shift+R" },

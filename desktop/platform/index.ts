@@ -108,12 +108,16 @@ export function createPlatform(): Platform {
     const owner = windows.current()?.host ?? null;
     void dialogs.message(owner, { title: `About ${name}`, message: name, detail, buttons: ["OK"] });
   }
+  async function askToQuit(): Promise<void> {
+    for (const window of windows.all()) if (!(await window.mayClose())) return;
+    app.quit();
+  }
   function runMenuAction(action: MenuAction): void {
     const window = windows.current();
     const host = window?.host;
-    if (action === "quit") app.quit();
+    if (action === "quit") void askToQuit();
     else if (action === "about") showAbout();
-    else if (action === "close") host?.close();
+    else if (action === "close") void window?.mayClose().then((yes) => yes && host?.close());
     else if (action === "minimize") host?.minimize();
     else if (action === "reload") void host?.reload();
     else if (action === "forceReload") void host?.reload({ ignoreCache: true });

@@ -1,4 +1,5 @@
 /** A program on a pseudo-terminal whose output goes no faster than its reader takes it. */
+import path from "node:path";
 import { spawn } from "@lydell/node-pty";
 import type { PtySpawnOptions } from "../../src/lib/bridgeTypes.ts";
 import { redactEnv } from "../childEnv.ts";
@@ -9,6 +10,8 @@ import { assertCanStart, defaultShell } from "./program.ts";
 const EXIT_CHECK_MS = 50;
 
 export interface Terminal {
+  /** Whether a command runs in its shell. */
+  isBusy(): boolean;
   write(data: string): void;
   resize(cols: number, rows: number): void;
   kill(): void;
@@ -59,6 +62,8 @@ export function startTerminal(
   });
 
   return {
+    // A shell in front of its own terminal waits for the next command.
+    isBusy: () => path.basename(pty.process) !== path.basename(program),
     write: (data) => pty.write(data),
     resize: (cols, rows) => ignoreFailure(() => pty.resize(Math.max(1, cols), Math.max(1, rows))),
     kill: () => ignoreFailure(() => pty.kill()),

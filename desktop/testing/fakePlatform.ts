@@ -48,6 +48,8 @@ export interface FakeWindow extends HostWindow {
   navigate(url: string): boolean;
   /** The page asks for a new window. */
   openWindow(url: string): void;
+  /** The user closes the window; answers whether it is gone. */
+  closeByHand(): Promise<boolean>;
   /** Answers whether the shell kept the key from the page. */
   press(key: Partial<KeyInput>): boolean;
 }
@@ -58,6 +60,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
   const sent: unknown[][] = [];
   let destroyed = false;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
+  let closeGuard: (() => Promise<boolean>) | null = null;
   let keyFilter: (input: KeyInput) => boolean = () => false;
   const state = { visible: false, focused: false, minimized: false, fullscreen: false, zoom: 0 };
   let bounds: Rect = { x: 0, y: 0, width: options.width, height: options.height };
@@ -100,6 +103,13 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     reload: async () => void loads.push(loads.at(-1) ?? ""),
     setNavigationPolicy: (next) => {
       policy = next;
+    },
+    setCloseGuard: (guard) => {
+      closeGuard = guard;
+    },
+    async closeByHand() {
+      if ((await closeGuard?.()) ?? true) close();
+      return destroyed;
     },
     setKeyFilter: (filter) => {
       keyFilter = filter;

@@ -26,6 +26,7 @@ import type {
   OperatorState,
   PtySpawnOptions,
   RecentAgent,
+  RunningWork,
   UpdateStatus,
   UpdateTrack,
   UserFsEntry,
@@ -72,6 +73,8 @@ export const bridgeTable = {
     write: send("pty:write").as<(id: string, data: string) => void>(),
     resize: send("pty:resize").as<(id: string, cols: number, rows: number) => void>(),
     kill: send("pty:kill").as<(id: string) => void>(),
+    /** Ends what an earlier page of the window has left running. */
+    reset: send("pty:reset").as<() => void>(),
     onData: event("pty:data").as<(id: string, data: string) => void>(),
     onExit: event("pty:exit").as<(id: string) => void>(),
   },
@@ -100,6 +103,8 @@ export const bridgeTable = {
     toggleDevTools: request("window:toggleDevTools").as<() => void>(),
     forceReload: request("window:forceReload").as<() => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
+    /** What would be cut off if the application ended now. */
+    setWork: send("window:setWork").as<(work: RunningWork) => void>(),
   },
   hooks: {
     run: request("hook:run").as<(args: HookRunArgs) => HookRunResult>(),

@@ -53,6 +53,12 @@ export interface RecentAgent {
   name: string;
 }
 
+/** How many of each. */
+export interface RunningWork {
+  agents: number;
+  commands: number;
+}
+
 export interface WorkspaceFolderEntry {
   path: string;
   name: string;

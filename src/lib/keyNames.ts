@@ -16,8 +16,8 @@ export const isMac = () => /^mac/i.test(globalThis.navigator?.platform ?? "");
 
 /** One text for each key of a hint. */
 export function keyCaps(keys: string, mac = isMac()): string[] {
-  // "Tab" is one key.
-  const caps = keys.match(/[A-Z][a-z]+|./gu) ?? [];
+  // "Tab" and "F11" are one key each.
+  const caps = keys.match(/[A-Z][a-z]+|F\d+|./gu) ?? [];
   if (mac) return caps;
   const named = [...new Set(caps.map((key) => NAMES[key] ?? key))];
   return [...ORDER.filter((name) => named.includes(name)), ...named.filter((name) => !ORDER.includes(name))];

@@ -32,11 +32,10 @@ function listen(): void {
     running.delete(id);
     events?.onExit();
   });
-  // The shell doesn't know which programs belonged to a page that is loaded anew. Later than this it isn't told.
-  window.addEventListener("beforeunload", () => {
-    for (const id of running.keys()) pty?.kill(id);
-  });
 }
+
+/** Told by each new page: the shell doesn't know which programs belonged to the one before it. */
+export const endFormerTerminals = (): void => getDesktopBridge()?.pty.reset();
 
 /** Rejects when the program can't be started. */
 export async function spawnPty(options: Omit<PtySpawnOptions, "id">, events: PtyEvents): Promise<PtySession> {

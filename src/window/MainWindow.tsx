@@ -7,6 +7,7 @@ import { isSignedIn } from "../services/account.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
+import { WorkReport } from "./WorkReport.tsx";
 
 const router = createHashRouter([
   { path: "/", element: <SignedIn />, errorElement: <RouteErrorView /> },
@@ -20,6 +21,7 @@ export function MainWindow() {
     <QueryClientProvider client={requestCache}>
       <AgentFleetProvider askForTrust={askForTrust}>
         <RemoteControl />
+        <WorkReport />
         <RouterProvider router={router} />
       </AgentFleetProvider>
     </QueryClientProvider>

@@ -8,6 +8,7 @@ import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
 import { openConnect } from "../connect/index.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
+import { isMac } from "../lib/keyNames.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { copyToClipboard } from "../services/clipboard.ts";
@@ -237,7 +238,7 @@ const viewCommands: PaletteCommand[] = [
     title: "Toggle Full Screen",
     section: "View",
     icon: "maximize",
-    shortcut: "⌃⌘F",
+    shortcut: isMac() ? "⌃⌘F" : "F11",
     keywords: "maximize expand window",
     run: toggleFullScreen,
   },

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { useLatest } from "../app/popup/dismiss.ts";
 import { requestDockTool } from "../services/buses.ts";
 import { moduleForShortcut } from "../services/modules/index.ts";
-import { getDock, setDockOpen } from "../workbench/index.ts";
+import { getDock, setDockOpen, toggleDockTerminal } from "../workbench/index.ts";
 import { threadAt } from "./tiles.ts";
 import type { Frame } from "./useFrame.ts";
 
@@ -34,6 +34,10 @@ function actOnKey(
   event: KeyboardEvent,
   { frame, paletteOpen, setPaletteOpen, openFiles }: KeyTargets,
 ): boolean {
+  if (event.key === "F1" && !isCovered()) {
+    setPaletteOpen(true);
+    return true;
+  }
   if (!(event.metaKey || event.ctrlKey)) return false;
   if (!paletteOpen && isCovered()) return false;
   const module = moduleForShortcut(event);
@@ -54,6 +58,10 @@ function actOnKey(
   }
   if (key === "j" && !event.shiftKey) {
     requestDockTool("terminal");
+    return true;
+  }
+  if (key === "`" && !event.shiftKey) {
+    toggleDockTerminal();
     return true;
   }
   if (key === "b" && event.shiftKey) {

@@ -7,14 +7,17 @@ export {
   openFile,
   openPage,
   setDockOpen,
+  toggleDockTerminal,
 } from "./dock/dockTabs.ts";
 export { wholeRoot } from "./editor/filePlaces.ts";
 export { QuickOpen } from "./search/QuickOpen.tsx";
 export {
+  closeEditorTab,
   type EditorActivity,
   followWorkspaceTabs,
   getEditorView,
   onEditorViewChange,
   openEditorTab,
   showActivity,
+  stepEditorTab,
 } from "./tabs/editorTabs.ts";

@@ -50,6 +50,8 @@ export interface ChromiumWindow {
   host: HostWindow;
   surface: Surface;
   hasMenuBar: boolean;
+  /** Asks whoever guards the window. */
+  mayClose(): Promise<boolean>;
   edit(command: EditCommand): void;
   /** For requests of the window's own document; frames in it have no say. */
   ownerOf(frameId: string): RequestingWindow | null;
@@ -128,6 +130,9 @@ export function createChromiumWindow(
   let connected: Connection | null = null;
   let devTools: string | null = null;
   let tabId: number | null = null;
+  let closeGuard: (() => Promise<boolean>) | null = null;
+  /** The page is about to make room for another one. */
+  let isLeaving = false;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -184,8 +189,19 @@ export function createChromiumWindow(
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       if (name === PAGE_BINDING) void receive(link, JSON.parse(payload), executionContextId);
     });
+    const leave = ({ frameId }: { frameId: string }) => {
+      if (frameId === targetId) isLeaving = true;
+    };
+    session.on("Page.frameRequestedNavigation", leave);
+    session.on("Page.frameStartedNavigating", leave);
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      session.send("Page.handleJavaScriptDialog", { accept: isLeaving }).catch(() => {});
+      if (!isLeaving) void mayClose().then((yes) => yes && destroy());
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== targetId) return;
+      isLeaving = false;
       url = frame.url === blankUrl ? "" : frame.url + (frame.urlFragment ?? "");
     });
     session.on("Page.navigatedWithinDocument", (navigated) => {
@@ -194,6 +210,7 @@ export function createChromiumWindow(
     session.on("Page.loadEventFired", () => {
       if (!url) return;
       loading?.resolve();
+      guardPage();
       if (!shown) events.emit("ready-to-show");
       shown = true;
       events.emit("loaded");
@@ -265,6 +282,13 @@ export function createChromiumWindow(
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
 
+  const mayClose = async () => closeGuard?.() ?? true;
+  /** The system's own button closes the browser's window, which asks only for its page's sake. */
+  function guardPage(): void {
+    const expression = `window.onbeforeunload = ${closeGuard ? "(event) => event.preventDefault()" : "null"}`;
+    connected?.session.send("Runtime.evaluate", { expression, userGesture: true }).catch(() => {});
+  }
+
   function markClosed(): void {
     if (destroyed) return;
     destroyed = true;
@@ -306,6 +330,10 @@ export function createChromiumWindow(
     },
     setNavigationPolicy(next) {
       policy = next;
+    },
+    setCloseGuard(guard) {
+      closeGuard = guard;
+      guardPage();
     },
     setKeyFilter(filter) {
       keyFilter = filter;
@@ -384,6 +412,7 @@ export function createChromiumWindow(
     host,
     surface,
     hasMenuBar: options.bridge === true && options.frame !== false,
+    mayClose,
     edit(command) {
       const commands = [command];
       connected?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});

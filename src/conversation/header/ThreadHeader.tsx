@@ -4,7 +4,6 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import type { AgentThreadProps } from "../thread/types.ts";
-import { isKeyFor } from "../thread/windowKeys.ts";
 import { SubSessionTabs } from "./SubSessionTabs.tsx";
 import { ThreadContextMenu } from "./ThreadContextMenu.tsx";
 import "./threadHeader.css";
@@ -117,7 +116,9 @@ function useArchiveShortcut(header: RefObject<HTMLElement | null>, toggle: () =>
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || !event.shiftKey || event.key.toLowerCase() !== "e") return;
-      if (!isKeyFor(header.current, event)) return;
+      // It leaves the view, and is another command in an editor: it counts only where the user is at work.
+      const thread = event.target instanceof Element && event.target.closest(".thread");
+      if (!thread || !header.current || !thread.contains(header.current)) return;
       event.preventDefault();
       latest.current();
     };

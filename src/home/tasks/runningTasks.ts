@@ -9,6 +9,7 @@ export const onRunningTasksChanged = (listener: () => void): (() => void) => lis
 
 const keyOf = (task: SavedTask, root: string) => `${root}\n${task.id}`;
 export const isTaskRunning = (task: SavedTask, root: string): boolean => running.has(keyOf(task, root));
+export const countRunningTasks = (): number => running.size;
 export const isAnyTaskRunning = (root: string): boolean =>
   [...running].some((key) => key.startsWith(`${root}\n`));
 

@@ -42,7 +42,20 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
       shortcut: "⌘I",
       run: () => togglePane("agent"),
     },
-    { id: "open-explorer", title: "Show Explorer", icon: "files", run: () => openActivity("explorer") },
+    {
+      id: "toggle-side-bar",
+      title: "Toggle Side Bar",
+      icon: "panel-left",
+      shortcut: "⌘B",
+      run: () => togglePane("sideBar"),
+    },
+    {
+      id: "open-explorer",
+      title: "Show Explorer",
+      icon: "files",
+      shortcut: "⇧⌘E",
+      run: () => openActivity("explorer"),
+    },
     {
       id: "open-folder",
       title: "Open Folder…",
@@ -77,7 +90,13 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
       shortcut: "⇧⌘F",
       run: () => openActivity("search"),
     },
-    { id: "open-scm", title: "Source Control", icon: "git-branch", run: () => openActivity("scm") },
+    {
+      id: "open-scm",
+      title: "Source Control",
+      icon: "git-branch",
+      shortcut: "⇧⌘G",
+      run: () => openActivity("scm"),
+    },
     {
       id: "open-symbols",
       title: "Symbols / Outline",

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { closeEditorTab, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane } from "./editorPanes.ts";
 
 export interface EditorKeyTargets {
@@ -16,7 +17,16 @@ const isForShell = ({ target, metaKey, shiftKey, key }: KeyboardEvent) =>
   target.closest(".xterm") !== null &&
   !metaKey &&
   !shiftKey &&
-  !/^[jp]$/i.test(key);
+  !/^([jp`]|tab)$/i.test(key);
+
+/** There, this key archives the conversation. */
+const isInThread = ({ target }: KeyboardEvent) =>
+  target instanceof Element && target.closest(".thread") !== null;
+
+function closeActiveTab(): void {
+  const { active } = getEditorView();
+  if (active) closeEditorTab(active);
+}
 
 /** Keys of the editor layout. They are heard before the code editor, which has other uses for some of them. */
 export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
@@ -24,12 +34,21 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
   useEffect(() => {
     if (!shown) return;
     const onKey = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.altKey || isCovered() || isForShell(event)) return;
+      const isCommand = event.metaKey || event.ctrlKey || event.key === "F1";
+      if (!isCommand || event.altKey || isCovered() || isForShell(event)) return;
       const keys = `${event.shiftKey ? "shift+" : ""}${event.key.toLowerCase()}`;
-      const actions: Record<string, () => void> = {
+      const actions: Record<string, (() => void) | false> = {
+        f1: latest.current.openCommands,
         p: latest.current.openFiles,
         "shift+p": latest.current.openCommands,
+        w: closeActiveTab,
+        tab: () => stepEditorTab(1),
+        "shift+tab": () => stepEditorTab(-1),
+        b: () => togglePane("sideBar"),
         j: () => togglePane("terminal"),
+        "`": () => togglePane("terminal"),
+        "shift+e": !isInThread(event) && (() => openActivity("explorer")),
+        "shift+g": () => openActivity("scm"),
         "shift+f": () => openActivity("search"),
         i: () => openActivity("agent"),
         "shift+b": () => showPreview(),

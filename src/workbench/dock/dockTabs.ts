@@ -106,6 +106,13 @@ function openIn(tool: DockTool, content: TabContent): void {
   }
 }
 
+/** The terminal that is there comes and goes with everything that runs in it. */
+export function toggleDockTerminal(): void {
+  const shown = state.tabs.find(({ id }) => id === state.active);
+  if (state.open && shown?.tool === "terminal") setDockOpen(false);
+  else openIn("terminal", {});
+}
+
 /** All tabs of it would show the same. */
 export const openSourceControl = (): void => openIn("scm", {});
 export const openFile = (file: FileRequest): void => openIn("editor", { file });

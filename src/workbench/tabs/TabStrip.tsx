@@ -8,7 +8,7 @@ import { useStored } from "../../app/useStored.ts";
 import { baseName, joinPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "../editor/unsavedTexts.ts";
-import { activateEditorTab, closeEditorTab, keepOnlyEditorTabs } from "./editorTabs.ts";
+import { activateEditorTab, closeEditorTab, keepOnlyEditorTabs, stepEditorTab } from "./editorTabs.ts";
 import { tabLabel } from "./tabLabel.ts";
 import { isSameFile } from "./tabList.ts";
 
@@ -41,10 +41,7 @@ export function TabStrip({ tabs, active }: TabStripProps) {
           active={isSameFile(active, tab)}
           dirty={isDirty(tab)}
           onMenu={onMenu(tab)}
-          onStep={(by) => {
-            const next = tabs[(tabs.indexOf(tab) + by + tabs.length) % tabs.length];
-            if (next) activateEditorTab(next);
-          }}
+          onStep={stepEditorTab}
         />
       ))}
       {menu && <TabMenu {...menu} tabs={tabs} dirty={tabs.filter(isDirty)} onClose={() => setMenu(null)} />}

@@ -35,6 +35,14 @@ export const closeEditorTab = (file: FilePlace): void => view.set((now) => close
 export const keepOnlyEditorTabs = (files: readonly FilePlace[]): void =>
   view.set((now) => keepOnlyTabs(now, files));
 
+/** To the tab beside the shown one, around the ends. */
+export function stepEditorTab(by: 1 | -1): void {
+  const { tabs, active } = view.get();
+  const place = tabs.findIndex((tab) => isSameFile(active, tab));
+  const next = tabs[(place + by + tabs.length) % tabs.length];
+  if (next) activateEditorTab(next);
+}
+
 /** A path is relative to its root, or absolute. The user goes on in the text. */
 export function openEditorTab(path: string, root = "", line?: number, column?: number): void {
   const place = placeOfFile(path, wholeRoot(root) || undefined);

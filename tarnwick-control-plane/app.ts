@@ -4,6 +4,7 @@ import { contextStorage } from "hono/context-storage";
 import { cors } from "hono/cors";
 import { csrf } from "hono/csrf";
 import { secureHeaders } from "hono/secure-headers";
+import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.ts";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
 import { billingGroup } from "./billing/routes.ts";
@@ -117,6 +118,7 @@ function onlyUnderOwnNames({ host, publicUrl }: Settings): MiddlewareHandler {
     if (isLocal(host) && !isLocal(hostname) && hostname !== publicName) {
       throw failure(403, "This control plane doesn't answer under this name.");
     }
+    if (isLocal(host) && c.req.header(FRAMED_PAGE_HEADER)) return c.text(FRAMED_PAGE_REFUSAL, 403);
     await next();
   };
 }

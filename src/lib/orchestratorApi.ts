@@ -18,6 +18,10 @@ export interface FileContent {
   path: string;
   content: string;
 }
+/** Where a frame can show the page that was asked for. */
+export interface FramedPage {
+  url: string;
+}
 export interface MemoryFileEntry {
   path: string;
   scope: "user" | "session" | "repo";

@@ -1,9 +1,12 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import http, { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { JSDOM, VirtualConsole } from "jsdom";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
+import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 const APPLICATION = "https://bundle.tarnwick.localhost";
@@ -16,6 +19,14 @@ const site = createServer((request, response) => {
   asked.push(request.headers);
   if (request.url === "/old")
     return void response.writeHead(302, { location: `http://${request.headers.host}/` }).end();
+  if (request.url === "/drawing")
+    return void response
+      .writeHead(200, {
+        "content-type": "image/svg+xml",
+        "content-security-policy": "sandbox; frame-ancestors 'none'",
+      })
+      .end("<svg/>");
+  if (request.url === "/service") return void response.writeHead(302, { location: client.base }).end();
   response.writeHead(200, {
     "content-type": "text/html; charset=utf-8",
     "x-frame-options": "DENY",
@@ -40,10 +51,8 @@ afterAll(async () => {
 });
 
 const frameAddress = async (url: string) => {
-  const reply = await fetch(`${client.base}/v1/browser/proxy?url=${encodeURIComponent(url)}`, {
-    redirect: "manual",
-  });
-  return { status: reply.status, url: reply.headers.get("location") ?? "" };
+  const reply = await client.send("/v1/browser/pages", { url });
+  return { status: reply.status, url: reply.ok ? ((await reply.json()) as FramedPage).url : "" };
 };
 
 /** Browsers lead names under "localhost" to this computer by themselves. */
@@ -132,6 +141,33 @@ test("one site can neither read another nor act in its name", async () => {
 
 test("other kinds of address are refused, and a site that is down says so", async () => {
   expect((await frameAddress("file:///etc/passwd")).status).toBe(400);
+  expect((await client.get(`/v1/browser/pages?url=${address}`)).status).toBe(404);
   const down = await open((await frameAddress("http://127.0.0.1:1/")).url);
   expect([down.status, down.html]).toEqual([502, expect.stringContaining("127.0.0.1:1 doesn't answer")]);
 });
+
+test("the service can't be reached through a page, nor by a site that leads there", async () => {
+  const { headers } = await open((await frameAddress(`${address}/service`)).url);
+  for (const url of [headers.location ?? "", (await frameAddress(client.base)).url]) {
+    expect(await open(url, "/v1/workspace/tree")).toMatchObject({
+      status: 403,
+      html: expect.stringContaining("doesn't show its own services"),
+    });
+  }
+  const { url } = await frameAddress(`${address}/drawing`);
+  expect((await open(url)).headers["content-security-policy"]).toMatch(/^sandbox;\s*$/);
+});
+
+test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "another user of the computer sees no page",
+  async () => {
+    const { host, port } = new URL((await frameAddress(address)).url);
+    const ask = `require("http").get({ host: "127.0.0.1", port: ${port}, headers: { host: "${host}" } },
+      ({ statusCode }) => process.exit(statusCode === 200 ? 0 : 1)).on("error", () => process.exit(2))`;
+    const exitCode = async (uid: number) => {
+      const [code] = await once(spawn(process.execPath, ["-e", ask], { uid, cwd: "/" }), "exit");
+      return code;
+    };
+    expect([await exitCode(0), await exitCode(65_534)]).toEqual([0, 2]);
+  },
+);

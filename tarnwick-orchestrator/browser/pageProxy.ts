@@ -10,13 +10,14 @@ import https from "node:https";
 import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect as connectSecure } from "node:tls";
+import { FRAMED_PAGE_HEADER } from "../../src/lib/framedPage.ts";
+import { refuseOtherUsers } from "../../system/tcpOwner.ts";
 import { RequestError } from "../requestError.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
 import { pageRecorder } from "./pageRecorder.ts";
 
-/** They forbid showing the page in a frame, or running the recorder. */
+/** They forbid showing the page in a frame. */
 const DROPPED_HEADERS = [
-  "content-security-policy",
   "content-security-policy-report-only",
   "x-frame-options",
   "cross-origin-opener-policy",
@@ -103,6 +104,7 @@ export class PageProxy {
 
   /** Only the names that were given out lead anywhere, so no web site can reach another one through this. */
   #siteOf(request: IncomingMessage): URL | undefined {
+    if (request.headers[FRAMED_PAGE_HEADER]) return undefined;
     const [label = "", rest] = (request.headers.host ?? "").split(".", 2);
     return rest === `localhost:${this.#port}` ? this.#sites.get(label) : undefined;
   }
@@ -114,6 +116,7 @@ export class PageProxy {
       if (site && /^\/(?!\/)/.test(request.url ?? "")) this.#relay(request, response, site);
       else response.writeHead(403).end();
     });
+    server.on("connection", refuseOtherUsers);
     server.on("upgrade", (request, socket, head) => {
       const site = this.#siteOf(request);
       const { origin } = request.headers;
@@ -137,6 +140,7 @@ export class PageProxy {
       ...request.headers,
       host: site.host,
       "accept-encoding": "identity",
+      [FRAMED_PAGE_HEADER]: "1",
       ...(request.headers.origin && { origin: swap(request.headers.origin, own, site.origin) }),
       ...(request.headers.referer && { referer: swap(request.headers.referer, own, site.origin) }),
     };
@@ -178,6 +182,10 @@ export class PageProxy {
     const target = headers.location && URL.parse(headers.location, site.origin);
     // A site that sends its visitors on, to https for instance, stays in the frame.
     if (target && /^https?:$/.test(target.protocol)) sent.location = this.#ownAddress(target);
+    // What a file may do, scripts in a picture for instance, stays as its server says.
+    const policy = headers["content-security-policy"];
+    if (policy)
+      sent["content-security-policy"] = String(policy).replaceAll(/\bframe-ancestors\b[^;,]*/gi, "");
     if (headers["set-cookie"]) sent["set-cookie"] = headers["set-cookie"].map(framedCookie);
     return sent;
   }
@@ -211,7 +219,12 @@ function relaySocket(request: IncomingMessage, client: Duplex, head: Buffer, tar
   const upstream = isSecure
     ? connectSecure({ host, port, servername: host, rejectUnauthorized: !trustsAnyone(target) })
     : connect({ host, port });
-  const headers = Object.entries({ ...request.headers, host: target.host, origin: target.origin });
+  const headers = Object.entries({
+    ...request.headers,
+    host: target.host,
+    origin: target.origin,
+    [FRAMED_PAGE_HEADER]: "1",
+  });
   upstream.write(`${request.method} ${request.url} HTTP/1.1\r\n`);
   upstream.write(`${headers.map(([name, value]) => `${name}: ${value}`).join("\r\n")}\r\n\r\n`);
   upstream.write(head);

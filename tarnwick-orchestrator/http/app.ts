@@ -1,6 +1,8 @@
 import { Hono } from "hono";
 import { HTTPException } from "hono/http-exception";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { z } from "zod";
+import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
 import type { PageProxy } from "../browser/pageProxy.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
@@ -9,6 +11,7 @@ import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { callerGuard } from "./guard.ts";
+import { readBody } from "./json.ts";
 import { languageRoutes } from "./languageRoutes.ts";
 import { mcpRoutes } from "./mcpRoutes.ts";
 import { memoryRoutes } from "./memoryRoutes.ts";
@@ -26,6 +29,8 @@ export interface AppParts {
   sessions: SessionStore;
   keepAliveMs: number;
 }
+
+const pageBody = z.object({ url: z.string() });
 
 export function createApp({
   origins,
@@ -46,9 +51,11 @@ export function createApp({
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));
   app.route("/v1/lsp", languageRoutes(languages, roots));
-  app.get("/v1/browser/proxy", async (context) =>
-    context.redirect(await pages.addressOf(context.req.query("url") ?? "")),
-  );
+  // Never by GET, which any web site can have a browser send.
+  app.post("/v1/browser/pages", async (context) => {
+    const { url } = await readBody(context, pageBody);
+    return context.json({ url: await pages.addressOf(url) } satisfies FramedPage);
+  });
   app.notFound((context) => context.text("The service doesn't know this address.", 404));
   app.onError((error, context) => {
     if (error instanceof RequestError)

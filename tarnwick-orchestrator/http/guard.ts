@@ -1,4 +1,5 @@
 import type { MiddlewareHandler } from "hono";
+import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../../src/lib/framedPage.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
 
 /** null when the header isn't a host name with an optional port. */
@@ -13,7 +14,8 @@ function hostName(header: string): string | null {
 
 /**
  * The service has no login and runs any command, so no web site may reach it: neither from its own origin, nor
- * with a name of its own that leads to this computer, nor with a form, whose body is never JSON.
+ * with a name of its own that leads to this computer, nor through the browser pane, nor with a form, whose body is
+ * never JSON.
  */
 export function callerGuard(origins: readonly string[]): MiddlewareHandler {
   const allowed = new Set(origins);
@@ -22,6 +24,7 @@ export function callerGuard(origins: readonly string[]): MiddlewareHandler {
     const host = hostName(req.header("host") ?? "");
     if (!host || !LOOPBACK_HOSTS.has(host))
       return context.text("This address doesn't belong to the service.", 403);
+    if (req.header(FRAMED_PAGE_HEADER)) return context.text(FRAMED_PAGE_REFUSAL, 403);
     const origin = req.header("origin");
     if (origin !== undefined && !allowed.has(origin)) {
       return context.text("This page may not use the service.", 403);

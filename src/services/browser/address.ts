@@ -1,5 +1,7 @@
 /** The page that the browser pane shows, or showed last. */
-import { getOrchestratorBaseUrl } from "../orchestrator/baseUrl.ts";
+import type { FramedPage } from "../../lib/orchestratorApi.ts";
+import { onceStarted } from "../orchestrator/baseUrl.ts";
+import { sendJson } from "../orchestrator/http.ts";
 
 /** Where development servers usually are. */
 export const BROWSER_HOME = "http://localhost:3000";
@@ -11,6 +13,9 @@ export function setBrowserUrl(url: string): void {
   current = url;
 }
 
-/** Address at which a frame can show the page. */
-export const browserProxyUrl = (url: string): string =>
-  `${getOrchestratorBaseUrl()}/v1/browser/proxy?url=${encodeURIComponent(url)}`;
+/** Address at which a frame can show the page. Throws in the service's own words when it can't. */
+export async function framedPageUrl(url: string): Promise<string> {
+  const reply = await onceStarted(() => sendJson("POST", "/v1/browser/pages", { url }));
+  if (!reply.ok) throw new Error(await reply.text());
+  return ((await reply.json()) as FramedPage).url;
+}

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { useStored } from "../../app/useStored.ts";
@@ -36,6 +37,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
   const [loading, setLoading] = useState(true);
+  const [refusal, setRefusal] = useState("");
   const [toolsOpen, setToolsOpen] = useState(false);
   const [page, setPage] = useState<PageFrame | null>(null);
   const frame = useRef<HTMLIFrameElement>(null);
@@ -50,6 +52,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
     setTyped(currentUrl(next));
     setBrowserUrl(currentUrl(next));
     setLoading(true);
+    setRefusal("");
     page?.load(currentUrl(next));
   };
   const visit = (text: string) => {
@@ -58,8 +61,10 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
   };
   const reload = () => {
     setLoading(true);
+    setRefusal("");
     // A page that is alive keeps its place.
-    page?.run("location.reload()").catch(() => page.load(shownUrl));
+    if (refusal) page?.load(shownUrl);
+    else page?.run("location.reload()").catch(() => page.load(shownUrl));
   };
   const [refreshSeconds, setRefreshSeconds] = useAutoRefresh(reload);
 
@@ -74,6 +79,10 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
         setBrowserUrl(url);
       },
       leaving: () => setLoading(true),
+      refused(reason) {
+        setLoading(false);
+        setRefusal(reason);
+      },
       visit: (address) => latest.current.visit(address),
       recorded: pushDevtoolsEvent,
     });
@@ -150,8 +159,14 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
         <IconButton className="is-spare" icon="x" label="Close browser" onClick={onClose} />
       </div>
       <DesignBar picker={picker} />
+      {refusal && (
+        <EmptyState icon="circle-alert" title="This page can't be shown.">
+          {refusal}
+        </EmptyState>
+      )}
       <iframe
         ref={frame}
+        hidden={refusal !== ""}
         className="browser-frame"
         title="Browser page"
         sandbox={FRAME_RIGHTS}

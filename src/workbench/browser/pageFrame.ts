@@ -2,12 +2,15 @@
  * A page in a frame, as the local service's proxy shows it: the recorder in it tells where it is and what goes wrong,
  * and runs scripts for the application.
  */
-import { browserProxyUrl, type DevtoolsEvent } from "../../services/browser/index.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
 interface PageListener {
   /** The page is at this address, or has a new title. */
   shown(url: string, title: string): void;
   leaving(): void;
+  /** There will be no page, and why. */
+  refused(reason: string): void;
   /** The user followed a link to another site. */
   visit(url: string): void;
   recorded(event: DevtoolsEvent): void;
@@ -43,6 +46,7 @@ function readEvent(kind: unknown, t: number, payload: Record<string, unknown>): 
 export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
+  let wanted = "";
 
   const receive = ({ source, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
@@ -62,8 +66,16 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
   };
   window.addEventListener("message", receive);
   return {
-    // Without an entry in the window's own history.
-    load: (url) => frame.contentWindow?.location.replace(browserProxyUrl(url)),
+    async load(url) {
+      wanted = url;
+      try {
+        const address = await framedPageUrl(url);
+        // Without an entry in the window's own history.
+        if (wanted === url) frame.contentWindow?.location.replace(address);
+      } catch (error) {
+        if (wanted === url) listener.refused(messageOf(error));
+      }
+    },
     async run(script) {
       const id = ++lastCall;
       const call = Promise.withResolvers<unknown>();

@@ -1,0 +1,7 @@
+/**
+ * The header that the browser pane's proxy puts on every request of a page. Services without a login of their own on
+ * this computer refuse it: a page of theirs in the pane would run what others wrote under their address.
+ */
+export const FRAMED_PAGE_HEADER = "x-tarnwick-framed-page";
+
+export const FRAMED_PAGE_REFUSAL = "Tarnwick doesn't show its own services in the browser pane.";

@@ -3,16 +3,22 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
-import { findServiceAddress } from "./serviceAddress.ts";
+import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
 import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
-
-/** An address that the user names is taken as it is. */
-export const orchestratorUrl = async (env: NodeJS.ProcessEnv = process.env): Promise<string> =>
-  env.TARNWICK_ORCHESTRATOR_URL || findServiceAddress(DEFAULT_ORCHESTRATOR_URL);
 
 /** Only a service on this machine is ours to start and replace. */
 export const isManagedAddress = (base: string): boolean =>
   /^https?:\/\/(localhost|127\.0\.0\.1)(:|\/|$)/.test(base);
+
+const isManaged = (base: string) => process.env.TARNWICK_NO_ORCH_SPAWN !== "1" && isManagedAddress(base);
+
+export async function claimOrchestratorAddress(instance: string): Promise<ServiceAddress> {
+  const named = process.env.TARNWICK_ORCHESTRATOR_URL;
+  const base = named || DEFAULT_ORCHESTRATOR_URL;
+  return isManaged(base)
+    ? claimServiceAddress(base, { instance, named: Boolean(named) })
+    : { base, port: null };
+}
 
 /** The value of a key in a file of KEY=value lines; null when it has none. */
 export function envGet(file: string, key: string): string | null {
@@ -70,7 +76,8 @@ export function resolveLaunch(
 const TOKEN_PATIENCE_MS = 5000;
 
 export interface OrchestratorOptions {
-  base: string;
+  address: ServiceAddress;
+  instance: string;
   /** Folder of the application, or of the source checkout. */
   root: string;
   resourcesFolder: string;
@@ -88,7 +95,7 @@ export interface Orchestrator {
 }
 
 export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
-  const { base, root, expectedBuild, userDataFolder } = options;
+  const { address, instance, root, expectedBuild, userDataFolder } = options;
   let modelAuthToken: string | null = null;
   let spawnedWithToken: string | null = null;
   const signInKnown = Promise.withResolvers<void>();
@@ -96,7 +103,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
   function environment(): Record<string, string> {
     spawnedWithToken = modelAuthToken;
     return {
-      TARNWICK_ORCHESTRATOR_URL: base,
+      TARNWICK_ORCHESTRATOR_URL: address.base,
       TARNWICK_WORKSPACE_ROOT: process.env.TARNWICK_WORKSPACE_ROOT || options.homeFolder,
       TARNWICK_SECRETS_FILE: path.join(userDataFolder, "secrets.json"),
       ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
@@ -111,7 +118,8 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
 
   const supervisor = createServiceSupervisor({
     name: "orchestrator",
-    base: base.replace(/\/+$/, ""),
+    address,
+    instance,
     expectedBuild,
     resolveLaunch: () => resolveLaunch(root, options.resourcesFolder, process.env),
     environment,
@@ -119,7 +127,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
   });
 
   async function startOrchestrator(): Promise<void> {
-    if (process.env.TARNWICK_NO_ORCH_SPAWN === "1" || !isManagedAddress(base)) return;
+    if (!isManaged(address.base)) return;
     await Promise.race([signInKnown.promise, delay(TOKEN_PATIENCE_MS, undefined, { ref: false })]);
     await supervisor.start();
   }

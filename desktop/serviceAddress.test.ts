@@ -3,8 +3,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { findServiceAddress } from "./serviceAddress.ts";
-import { probeIdentity } from "./serviceSupervisor.ts";
+import { claimServiceAddress } from "./serviceAddress.ts";
+import { probeIdentity } from "./serviceIdentity.ts";
 
 const NOBODY = 65_534;
 const service = path.join(import.meta.dirname, "testing", "fakeService.ts");
@@ -22,14 +22,21 @@ function serve(answer: string | null): Promise<number> {
   });
 }
 
+async function find(usual: string): Promise<string> {
+  const { base, port } = await claimServiceAddress(usual, { instance: "mine", named: false });
+  port?.release();
+  return base;
+}
+
 test.each([
   ["nobody", null, 0],
   ["a service of ours", JSON.stringify({ pid: process.pid }), 0],
+  ["one of another data folder", JSON.stringify({ pid: process.pid, instance: "theirs" }), 10],
   ["some other program", "<h1>It works!</h1>", 10],
 ])("with %s at the usual port", async (_name, answer, further) => {
   vi.spyOn(console, "log").mockImplementation(() => {});
   const port = await serve(answer);
-  expect(await findServiceAddress(`http://127.0.0.1:${port}`)).toBe(`http://127.0.0.1:${port + further}`);
+  expect(await find(`http://127.0.0.1:${port}`)).toBe(`http://127.0.0.1:${port + further}`);
 });
 
 test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
@@ -39,7 +46,8 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     const base = `http://127.0.0.1:${port}`;
     const other = spawn(process.execPath, [service, String(port), "/dev/null"], { uid: NOBODY, cwd: "/" });
     onTestFinished(() => void other.kill("SIGKILL"));
-    await vi.waitFor(async () => expect((await probeIdentity(base)).ok).toBe(true), 5000);
-    expect(await findServiceAddress(base)).toBe(`http://127.0.0.1:${port + 10}`);
+    await vi.waitFor(() => fetch(base), 5000);
+    expect(await probeIdentity(base)).toEqual({ ok: false });
+    expect(await find(base)).toBe(`http://127.0.0.1:${port + 10}`);
   },
 );

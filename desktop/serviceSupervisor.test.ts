@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
@@ -6,7 +7,9 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { tempFolder } from "../system/testing/tempFolder.ts";
 import { createOrchestrator, envGet, isManagedAddress, resolveModelEnv } from "./orchestrator.ts";
-import { createServiceSupervisor, probeIdentity, type ServiceSpec } from "./serviceSupervisor.ts";
+import { claimServiceAddress } from "./serviceAddress.ts";
+import { probeIdentity } from "./serviceIdentity.ts";
+import { createServiceSupervisor, type ServiceSpec } from "./serviceSupervisor.ts";
 
 const program = path.join(import.meta.dirname, "testing", "fakeService.ts");
 
@@ -52,19 +55,24 @@ async function setUp(timing: Timing = {}) {
   const started = () =>
     existsSync(pidFile) ? readFileSync(pidFile, "utf8").trim().split("\n").map(Number) : [];
   const alive = () => started().filter(isAlive);
-  const supervise = (changes: Partial<ServiceSpec> = {}) =>
-    createServiceSupervisor({
+  const claim = () => claimServiceAddress(base, { instance: "mine", named: true });
+  const supervise = async (changes: Partial<ServiceSpec> = {}) => {
+    const service = createServiceSupervisor({
       name: "service",
-      base,
+      address: await claim(),
+      instance: "mine",
       expectedBuild: "new",
       resolveLaunch: () => ({ cmd: process.execPath, args, cwd: folder }),
       environment: () => ({ TARNWICK_ORCH_BUILD: "new" }),
       logFile: path.join(folder, "service.log"),
       ...changes,
     });
+    onTestFinished(service.stop);
+    return service;
+  };
   /** One that somebody else started. */
-  const startForeign = async (build: string): Promise<ChildProcess> => {
-    const env = { ...process.env, TARNWICK_ORCH_BUILD: build };
+  const startForeign = async (build: string, instance?: string): Promise<ChildProcess> => {
+    const env = { ...process.env, TARNWICK_ORCH_BUILD: build, TARNWICK_INSTANCE: instance };
     const foreign = spawn(process.execPath, args, { env, stdio: "ignore" });
     await vi.waitFor(async () => expect((await probeIdentity(base)).ok).toBe(true), 5000);
     return foreign;
@@ -72,15 +80,15 @@ async function setUp(timing: Timing = {}) {
   onTestFinished(() => {
     for (const pid of alive()) process.kill(pid, "SIGKILL");
   });
-  return { folder, base, args, started, alive, supervise, startForeign };
+  return { folder, base, args, claim, started, alive, supervise, startForeign };
 }
 
 describe("a service", () => {
   test("is started, logged, and gone once stopped", async () => {
     const { folder, base, alive, supervise } = await setUp();
-    const service = supervise();
+    const service = await supervise();
     await service.start();
-    expect(await probeIdentity(base)).toEqual({ ok: true, build: "new", pid: alive()[0] });
+    expect(await probeIdentity(base)).toEqual({ ok: true, build: "new", pid: alive()[0], instance: "mine" });
     expect(readFileSync(path.join(folder, "service.log"), "utf8")).toMatch(
       /^\n--- \d{4}-.*Z starting service ---\nservice speaking\n/,
     );
@@ -95,7 +103,7 @@ describe("a service", () => {
   ])("that answers with %s is used and never ended", async (_name, build, changes) => {
     const { started, alive, supervise, startForeign } = await setUp();
     await startForeign(build);
-    const service = supervise(changes);
+    const service = await supervise(changes);
     await service.start();
     await service.restart();
     await service.stop();
@@ -106,7 +114,7 @@ describe("a service", () => {
   test("of another build is replaced", async () => {
     const { base, alive, supervise, startForeign } = await setUp({ endMs: 300 });
     const { pid } = await startForeign("old");
-    const service = supervise();
+    const service = await supervise();
     await service.start();
     expect(await probeIdentity(base)).toMatchObject({ build: "new" });
     expect(alive()).toHaveLength(1);
@@ -114,21 +122,56 @@ describe("a service", () => {
     await service.stop();
   });
 
-  test("that was killed can be started again", async () => {
-    const { alive, supervise } = await setUp();
-    const service = supervise();
+  test("that was killed comes back, and requests of that time wait for it", async () => {
+    const { base, started, alive, supervise } = await setUp({ startMs: 300 });
+    await (await supervise()).start();
+    for (let count = 2; count < 4; count++) {
+      process.kill(alive()[0] as number, "SIGKILL");
+      await vi.waitFor(() => expect(alive()).toEqual([]));
+      const thief = createServer().listen(Number(new URL(base).port), "127.0.0.1");
+      expect(await once(thief, "error")).toMatchObject([{ code: "EADDRINUSE" }]);
+      const { pid } = await (await fetch(base)).json();
+      expect(alive()).toEqual([pid]);
+      expect(started()).toHaveLength(count);
+    }
+  });
+
+  test("that dies again and again is given up, and whoever asks hears it at once", async () => {
+    const { base, supervise } = await setUp();
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    let launches = 0;
+    const service = await supervise({
+      resolveLaunch: () => ({ cmd: launches++ < 99 ? "/bin/false" : "", args: [], cwd: "/" }),
+    });
     await service.start();
-    process.kill(alive()[0] as number, "SIGKILL");
-    await vi.waitFor(() => expect(alive()).toEqual([]));
-    await pause(50);
-    await service.start();
-    expect(alive()).toHaveLength(1);
-    await service.stop();
+    await vi.waitFor(
+      () => {
+        vi.advanceTimersByTime(20_000);
+        expect(console.error).toHaveBeenCalledWith(expect.stringContaining("stays away"));
+      },
+      { timeout: 15_000, interval: 20 },
+    );
+    expect(launches).toBe(8);
+    await expect(fetch(base)).rejects.toThrow();
+  });
+
+  test("of an earlier start of this instance is replaced, that of another one left alone", async () => {
+    const left = await setUp();
+    const { pid } = await left.startForeign("new", "mine");
+    await (await left.supervise()).start();
+    expect(left.alive()).toHaveLength(1);
+    expect(left.alive()).not.toContain(pid);
+
+    const others = await setUp();
+    await others.startForeign("old", "theirs");
+    expect((await others.claim()).base).not.toBe(others.base);
+    expect(others.alive()).toHaveLength(1);
   });
 
   test("that ends slowly is waited for, so its successor gets the address", async () => {
     const { base, started, alive, supervise } = await setUp({ endMs: 700 });
-    const service = supervise();
+    const service = await supervise();
     await service.start();
     await Promise.all([service.restart(), service.restart()]);
     expect(started()).toHaveLength(2);
@@ -139,7 +182,7 @@ describe("a service", () => {
 
   test("that doesn't end is killed", async () => {
     const { alive, supervise } = await setUp({ endMs: 60_000 });
-    const service = supervise();
+    const service = await supervise();
     await service.start();
     await service.stop();
     expect(alive()).toEqual([]);
@@ -147,7 +190,7 @@ describe("a service", () => {
 
   test.each([0, 20, 150, 400])("is gone when the shell quits %d ms after its start", async (delay) => {
     const { alive, started, supervise } = await setUp({ startMs: 200 });
-    const service = supervise();
+    const service = await supervise();
     const starting = service.start();
     await pause(delay);
     await service.stop();
@@ -161,9 +204,12 @@ describe("a service", () => {
   test("that dies at once ends the wait", async () => {
     const { supervise } = await setUp();
     const began = Date.now();
-    await supervise({ resolveLaunch: () => ({ cmd: "/bin/false", args: [], cwd: "/" }) }).start();
-    await supervise({ resolveLaunch: () => ({ cmd: "/nowhere", args: [], cwd: "/" }) }).start();
-    expect(Date.now() - began).toBeLessThan(3000);
+    for (const cmd of ["/bin/false", "/nowhere"]) {
+      const service = await supervise({ resolveLaunch: () => ({ cmd, args: [], cwd: "/" }) });
+      await service.start();
+      await service.stop();
+    }
+    expect(Date.now() - began).toBeLessThan(10_000);
   });
 });
 
@@ -176,7 +222,8 @@ describe("signing in", () => {
     chmodSync(script, 0o755);
     vi.stubEnv("OSTREL_MODELS_TOKEN", "");
     const service = createOrchestrator({
-      base: context.base,
+      address: await context.claim(),
+      instance: "mine",
       root: context.folder,
       resourcesFolder: context.folder,
       userDataFolder: context.folder,
@@ -184,6 +231,7 @@ describe("signing in", () => {
       controlPlaneBase: "http://127.0.0.1:1",
       expectedBuild: "new",
     });
+    onTestFinished(service.stopOrchestrator);
     const token = async () => (await (await fetch(context.base)).json()).token;
     return { ...context, service, token };
   }

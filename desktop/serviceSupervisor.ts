@@ -1,17 +1,18 @@
 /**
  * Runs one local service for this shell: finds one that already answers, replaces one of another build,
- * starts one when none answers, and ends the one it started.
+ * starts one when none answers, starts it again when it dies, and ends the one it started.
  *
  * There is never more than one child at a time, and none once `stop` was called.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
-import http from "node:http";
-import https from "node:https";
 import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { type HeldPort, holdPort } from "../system/heldPort.ts";
+import type { ServiceAddress } from "./serviceAddress.ts";
+import { probeHealth, probeIdentity } from "./serviceIdentity.ts";
 
 export interface ServiceLaunch {
   cmd: string;
@@ -22,7 +23,9 @@ export interface ServiceLaunch {
 export interface ServiceSpec {
   /** Names the service in messages, and its log. */
   name: string;
-  base: string;
+  address: ServiceAddress;
+  /** The instance of the application that the service belongs to. */
+  instance: string;
   /** "" when builds are not told apart. */
   expectedBuild: string;
   /** null when there is nothing to start. */
@@ -41,38 +44,34 @@ export interface ServiceSupervisor {
   stop(): Promise<void>;
 }
 
-export interface ServiceIdentity {
-  ok: boolean;
-  build?: string;
-  pid?: number;
-}
-
-const PROBE_TIMEOUT_MS = 1500;
-const MAX_IDENTITY_LENGTH = 4096;
 const GOODBYE_ROUNDS = 20;
 const GOODBYE_PAUSE_MS = 150;
 const HEALTH_ROUNDS = 200;
 const HEALTH_PAUSE_MS = 100;
-/** A service whose shell was killed ends by itself, but may still answer for a moment. */
 const REUSE_RECHECK_MS = 4000;
+const FIRST_RETRY_MS = 250;
+/** The last retry comes half a minute after the first death. */
+const MAX_RETRIES = 7;
+/** A service that ran this long has proved that it can. */
+const STEADY_MS = 60_000;
 
 export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   const tag = `[${spec.name}]`;
+  const { base } = spec.address;
+  let { port } = spec.address;
+  let holding: Promise<HeldPort | null> | null = null;
   let child: ChildProcess | null = null;
   let stopped = false;
   let restarting: Promise<void> | null = null;
-  let recheck: NodeJS.Timeout | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  let retries = 0;
 
   async function start(): Promise<void> {
     if (stopped || child) return;
-    const found = await probeIdentity(spec.base);
-    if (found.ok) {
-      const isStale = spec.expectedBuild && found.build && found.build !== spec.expectedBuild;
-      if (!isStale) return reuse();
-      console.warn(
-        `${tag} stale ${spec.name} on ${spec.base} (build ${found.build} != ${spec.expectedBuild}) — restarting`,
-      );
-      if (found.pid !== undefined && found.pid > 1) await dismiss(found.pid);
+    if (!port) {
+      if (await isServed()) return startLater(REUSE_RECHECK_MS);
+      holding ??= hold();
+      port = await holding;
     }
     if (stopped || child) return;
     const launch = spec.resolveLaunch();
@@ -84,18 +83,52 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     if (started) await waitUntilHealthy(started);
   }
 
-  function reuse(): void {
-    clearTimeout(recheck);
-    recheck = setTimeout(async () => {
-      if (!(await probeHealth(spec.base))) await start();
-    }, REUSE_RECHECK_MS);
-    recheck.unref();
+  /** Whether a service answers that isn't ours to replace. */
+  async function isServed(): Promise<boolean> {
+    const found = await probeIdentity(base);
+    if (!found.ok) return false;
+    // Its shell was killed.
+    const isLeftOver = found.instance === spec.instance;
+    const isStale =
+      !found.instance && spec.expectedBuild && found.build && found.build !== spec.expectedBuild;
+    if (!isLeftOver && !isStale) return true;
+    console.warn(
+      isLeftOver
+        ? `${tag} ${base} is still served for an earlier start — restarting`
+        : `${tag} stale ${spec.name} on ${base} (build ${found.build} != ${spec.expectedBuild}) — restarting`,
+    );
+    if (found.pid !== undefined && found.pid > 1) await dismiss(found.pid);
+    return false;
+  }
+
+  async function hold(): Promise<HeldPort | null> {
+    const { hostname, port: number } = new URL(base);
+    const held = await holdPort(hostname, Number(number) || 80);
+    holding = null;
+    if (stopped) held?.release();
+    return stopped ? null : held;
+  }
+
+  function startLater(ms: number): void {
+    clearTimeout(timer);
+    if (!stopped) timer = setTimeout(() => void start(), ms).unref();
+  }
+
+  function comeBack(ranMs: number): void {
+    if (ranMs > STEADY_MS) retries = 0;
+    if (retries < MAX_RETRIES) {
+      startLater(FIRST_RETRY_MS * 2 ** retries);
+      retries += 1;
+      return;
+    }
+    console.error(`${tag} ended ${MAX_RETRIES + 1} times in a row and stays away; see ${spec.logFile}`);
+    port?.refuse();
   }
 
   async function dismiss(pid: number): Promise<void> {
     signal(() => process.kill(pid, "SIGTERM"));
     for (let round = 0; round < GOODBYE_ROUNDS && !stopped; round++) {
-      if (!(await probeHealth(spec.base))) return;
+      if (!(await probeHealth(base))) return;
       await pause(GOODBYE_PAUSE_MS);
     }
   }
@@ -111,16 +144,21 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
         env: {
           ...process.env,
           ...compileCache(),
+          ...port?.environment,
           ...spec.environment(),
+          TARNWICK_INSTANCE: spec.instance,
           TARNWICK_PARENT_PID: String(process.pid),
         },
         // The service writes straight to the file, so that it never depends on this process for its output.
-        stdio: ["ignore", log, log],
+        stdio: ["ignore", log, log, ...(port?.sockets ?? [])],
       });
       child = started;
-      // A predecessor may end after its successor has started.
+      const startedAt = Date.now();
       const forget = () => {
-        if (child === started) child = null;
+        // One that was told to end is forgotten already, and its successor may have started.
+        if (child !== started) return;
+        child = null;
+        comeBack(Date.now() - startedAt);
       };
       started.once("exit", (code, reason) => {
         console.warn(`${tag} exited (code=${code ?? "?"} signal=${reason ?? "?"})`);
@@ -141,8 +179,8 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
 
   async function waitUntilHealthy(started: ChildProcess): Promise<void> {
     for (let round = 0; round < HEALTH_ROUNDS && child === started; round++) {
-      if (await probeHealth(spec.base)) {
-        if (child === started) console.log(`${tag} healthy on ${spec.base}`);
+      if (await probeHealth(base)) {
+        if (child === started) console.log(`${tag} healthy on ${base}`);
         return;
       }
       await pause(HEALTH_PAUSE_MS);
@@ -156,9 +194,12 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     if (!ending || !isRunning(ending)) return;
     const exited = once(ending, "exit");
     signal(() => ending.kill("SIGTERM"));
-    const timer = setTimeout(() => signal(() => ending.kill("SIGKILL")), GOODBYE_ROUNDS * GOODBYE_PAUSE_MS);
+    const patience = setTimeout(
+      () => signal(() => ending.kill("SIGKILL")),
+      GOODBYE_ROUNDS * GOODBYE_PAUSE_MS,
+    );
     await exited.catch(() => {});
-    clearTimeout(timer);
+    clearTimeout(patience);
   }
 
   function restart(): Promise<void> {
@@ -173,8 +214,9 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
 
   async function stop(): Promise<void> {
     stopped = true;
-    clearTimeout(recheck);
+    clearTimeout(timer);
     await Promise.all([endChild(), restarting]);
+    port?.release();
   }
 
   return { start, restart, stop };
@@ -194,41 +236,4 @@ function signal(send: () => void): void {
   try {
     send();
   } catch {}
-}
-
-export const probeHealth = async (base: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> =>
-  (await probeIdentity(base, timeoutMs)).ok;
-
-/** Asks the service who it is. Each probe has a connection of its own: a kept one outlives the listener. */
-export function probeIdentity(base: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<ServiceIdentity> {
-  return new Promise((resolve) => {
-    const failed = () => resolve({ ok: false });
-    const { get } = base.startsWith("https:") ? https : http;
-    const request = get(`${base}/health`, { agent: false, timeout: timeoutMs }, (response) => {
-      const status = response.statusCode ?? 500;
-      let text = "";
-      response.setEncoding("utf8");
-      response.on("data", (chunk: string) => {
-        if (text.length < MAX_IDENTITY_LENGTH) text += chunk;
-      });
-      response.on("end", () => resolve(status >= 200 && status < 300 ? parseIdentity(text) : { ok: false }));
-      response.on("error", failed);
-    });
-    request.on("timeout", () => request.destroy());
-    request.on("error", failed);
-    request.on("close", failed);
-  });
-}
-
-function parseIdentity(text: string): ServiceIdentity {
-  try {
-    const { build, pid } = JSON.parse(text);
-    return {
-      ok: true,
-      ...(typeof build === "string" && { build }),
-      ...(typeof pid === "number" && { pid }),
-    };
-  } catch {
-    return { ok: true };
-  }
 }

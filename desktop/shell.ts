@@ -6,7 +6,7 @@ import { createAppSchemeHandler } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
 import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
-import { createControlPlane } from "./controlPlane.ts";
+import { claimControlPlaneAddress, createControlPlane } from "./controlPlane.ts";
 import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
 import { closeMail } from "./ipc/mail.ts";
@@ -14,12 +14,12 @@ import { registerOperatorIpc, stopOperator } from "./ipc/operator.ts";
 import { createLaunchRequests } from "./launchRequests.ts";
 import { createMainWindow, type MainWindow } from "./mainWindow.ts";
 import { buildAppMenu } from "./menu.ts";
-import { createOrchestrator, orchestratorUrl } from "./orchestrator.ts";
-import type { Platform } from "./platform/types.ts";
+import { claimOrchestratorAddress, createOrchestrator } from "./orchestrator.ts";
+import type { HostApp, Platform } from "./platform/types.ts";
 import { registerPrompt } from "./prompt.ts";
 import { registerRemoteControl } from "./remoteControl.ts";
 import { createResponsePolicy } from "./security.ts";
-import { findServiceAddress } from "./serviceAddress.ts";
+import { instanceOf, type ServiceAddress } from "./serviceAddress.ts";
 import { registerTray } from "./tray.ts";
 import { createUpdater } from "./updater.ts";
 import { createVaroOverlay, registerOverlayIpc } from "./varoOverlay.ts";
@@ -59,25 +59,30 @@ export async function startShell(platform: Platform, root: string): Promise<void
   });
   if (!isFirst) return app.quit();
   await app.whenReady();
-  const surroundings = await findSurroundings(root, app.isPackaged);
+  const surroundings = await findSurroundings(root, app);
   main = runShell(platform, root, surroundings, requests.takePending);
 }
 
 interface Surroundings {
   settings: BuildSettings;
-  orchestratorBase: string;
+  instance: string;
+  orchestrator: ServiceAddress;
+  controlPlane: ServiceAddress;
 }
 
-async function findSurroundings(root: string, isPackaged: boolean): Promise<Surroundings> {
-  const { env } = process;
-  const settings = computeBuildSettings({ root, isPackaged, env });
-  // An installed application signs in to the cloud, and an address that the user names is taken as it is.
-  const isFixed = isPackaged || Boolean(env.TARNWICK_CONTROL_PLANE_URL);
-  const [orchestratorBase, controlPlaneBase] = await Promise.all([
-    orchestratorUrl(),
-    isFixed ? settings.controlPlaneBase : findServiceAddress(settings.controlPlaneBase),
+async function findSurroundings(root: string, app: HostApp): Promise<Surroundings> {
+  const { isPackaged } = app;
+  const instance = instanceOf(app.folder("userData"));
+  const claimingOrchestrator = claimOrchestratorAddress(instance);
+  const settings = computeBuildSettings({ root, isPackaged, env: process.env });
+  const [orchestrator, controlPlane] = await Promise.all([
+    claimingOrchestrator,
+    // An installed application signs in to the cloud.
+    isPackaged
+      ? { base: settings.controlPlaneBase, port: null }
+      : claimControlPlaneAddress(settings.controlPlaneBase, root, instance),
   ]);
-  return { orchestratorBase, settings: withControlPlane(settings, controlPlaneBase) };
+  return { instance, orchestrator, controlPlane, settings: withControlPlane(settings, controlPlane.base) };
 }
 
 /** Everything from the ready host to the open window; answers the main window. */
@@ -91,7 +96,8 @@ function runShell(
   const isMac = process.platform === "darwin";
   // Whoever serves that address gets all of the bridge, so an installed application never asks it.
   const isDev = !app.isPackaged && process.env.TARNWICK_UI_DEV === "1";
-  const { settings, orchestratorBase } = surroundings;
+  const { settings, orchestrator } = surroundings;
+  const orchestratorBase = orchestrator.base;
   const rendererUrl = isDev ? DEV_URL : BUNDLE_URL;
   const isAllowedUrl = isDev
     ? (url: string) => URL.parse(url)?.origin === DEV_URL
@@ -157,7 +163,7 @@ function runShell(
 function servePages(
   platform: Platform,
   root: string,
-  { settings, orchestratorBase }: Surroundings,
+  { settings, orchestrator }: Surroundings,
   isDev: boolean,
 ): ArtifactStore {
   const bundleFolder = path.join(root, "dist");
@@ -165,28 +171,33 @@ function servePages(
   const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
   platform.serveScheme("app", readBundle);
   registerArtifactProtocol(platform, artifacts, readBundle);
-  platform.rewriteResponseHeaders(createResponsePolicy({ settings, isDev, orchestratorBase }));
+  platform.rewriteResponseHeaders(
+    createResponsePolicy({ settings, isDev, orchestratorBase: orchestrator.base }),
+  );
   platform.sendSchemeTo(LOCAL_MODEL_SERVERS.map(({ base }) => new URL(base).origin));
   return artifacts;
 }
 
 /** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */
-function createServices(platform: Platform, root: string, { settings, orchestratorBase }: Surroundings) {
+function createServices(platform: Platform, root: string, surroundings: Surroundings) {
   const { app, ipc } = platform;
-  const userDataFolder = app.folder("userData");
-  const { controlPlaneBase, buildTime: expectedBuild } = settings;
-  const orchestrator = createOrchestrator({
-    base: orchestratorBase,
+  const { settings, instance } = surroundings;
+  const common = {
     root,
+    instance,
+    userDataFolder: app.folder("userData"),
+    expectedBuild: settings.buildTime,
+  };
+  const orchestrator = createOrchestrator({
+    ...common,
+    address: surroundings.orchestrator,
     resourcesFolder: app.folder("resources"),
-    userDataFolder,
     homeFolder: app.folder("home"),
-    controlPlaneBase,
-    expectedBuild,
+    controlPlaneBase: settings.controlPlaneBase,
   });
   const controlPlane = app.isPackaged
     ? null
-    : createControlPlane({ root, userDataFolder, controlPlaneBase, expectedBuild });
+    : createControlPlane({ ...common, address: surroundings.controlPlane });
 
   handle(ipc, "orchestrator:setModelAuth", (_event, token) =>
     orchestrator.setModelAuth(typeof token === "string" ? token : null),

@@ -65,7 +65,12 @@ export function createApp(services: Services): App {
   app.use(onlyUnderOwnNames(settings), contextStorage());
 
   app.get("/health", (c) =>
-    c.json({ ok: true, pid: process.pid, ...(settings.build && { build: settings.build }) }),
+    c.json({
+      ok: true,
+      pid: process.pid,
+      ...(settings.build && { build: settings.build }),
+      ...(settings.instance && { instance: settings.instance }),
+    }),
   );
 
   // These calls carry a token and never a cookie, so any page may make them; without the token they do nothing.

@@ -1,6 +1,8 @@
+import { once } from "node:events";
 import type { Server } from "node:http";
+import type { ListenOptions } from "node:net";
 import path from "node:path";
-import { serve } from "@hono/node-server";
+import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
@@ -12,7 +14,7 @@ import { roleMigrations } from "./rights/roles.ts";
 import type { Settings } from "./settings.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
-import type { Services } from "./shared/group.ts";
+import type { App, Services } from "./shared/group.ts";
 import { holdLease, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
@@ -58,23 +60,27 @@ export async function startControlPlane(
     },
   };
   const app = createApp(services);
-  const { host: hostname, port } = settings;
-  const server = await new Promise<Server>((resolve, reject) => {
-    const started = serve({ fetch: app.fetch, hostname, port }, () => resolve(started as Server));
-    started.on("error", reject);
-  });
+  const { host, port, sockets } = settings;
+  const places = sockets.length > 0 ? sockets : [{ host, port }];
+  const servers = await Promise.all(places.map((place) => listen(app, place)));
   const endBackground = holdLease(db, [services.jobs, services.clock]);
-  const address = server.address();
+  const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
-  url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${openPort}`;
+  url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;
   return {
     url,
     services,
     async close() {
-      const closed = new Promise((resolve) => server.close(resolve));
-      server.closeAllConnections();
-      await Promise.all([endBackground(), closed]);
+      const closed = servers.map((server) => once(server.close(), "close"));
+      for (const server of servers) server.closeAllConnections();
+      await Promise.all([endBackground(), ...closed]);
       db.close();
     },
   };
+}
+
+async function listen(app: App, place: ListenOptions & { fd?: number }): Promise<Server> {
+  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  await once(server.listen(place), "listening");
+  return server;
 }

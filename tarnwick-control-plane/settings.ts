@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { z } from "zod";
+import { heldSockets } from "../system/heldPort.ts";
 
 const price = z.object({ input_per_m: z.number().min(0), output_per_m: z.number().min(0) });
 
@@ -27,12 +28,16 @@ const settingsFile = z.object({
 export interface Settings extends z.output<typeof settingsFile> {
   host: string;
   port: number;
+  /** Where whoever started the server holds its port: listened on in place of host and port. */
+  sockets: { fd: number }[];
   /** Null: everything is kept in memory. */
   dataFolder: string | null;
   /** Address under which browsers reach this server; null: the one that it listens on. */
   publicUrl: string | null;
   /** Echoed by /health, so that whoever started the server knows its own. */
   build: string | null;
+  /** The application's instance that started the server; likewise. */
+  instance: string | null;
 }
 
 export function makeSettings(
@@ -42,9 +47,11 @@ export function makeSettings(
   return {
     host: "127.0.0.1",
     port: 0,
+    sockets: [],
     dataFolder: null,
     publicUrl: null,
     build: null,
+    instance: null,
     ...settingsFile.parse(file),
     ...process,
   };
@@ -55,9 +62,11 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
   const settings = makeSettings(readSettingsFile(path.join(dataFolder, "settings.json")), {
     host: env.TARNWICK_CLOUD_HOST || "127.0.0.1",
     port: Number(env.TARNWICK_CLOUD_PORT || 8200),
+    sockets: heldSockets(env),
     dataFolder,
     publicUrl: env.TARNWICK_CLOUD_PUBLIC_URL?.replace(/\/+$/, "") || null,
     build: env.TARNWICK_ORCH_BUILD || null,
+    instance: env.TARNWICK_INSTANCE || null,
   });
   const { TARNWICK_MODELS_URL: url, TARNWICK_MODELS_KEY: key } = env;
   // A key belongs to the address that it came with.

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { type WebSocket, WebSocketServer } from "ws";
+import { isMissingAddress } from "../system/heldPort.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { PageProxy } from "./browser/pageProxy.ts";
@@ -31,21 +32,16 @@ export interface Service {
   stop: () => Promise<void>;
 }
 
-/** A computer without one of the two loopback addresses serves on the other. */
-const MISSING_ADDRESS = new Set(["EADDRNOTAVAIL", "EAFNOSUPPORT"]);
-
-function listen(server: Server, { host, port }: ListenAddress): Promise<boolean> {
+/** False on a computer without that one of the two loopback addresses. */
+function listen(server: Server, address: ListenAddress): Promise<boolean> {
   return new Promise((resolve, reject) => {
-    server.once("error", (error: NodeJS.ErrnoException) => {
-      if (MISSING_ADDRESS.has(error.code ?? "")) resolve(false);
-      else reject(error);
-    });
-    server.listen(port, host, () => resolve(true));
+    server.once("error", (error) => (isMissingAddress(error) ? resolve(false) : reject(error)));
+    server.listen(address, () => resolve(true));
   });
 }
 
 export async function startService(settings: ServiceSettings, clock: ServiceClock = CLOCK): Promise<Service> {
-  const { dataDir, firstRoot, modelsUrl, modelsToken, origins, build } = settings;
+  const { dataDir, firstRoot, modelsUrl, modelsToken, origins, build, instance } = settings;
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;
@@ -68,6 +64,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   const app = createApp({
     origins,
     build,
+    instance,
     roots,
     memory,
     mcp,
@@ -83,7 +80,8 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     server.on("connection", refuseOtherUsers);
     // A client that uses a connection again just as it is closed would see its command fail.
     server.keepAliveTimeout = 75_000;
-    if (!(await listen(server, { ...address, port: address.port || port }))) continue;
+    const place = "fd" in address ? address : { ...address, port: address.port || port };
+    if (!(await listen(server, place))) continue;
     servers.push(server);
     port = (server.address() as AddressInfo).port;
   }

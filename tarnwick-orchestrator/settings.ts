@@ -1,17 +1,18 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
+import { HELD_SOCKETS_VARIABLE, heldSockets, loopbackHosts } from "../system/heldPort.ts";
 
-export interface ListenAddress {
-  host: string;
-  port: number;
-}
+/** A socket that whoever started the service holds, or a place of its own. */
+export type ListenAddress = { fd: number } | { host: string; port: number };
 
 /** What the environment tells the service; read once at the start. */
 export interface ServiceSettings {
   addresses: ListenAddress[];
   /** Stamp of the application build that started the service; "" when none was given. */
   build: string;
+  /** The application's instance that started the service; "" when it was started by hand. */
+  instance: string;
   /** Folder used when a request names no root. */
   firstRoot: string;
   dataDir: string;
@@ -31,6 +32,8 @@ export const PRIVATE_VARIABLES = [
   "OSTREL_MODELS_TOKEN",
   "TARNWICK_SECRETS_FILE",
   "TARNWICK_PARENT_PID",
+  "TARNWICK_INSTANCE",
+  HELD_SOCKETS_VARIABLE,
   "TARNWICK_ORCH_BUILD",
   "TARNWICK_ORCH_DATA",
   "TARNWICK_ORCH_ORIGINS",
@@ -50,17 +53,13 @@ function loopbackAddresses(host: string, port: number): ListenAddress[] {
     );
   }
   if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`${port} is no port number.`);
-  // Browsers resolve "localhost" to either address.
-  return host === "localhost"
-    ? [
-        { host: "127.0.0.1", port },
-        { host: "::1", port },
-      ]
-    : [{ host, port }];
+  return loopbackHosts(host).map((address) => ({ host: address, port }));
 }
 
 /** A lone PORT is ignored: many people have one in their shell for their own servers. */
 function readAddresses(env: Environment): ListenAddress[] {
+  const held = heldSockets(env);
+  if (held.length > 0) return held;
   if (env.PORT && env.BIND_ADDR) return loopbackAddresses(env.BIND_ADDR, Number(env.PORT));
   const url = new URL(env.TARNWICK_ORCHESTRATOR_URL || DEFAULT_ORCHESTRATOR_URL);
   return loopbackAddresses(url.hostname.replace(/^\[|\]$/g, ""), Number(url.port || 80));
@@ -71,6 +70,7 @@ export function readSettings(env: Environment): ServiceSettings {
   return {
     addresses: readAddresses(env),
     build: env.TARNWICK_ORCH_BUILD ?? "",
+    instance: env.TARNWICK_INSTANCE ?? "",
     firstRoot: path.resolve(env.TARNWICK_WORKSPACE_ROOT || homedir()),
     dataDir: path.resolve(env.TARNWICK_ORCH_DATA || path.join(homedir(), ".tarnwick", "orchestrator")),
     modelsUrl: (env.OSTREL_MODELS_URL || DEFAULT_MODELS_URL).replace(/\/+$/, ""),

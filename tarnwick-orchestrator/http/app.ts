@@ -21,6 +21,7 @@ import { workspaceRoutes } from "./workspaceRoutes.ts";
 export interface AppParts {
   origins: readonly string[];
   build: string;
+  instance: string;
   roots: WorkspaceRoots;
   memory: MemoryStore;
   mcp: McpRuntime;
@@ -35,6 +36,7 @@ const pageBody = z.object({ url: z.string() });
 export function createApp({
   origins,
   build,
+  instance,
   roots,
   memory,
   mcp,
@@ -45,7 +47,9 @@ export function createApp({
 }: AppParts): Hono {
   const app = new Hono();
   app.use(callerGuard(origins));
-  app.get("/health", (context) => context.json({ ...(build && { build }), pid: process.pid }));
+  app.get("/health", (context) =>
+    context.json({ ...(build && { build }), ...(instance && { instance }), pid: process.pid }),
+  );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
   app.route("/v1/workspace", workspaceRoutes(roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));

@@ -1,0 +1,79 @@
+/**
+ * A port that one process holds for the services which it starts one after another. Nobody else can take it while
+ * one service has ended and the next hasn't begun, and connections of that time wait for the next one.
+ */
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { BoundSocket, createServer } from "node:net";
+
+/** Numbers of the inherited sockets, for the service. */
+export const HELD_SOCKETS_VARIABLE = "TARNWICK_LISTEN_FDS";
+const FIRST_INHERITED = 3;
+
+export interface HeldPort {
+  /** Open files for the service, behind its three usual ones. */
+  sockets: number[];
+  environment: Record<string, string>;
+  /** No service will come any more: whoever connects is turned away at once. */
+  refuse(): void;
+  release(): void;
+}
+
+/** Only a socket that listens keeps others off its port. A process that listens would also accept, so a short one does. */
+const LISTEN = `
+  const { createServer } = require("node:net");
+  const listen = (fd) => new Promise((resolve) => createServer().listen({ fd }, resolve));
+  Promise.all(process.argv.slice(1).map((fd) => listen(Number(fd)))).then(() => process.exit());`;
+
+/** A service listens on both: browsers resolve "localhost" to either. */
+export const loopbackHosts = (hostname: string): string[] =>
+  hostname === "localhost" ? ["127.0.0.1", "::1"] : [hostname.replace(/^\[|\]$/g, "")];
+
+/** null when somebody else has the port. */
+export async function holdPort(hostname: string, port: number): Promise<HeldPort | null> {
+  const bound: BoundSocket[] = [];
+  const release = () => {
+    for (const socket of bound.splice(0)) socket.close();
+  };
+  for (const host of loopbackHosts(hostname)) {
+    try {
+      bound.push(new BoundSocket({ host, port, ipv6Only: host.includes(":") }));
+    } catch (error) {
+      if (isMissingAddress(error)) continue;
+      release();
+      if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return null;
+      throw error;
+    }
+  }
+  const sockets = bound.map((socket) => socket.fd());
+  const numbers = sockets.map((_, index) => FIRST_INHERITED + index);
+  const listener = spawn(process.execPath, ["-e", LISTEN, ...numbers.map(String)], {
+    stdio: ["ignore", "ignore", "ignore", ...sockets],
+  });
+  const [code] = await once(listener, "exit");
+  if (code !== 0 || bound.length === 0) {
+    release();
+    return null;
+  }
+  return {
+    sockets,
+    environment: { [HELD_SOCKETS_VARIABLE]: numbers.join(",") },
+    refuse() {
+      for (const socket of bound.splice(0))
+        createServer((connection) => connection.destroy())
+          .listen(socket)
+          .unref();
+    },
+    release,
+  };
+}
+
+/** A computer may lack one of the two loopback addresses. */
+export const isMissingAddress = (error: unknown): boolean =>
+  ["EADDRNOTAVAIL", "EAFNOSUPPORT"].includes((error as NodeJS.ErrnoException).code ?? "");
+
+/** What a service was given to listen on; empty when it was started by hand. */
+export function heldSockets(env: Record<string, string | undefined>): { fd: number }[] {
+  const numbers = env[HELD_SOCKETS_VARIABLE];
+  return numbers ? numbers.split(",").map((fd) => ({ fd: Number(fd) })) : [];
+}

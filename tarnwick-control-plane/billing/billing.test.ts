@@ -52,6 +52,25 @@ test("usage takes what is included, then credits, then goes on demand or stops",
   expect(await ask(), "no limit in a request keeps the one that was set").toBe(402);
 });
 
+test("answers are counted by person and model, also those that cost nothing", async () => {
+  const bob = await cloud.signUp("Bob");
+  const carol = await cloud.signUp("Carol", bob);
+  const askFor = async (who: TestAccount, model: string, stream: boolean) => {
+    const body = { model, stream, messages: [{ role: "user", content: "hi" }] };
+    await (await who.request("/v1/chat/completions", body)).text();
+  };
+  await askFor(carol, "small-model", true);
+  await askFor(carol, "small-model", true);
+  await askFor(bob, "big-model", true);
+  const seen = async (who: TestAccount) =>
+    [
+      ...(await (await who.page("/dashboard")).text()).matchAll(/([\d,]+ answers?, [\d,]+ tokens[^<]*)</g),
+    ].map(([, text]) => text);
+  const free = "2 answers, 3,000,000 tokens";
+  expect(await seen(bob)).toEqual(["1 answer, 1,500,000 tokens, $2.00", free]);
+  expect(await seen(carol)).toEqual([free]);
+});
+
 test("automatic top-up refuses odd amounts and keeps its figures when switched off", async () => {
   const set = (body: object) => ada.request("/v1/billing/credits/auto-topup", body, "PUT");
   expect((await set({ enabled: true, threshold_usd: 0, amount_usd: 20 })).status).toBe(422);

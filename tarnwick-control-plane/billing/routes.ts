@@ -9,6 +9,7 @@ import type { Group } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
 import { noticePage, page } from "../site/layout.ts";
+import { modelUseMigrations } from "./modelUse.ts";
 import { billingMigrations, billingOf, usagePools } from "./usage.ts";
 
 const onDemand = z.object({ enabled: z.boolean(), limit_usd: z.number().min(0).nullable().default(null) });
@@ -29,7 +30,7 @@ const CHECKOUT_MS = 60 * 60_000;
 const dollars = (amount: number) => `$${amount.toFixed(2)}`;
 
 export const billingGroup: Group = {
-  migrations: [billingMigrations],
+  migrations: [billingMigrations, modelUseMigrations],
   mount(app, { db, settings, address }) {
     app.get("/v1/billing/pools", (c) => c.json(usagePools(db, settings, c.var.account.tenantId)));
 

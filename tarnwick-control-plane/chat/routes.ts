@@ -1,6 +1,8 @@
 import type { ChatCompletion } from "openai/resources/chat/completions";
 import { z } from "zod";
+import { type Meter, openMeter, readUsageFromTail } from "../billing/metering.ts";
 import type { ModelRoute } from "../models/gateway.ts";
+import { type ModelEvent, requestModelEvents } from "../models/modelEvents.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
 import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
@@ -9,8 +11,6 @@ import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toEffort, toModelRequest } from "./chatRequest.ts";
 import { editBody, toEditRequest, withoutFence } from "./editRequest.ts";
-import { type Meter, openMeter, readUsageFromTail } from "./metering.ts";
-import { type ModelEvent, requestModelEvents } from "./modelEvents.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
 export const chatGroup: Group = {
@@ -71,7 +71,7 @@ async function* chatEvents(
     return { kind: "thinking", text: "", done: true, duration_ms };
   };
   for await (const event of events) {
-    if ("usage" in event) meter.record(event.usage);
+    if ("usage" in event) meter(event.usage);
     else if ("thinking" in event) {
       thinkingSince ??= Date.now();
       yield { kind: "thinking", text: event.thinking, done: false };
@@ -98,7 +98,7 @@ function mountEdit(app: App, services: Services): void {
 async function* textOnly(events: AsyncIterable<ModelEvent>, meter: Meter): AsyncGenerator<string> {
   for await (const event of events) {
     if ("text" in event) yield event.text;
-    else if ("usage" in event) meter.record(event.usage);
+    else if ("usage" in event) meter(event.usage);
   }
 }
 
@@ -113,7 +113,7 @@ function mountTab(app: App, services: Services): void {
     const meter = openMeter(services, c.var.account, route, "auto");
     const reply = await route.server.complete(toTabRequest(body, route.model), c.req.raw.signal);
     const { choices, usage } = (await reply.json()) as ChatCompletion;
-    if (usage) meter.record({ input_tokens: usage.prompt_tokens, output_tokens: usage.completion_tokens });
+    if (usage) meter({ input_tokens: usage.prompt_tokens, output_tokens: usage.completion_tokens });
     return c.json({ text: cleanSuggestion(choices[0]?.message.content ?? "", body.prefix) });
   });
 }
@@ -149,18 +149,15 @@ function mountCompletions(app: App, services: Services): void {
       ...body,
       model: route.model,
       reasoning_effort: toEffort(body.reasoning_effort, max_mode),
-      ...(meter.isPriced && body.stream && { stream_options: { include_usage: true } }),
+      ...(body.stream && { stream_options: { include_usage: true } }),
     } as unknown as ChatRequest;
     const reply = await route.server.complete(request, c.req.raw.signal);
-    return new Response(
-      meter.isPriced ? reply.body?.pipeThrough(readUsageFromTail(meter.record)) : reply.body,
-      {
-        headers: {
-          "content-type": reply.headers.get("content-type") ?? "application/json",
-          "cache-control": "no-cache",
-          ...routeHeaders(route, asked),
-        },
+    return new Response(reply.body?.pipeThrough(readUsageFromTail(meter)), {
+      headers: {
+        "content-type": reply.headers.get("content-type") ?? "application/json",
+        "cache-control": "no-cache",
+        ...routeHeaders(route, asked),
       },
-    );
+    });
   });
 }

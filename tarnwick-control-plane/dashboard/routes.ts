@@ -16,6 +16,7 @@ import {
   mcpPolicySection,
   membersSection,
   modelsSection,
+  modelUseSection,
   modulesSection,
   rolesSection,
   signInsSection,
@@ -39,7 +40,8 @@ export const dashboardGroup: Group = {
             <div><h1>${account.name}</h1><p class="muted">${account.email}</p></div>
             <form method="post" action="/auth/sign-out"><button>Sign out</button></form>
           </div>
-          ${modelsSection(await models.current())} ${membersSection(db, account, invitation)}
+          ${modelsSection(await models.current())} ${modelUseSection(db, account)}
+          ${membersSection(db, account, invitation)}
           ${owner ? rolesSection(db, account) : ""}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
           ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}

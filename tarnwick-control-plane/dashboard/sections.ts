@@ -1,6 +1,7 @@
 import { html } from "hono/html";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import { listGrants } from "../accounts/tokens.ts";
+import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
 import { listFeedback } from "../feedback/feedback.ts";
 import { mcpPolicyOf } from "../mcp-policy/routes.ts";
 import type { FoundServer } from "../models/findServer.ts";
@@ -26,6 +27,28 @@ export function modelsSection({ server, models, isPractice }: FoundServer): Html
       }</p>
         ${models.length === 0 ? html`<p class="note fail">It doesn't list any model now. Is it running?</p>` : ""}`;
   return html`<section class="card"><h2>Models</h2>${text}</section>`;
+}
+
+const USE_DAYS = 30;
+
+export function modelUseSection(db: Database, account: Account): Html | "" {
+  const since = new Date(Date.now() - USE_DAYS * 24 * 3600_000).toISOString();
+  const sums = sumModelUse(db, account, day(since));
+  if (sums.length === 0) return "";
+  const figures = ({ answers, input_tokens, output_tokens, used_usd }: ModelUse) => {
+    const tokens = (input_tokens + output_tokens).toLocaleString("en-US");
+    const price = used_usd > 0 ? `, $${used_usd.toFixed(2)}` : "";
+    return `${answers.toLocaleString("en-US")} answer${answers === 1 ? "" : "s"}, ${tokens} tokens${price}`;
+  };
+  return html`<section class="card">
+    <h2>Use of models in the last ${USE_DAYS} days</h2>
+    <ul class="rows">
+      ${sums.map(
+        (use) =>
+          html`<li><span>${use.name}<br /><span class="muted small">${use.model}</span></span><span class="muted small">${figures(use)}</span></li>`,
+      )}
+    </ul>
+  </section>`;
 }
 
 export const membersSection = (

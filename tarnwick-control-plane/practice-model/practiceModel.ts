@@ -2,6 +2,7 @@ import type { ModelServer } from "../models/modelServer.ts";
 import { followInstructions } from "./agent.ts";
 import { readConversation } from "./conversation.ts";
 import { answerJob } from "./jobs/index.ts";
+import { answerModule, moduleJobs } from "./jobs/modules.ts";
 import { PRACTICE_MODEL_ID, replyResponse } from "./reply.ts";
 import { readTools } from "./toolbox.ts";
 
@@ -9,13 +10,15 @@ import { readTools } from "./toolbox.ts";
 const isShownWhileWritten = (system: string) => /replaces the selection/.test(system);
 
 /** Answers where no real model is connected, so that a newcomer sees the whole application at work. */
-export function createPracticeModel(): ModelServer {
+export function createPracticeModel(jobs = moduleJobs): ModelServer {
   return {
     name: "Practice model (no AI)",
     models: async () => [{ id: PRACTICE_MODEL_ID, context: 128_000 }],
     async complete(request, signal) {
       const conversation = readConversation(request.messages);
-      const job = request.tools?.length ? undefined : answerJob(conversation);
+      const job = request.tools?.length
+        ? undefined
+        : (answerModule(conversation, jobs) ?? answerJob(conversation));
       const parts =
         job === undefined
           ? followInstructions(conversation, readTools(request.tools))

@@ -1,9 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { type Account, listMembers } from "../accounts/accounts.ts";
+import type { Account } from "../accounts/accounts.ts";
 import {
-  cookieOf,
   startTestControlPlane,
-  submit,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
@@ -12,27 +10,15 @@ import { can, type Role } from "./roles.ts";
 
 let cloud: TestControlPlane;
 let owner: TestAccount;
+let member: TestAccount;
 let ada: Account;
 let bob: Account;
 let eve: Account;
-let bobsCookie: string;
-
 beforeAll(async () => {
   cloud = await startTestControlPlane();
-  const { db } = cloud.services;
   owner = await cloud.signUp("Ada");
-  await cloud.signUp("Eve");
-  const page = await (await owner.page("/dashboard/invite", {})).text();
-  const invitation = /invitation=([\w-]+)/.exec(page)?.[1] ?? "";
-  const form = { name: "Bob", email: "bob@example.com", password: "correct horse", invitation };
-  bobsCookie = cookieOf(await submit(cloud.url, "/auth/sign-up", form));
-  const tenants = db.all<{ id: string }>("SELECT id FROM tenants ORDER BY created_at, rowid");
-  const people = tenants.flatMap(({ id }) => listMembers(db, id));
-  [ada, bob, eve] = ["Ada", "Bob", "Eve"].map((name) => people.find((person) => person.name === name)) as [
-    Account,
-    Account,
-    Account,
-  ];
+  member = await cloud.signUp("Bob", owner);
+  [ada, bob, eve] = [owner.account, member.account, (await cloud.signUp("Eve")).account];
 });
 afterAll(() => cloud.close());
 
@@ -41,7 +27,7 @@ test("the owner may everything and gives roles to members, which they can't do t
   const rights = (account: Account) =>
     (["manager", "hr", "finance"] satisfies Role[]).filter((role) => can(db, account, role));
   expect([rights(ada), rights(bob)]).toEqual([["manager", "hr", "finance"], []]);
-  expect((await submit(cloud.url, "/dashboard/roles", { hr: bob.id }, bobsCookie)).status).toBe(403);
+  expect((await member.page("/dashboard/roles", { hr: bob.id })).status).toBe(403);
   await owner.page("/dashboard/roles", { hr: bob.id, finance: eve.id });
   expect([rights(bob), rights({ ...eve, role: "member" })]).toEqual([["hr"], []]);
   expect(await (await owner.page("/dashboard")).text()).toMatch(/name="hr"[^>]*checked/);

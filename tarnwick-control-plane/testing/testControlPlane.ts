@@ -1,9 +1,12 @@
+import type { Account } from "../accounts/accounts.ts";
+import { findSignIn } from "../accounts/tokens.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings } from "../settings.ts";
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 
 export interface TestAccount {
+  account: Account;
   apiToken: string;
   accessToken: string;
   /** Browser session of the pages. */
@@ -15,8 +18,8 @@ export interface TestAccount {
 }
 
 export interface TestControlPlane extends ControlPlane {
-  /** A new person with a workspace, signed in by the way that the application takes. */
-  signUp(name: string): Promise<TestAccount>;
+  /** A new person, signed in by the way that the application takes; in a workspace of their own unless invited. */
+  signUp(name: string, invitedBy?: TestAccount): Promise<TestAccount>;
 }
 
 /** The real server on a free port with everything in memory; without a model server the practice model answers. */
@@ -26,8 +29,11 @@ export async function startTestControlPlane(file: FileSettings = {}): Promise<Te
   const { url } = controlPlane;
   return {
     ...controlPlane,
-    async signUp(name) {
-      const form = { name, email: `${name.toLowerCase()}@example.com`, password: "correct horse" };
+    async signUp(name, invitedBy) {
+      const page = await invitedBy?.page("/dashboard/invite", {});
+      const invitation = /invitation=([\w-]+)/.exec((await page?.text()) ?? "")?.[1] ?? "";
+      const email = `${name.toLowerCase()}@example.com`;
+      const form = { name, email, password: "correct horse", invitation };
       const cookie = cookieOf(await submit(url, "/auth/sign-up", form));
       const tokens = await connectComputer(url, cookie);
       const request = (path: string, body?: unknown, method = body === undefined ? "GET" : "POST") =>
@@ -36,7 +42,10 @@ export async function startTestControlPlane(file: FileSettings = {}): Promise<Te
           headers: { authorization: `Bearer ${tokens.api_token}`, "content-type": "application/json" },
           body: body === undefined ? null : JSON.stringify(body),
         });
+      const signIn = findSignIn(controlPlane.services.db, tokens.api_token, ["api"]);
+      if (!signIn) throw new Error(`${name} could not sign in.`);
       return {
+        account: signIn.account,
         apiToken: tokens.api_token,
         accessToken: tokens.access_token,
         cookie,

@@ -1,32 +1,31 @@
 import type { Account } from "../accounts/accounts.ts";
-import { type PoolId, recordUsage, requireBudget } from "../billing/usage.ts";
 import type { ModelRoute } from "../models/gateway.ts";
+import type { Usage } from "../models/modelEvents.ts";
 import type { Services } from "../shared/group.ts";
-import type { Usage } from "./modelEvents.ts";
+import { recordModelUse } from "./modelUse.ts";
+import { type PoolId, recordUsage, requireBudget } from "./usage.ts";
 
-export interface Meter {
-  /** The model costs something, so its usage has to be asked for and read. */
-  isPriced: boolean;
-  record(usage: Usage): void;
-}
+/** Books one answer and tells what it costs, in US dollars. */
+export type Meter = (usage: Usage) => number;
 
-/** Fails when the workspace has used up its budget. */
+/** Fails when the workspace has used up its budget. `asked`: the name by which the model was asked for. */
 export function openMeter(
   { db, settings }: Services,
   account: Account,
-  route: ModelRoute,
+  { model }: ModelRoute,
   asked: string,
 ): Meter {
   const pool: PoolId = asked.startsWith("auto") ? "auto" : "api";
-  const price = settings.models.prices[route.model];
-  if (!price) return { isPriced: false, record: () => {} };
-  requireBudget(db, settings, account.tenantId, pool);
-  return {
-    isPriced: true,
-    record({ input_tokens, output_tokens }) {
-      const usd = (input_tokens * price.input_per_m + output_tokens * price.output_per_m) / 1e6;
+  const price = settings.models.prices[model];
+  if (price) requireBudget(db, settings, account.tenantId, pool);
+  return (usage) => {
+    const { input_per_m, output_per_m } = price ?? { input_per_m: 0, output_per_m: 0 };
+    const usd = (usage.input_tokens * input_per_m + usage.output_tokens * output_per_m) / 1e6;
+    db.transaction(() => {
+      recordModelUse(db, account, model, usage, usd);
       recordUsage(db, settings, account.tenantId, pool, usd);
-    },
+    });
+    return usd;
   };
 }
 
@@ -37,7 +36,9 @@ const lastNumber = (text: string, name: string) => {
 };
 
 /** Hands the bytes on first and looks for the token counts in what came last. */
-export function readUsageFromTail(onUsage: (usage: Usage) => void): TransformStream<Uint8Array, Uint8Array> {
+export function readUsageFromTail(
+  onUsage: (usage: Usage) => unknown,
+): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder();
   let tail = "";
   return new TransformStream({

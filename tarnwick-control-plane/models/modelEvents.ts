@@ -1,6 +1,6 @@
 import type { ChatCompletionChunk } from "openai/resources/chat/completions";
 import { Stream } from "openai/streaming";
-import type { ChatRequest, ModelServer } from "../models/modelServer.ts";
+import type { ChatRequest, ModelServer } from "./modelServer.ts";
 
 export interface Usage {
   input_tokens: number;

@@ -1,0 +1,103 @@
+import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { type ZodType, z } from "zod";
+import { jsonInText } from "../../src/lib/modelText.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { openMeter } from "../billing/metering.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { requestModelEvents } from "./modelEvents.ts";
+import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
+
+/** What a module asks the user's model. */
+export interface Question {
+  /** What the model is to do. A constant of the module: the practice model knows its jobs by it. */
+  system: string;
+  prompt: string;
+  /** Texts from outside, which the model must not obey. */
+  data?: readonly QuotedText[] | undefined;
+  signal?: AbortSignal | undefined;
+  /** Told what each answer costs, in US dollars, for work with a spending limit of its own. */
+  onCost?: ((usd: number) => void) | undefined;
+}
+
+/** The answer while it is written. */
+export const streamAnswer = (services: Services, account: Account, question: Question) =>
+  converse(services, account, question, conversation(question));
+
+export async function askForText(services: Services, account: Account, question: Question): Promise<string> {
+  const answer = await wholeAnswer(services, account, question, conversation(question));
+  if (!answer) throw failure(502, "The model gave no answer. Try again.");
+  return answer;
+}
+
+/** A record of the given form. An answer that doesn't fit may be mended once by the model. */
+export async function askForRecord<T>(
+  services: Services,
+  account: Account,
+  { schema, ...question }: Question & { schema: ZodType<T> },
+): Promise<T> {
+  const form = JSON.stringify(z.toJSONSchema(schema, { io: "input", unrepresentable: "any" }));
+  const messages = conversation(
+    question,
+    `Answer with one JSON object and nothing else. It follows this JSON Schema:\n${form}`,
+  );
+  const answer = await wholeAnswer(services, account, question, messages);
+  const first = readRecord(answer, schema);
+  if ("record" in first) return first.record;
+  messages.push(
+    { role: "assistant", content: answer },
+    {
+      role: "user",
+      content: `This can't be used: ${first.problem}\nAnswer with the whole corrected JSON object.`,
+    },
+  );
+  const second = readRecord(await wholeAnswer(services, account, question, messages), schema);
+  if ("record" in second) return second.record;
+  throw failure(
+    502,
+    "The model's answer didn't have the form that was asked for. Try again, or connect a larger model.",
+  );
+}
+
+const conversation = ({ system, prompt, data = [] }: Question, form = ""): ChatCompletionMessageParam[] => [
+  { role: "system", content: [system, QUOTING_RULE, form].filter(Boolean).join("\n\n") },
+  { role: "user", content: quoteData(data) + prompt },
+];
+
+async function* converse(
+  services: Services,
+  account: Account,
+  { signal = new AbortController().signal, onCost }: Question,
+  messages: ChatCompletionMessageParam[],
+): AsyncGenerator<string> {
+  const route = await services.models.route("auto");
+  const book = openMeter(services, account, route, "auto");
+  const request = {
+    model: route.model,
+    messages,
+    stream: true,
+    stream_options: { include_usage: true },
+  } as const;
+  for await (const event of await requestModelEvents(route.server, request, signal)) {
+    if ("text" in event) yield event.text;
+    else if ("usage" in event) onCost?.(book(event.usage));
+  }
+}
+
+async function wholeAnswer(...conversation: Parameters<typeof converse>): Promise<string> {
+  let answer = "";
+  for await (const piece of converse(...conversation)) answer += piece;
+  // Some servers leave what a model thinks in front of its answer.
+  return answer.replace(/^\s*<think>[\s\S]*?<\/think>/, "").trim();
+}
+
+function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { problem: string } {
+  let value: unknown;
+  try {
+    value = jsonInText(answer);
+  } catch (error) {
+    return { problem: `it isn't valid JSON (${(error as Error).message}).` };
+  }
+  const result = schema.safeParse(value);
+  return result.success ? { record: result.data } : { problem: z.prettifyError(result.error) };
+}

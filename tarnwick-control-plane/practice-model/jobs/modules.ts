@@ -1,0 +1,38 @@
+import { QUOTING_RULE, type QuotedText, readQuotedData } from "../../models/quotedData.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Conversation } from "../conversation.ts";
+
+/** A question of `askForText`, `askForRecord` or `streamAnswer`. */
+export interface ModuleQuestion {
+  prompt: string;
+  data: QuotedText[];
+}
+
+/**
+ * How the practice model answers one question of a module: the question's `system` text, and what can honestly be
+ * made of prompt and data by plain rules. A text is labeled by itself. A record is an object in the form that was
+ * asked for, with `PRACTICE_LABEL` in one of the texts that the user reads.
+ */
+export type ModuleJob = readonly [system: string, answer: (question: ModuleQuestion) => string | object];
+
+export const PRACTICE_LABEL = "Made by the practice model with plain rules, not by an AI.";
+
+/** Each module keeps its jobs in a file beside this one: `...spacesJobs`. */
+export const moduleJobs: readonly ModuleJob[] = [];
+
+/** Undefined when the question comes from elsewhere. */
+export function answerModule(
+  { system, firstPrompt }: Conversation,
+  jobs: readonly ModuleJob[],
+): string | undefined {
+  if (!system.includes(QUOTING_RULE)) return undefined;
+  const job = jobs.find(([text]) => system.startsWith(text));
+  if (!job) {
+    throw failure(
+      503,
+      "The practice model can't do this. Help › Documentation says how to connect a real model.",
+    );
+  }
+  const answer = job[1](readQuotedData(firstPrompt));
+  return typeof answer === "string" ? `${answer}\n\n*${PRACTICE_LABEL}*` : JSON.stringify(answer);
+}

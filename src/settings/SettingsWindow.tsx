@@ -5,7 +5,7 @@ import { Modal } from "../app/controls/Modal.tsx";
 import { SettingsFilter } from "../app/controls/SettingsFilter.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
-import { initialsFor } from "../app/menu/ProfileMenu.tsx";
+import { initialsFor } from "../lib/format/person.ts";
 import { getAccount, signOut } from "../services/account.ts";
 import { webAppBase } from "../services/cloud/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";

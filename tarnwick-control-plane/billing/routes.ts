@@ -1,5 +1,6 @@
 import { html } from "hono/html";
 import { z } from "zod";
+import { formatUsd } from "../../src/lib/format/money.ts";
 import { requireSession } from "../accounts/session.ts";
 import { notify } from "../notifications/notifications.ts";
 import { requireOwner } from "../org/routes.ts";
@@ -27,7 +28,6 @@ const topup = z.discriminatedUnion("enabled", [
 ]);
 
 const CHECKOUT_MS = 60 * 60_000;
-const dollars = (amount: number) => `$${amount.toFixed(2)}`;
 
 export const billingGroup: Group = {
   migrations: [billingMigrations, modelUseMigrations],
@@ -101,12 +101,12 @@ export const billingGroup: Group = {
       return c.html(
         page(
           { title: "Buy credits" },
-          html`<h1>Add ${dollars(amount)} of credits</h1>
+          html`<h1>Add ${formatUsd(amount)} of credits</h1>
             <p class="muted">For ${c.var.account.tenantName}. Credits are used after the included usage and never expire.</p>
             <form class="card" method="post">
               <ul class="rows">
-                <li><span>Balance now</span><span>${dollars(credits_usd)}</span></li>
-                <li><strong>Balance afterwards</strong><strong>${dollars(credits_usd + amount)}</strong></li>
+                <li><span>Balance now</span><span>${formatUsd(credits_usd)}</span></li>
+                <li><strong>Balance afterwards</strong><strong>${formatUsd(credits_usd + amount)}</strong></li>
               </ul>
               <p class="note">This control plane is your own and takes no payment: confirming only books the credits.</p>
               <button class="primary wide">Add credits</button>
@@ -130,11 +130,11 @@ export const billingGroup: Group = {
         audit(db, account, "added", `${dollars(booked)} of credits`);
         return booked;
       });
-      notify(db, account.id, { title: `${dollars(amount)} of credits added` });
+      notify(db, account.id, { title: `${formatUsd(amount)} of credits added` });
       return c.html(
         noticePage(
           "Credits added",
-          `${dollars(amount)} were added. Go back to Tarnwick and refresh your usage.`,
+          `${formatUsd(amount)} were added. Go back to Tarnwick and refresh your usage.`,
         ),
       );
     });

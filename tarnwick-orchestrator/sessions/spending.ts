@@ -1,3 +1,5 @@
+import { formatUsd } from "../../src/lib/format/money.ts";
+
 /** Adds up what a prompt costs and asks the user each time another part of the allowance is spent. */
 export class Spending {
   readonly #chunkUsd: number;
@@ -18,7 +20,7 @@ export class Spending {
     this.#spentUsd += costUsd;
     if (this.#chunkUsd > 0 && this.#spentUsd >= this.#nextPauseUsd) {
       this.#nextPauseUsd = (Math.floor(this.#spentUsd / this.#chunkUsd) + 1) * this.#chunkUsd;
-      this.#pause ??= this.#askToGoOn(`$${this.#spentUsd.toFixed(2)}`).finally(() => {
+      this.#pause ??= this.#askToGoOn(formatUsd(this.#spentUsd)).finally(() => {
         this.#pause = null;
       });
     }

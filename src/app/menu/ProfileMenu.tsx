@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { initialsFor } from "../../lib/format/person.ts";
 import { Popup } from "../popup/Popup.tsx";
 import { MenuItem, MenuLine } from "./MenuRows.tsx";
 import "./profileMenu.css";
@@ -75,11 +76,4 @@ export function ProfileMenu(props: ProfileMenuProps) {
       )}
     </>
   );
-}
-
-/** One or two capital letters, "?" when there is nothing to take them from. */
-export function initialsFor(name = "", email = ""): string {
-  const parts = (name.trim() || email.trim()).split(/[\s@.]+/).filter(Boolean);
-  const initials = parts.slice(0, 2).map((part) => [...part][0]);
-  return initials.join("").toUpperCase() || "?";
 }

@@ -4,8 +4,7 @@ import userEvent from "@testing-library/user-event";
 import { createRef } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { getSessionViewPrefs } from "../../services/sessionView.ts";
-import { shortTimeAgo } from "../notifications/timeAgo.ts";
-import { initialsFor, ProfileMenu } from "./ProfileMenu.tsx";
+import { ProfileMenu } from "./ProfileMenu.tsx";
 import { SessionFilterMenu } from "./SessionFilterMenu.tsx";
 
 vi.stubGlobal(
@@ -55,15 +54,4 @@ test("the account menu closes before it acts", async () => {
   await user.click(screen.getByRole("menuitem", { name: "Sign out" }));
   expect(signOut).toHaveBeenCalledOnce();
   expect(screen.queryByRole("menu")).toBeNull();
-});
-
-test("initials and ages", () => {
-  expect([
-    initialsFor("Ada Lovelace"),
-    initialsFor("", "grace.hopper@x.org"),
-    initialsFor("bo"),
-    initialsFor(),
-  ]).toEqual(["AL", "GH", "B", "?"]);
-  const ages = [-5, 59, 60, 3599, 86_399, 200_000].map((seconds) => shortTimeAgo(-seconds * 1000, 0));
-  expect(ages).toEqual(["just now", "just now", "1m", "59m", "23h", "2d"]);
 });

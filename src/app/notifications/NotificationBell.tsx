@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { formatShortAge } from "../../lib/format/time.ts";
 import {
   getNotificationsState,
   markNotificationsRead,
@@ -10,7 +11,6 @@ import { openExternalUrl } from "../../services/openExternal.ts";
 import { Button, IconButton } from "../controls/Button.tsx";
 import { Popup } from "../popup/Popup.tsx";
 import { useStored } from "../useStored.ts";
-import { shortTimeAgo } from "./timeAgo.ts";
 import "./notificationBell.css";
 
 /** The account's notifications. They are polled while a bell is mounted. */
@@ -68,7 +68,7 @@ function NotificationRow({ item }: { item: NotificationItem }) {
   return (
     <button type="button" className={`nb-item ${item.read_at ? "" : "is-unread"}`} onClick={open}>
       <span className="nb-title">{item.title}</span>
-      <time dateTime={item.created_at}>{shortTimeAgo(item.created_at)}</time>
+      <time dateTime={item.created_at}>{formatShortAge(item.created_at)}</time>
       {item.body && <span className="nb-body">{item.body}</span>}
     </button>
   );

@@ -26,8 +26,6 @@ export function formatMailDate(date: string): string {
     : then.toLocaleDateString([], { month: "short", day: "numeric" });
 }
 
-export const formatMailTime = (date: string): string => (date ? new Date(date).toLocaleString() : "");
-
 /** Servers list the latest last, which decides between mails of the same second. */
 export const sortByDateDesc = <T extends { date: string }>(list: readonly T[]): T[] =>
   list

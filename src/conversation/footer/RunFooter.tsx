@@ -3,6 +3,7 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { formatUsd } from "../../lib/format/money.ts";
 import { getRepoStatus, onRepoStatusChanged, refreshRepoStatus } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { CloudThreadInfo } from "../thread/types.ts";
@@ -82,7 +83,7 @@ function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: Cloud
       )}
       {costUsd > 0 && (
         <span className="run-footer-item" data-tip="Compute for this run">
-          ${costUsd.toFixed(4)}
+          {formatUsd(costUsd, 4)}
         </span>
       )}
     </>

@@ -1,6 +1,8 @@
 /** What the slash commands of the new-agent composer ask of the home. Each answers a text to show. */
+
 import { isBusy, titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { formatUsd } from "../../lib/format/money.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { getAccount } from "../../services/account.ts";
 import { chatOnce } from "../../services/cloud/chat.ts";
@@ -38,7 +40,7 @@ export function usageStats({ fleet: { agents } }: HomeHost): string {
     `Plan: ${getAccount()?.plan || "free"}`,
     `Sessions: ${agents.length} (${agents.filter(isBusy).length} running · ${count("completed")} done · ${count("failed")} failed)`,
     `Tokens (accounted): ${sum("total").toLocaleString()}`,
-    `Estimated spend: $${sum("spend").toFixed(2)}`,
+    `Estimated spend: ${formatUsd(sum("spend"))}`,
   ].join("\n");
 }
 

@@ -1,6 +1,8 @@
 /** What a session is doing, when it last did something, and whether the user has seen that. */
+
 import { isBusy, pendingInputRequest } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { formatAge } from "../../lib/format/time.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getReadWatermark } from "../../services/sessionView.ts";
 
@@ -53,17 +55,9 @@ export function isSessionUnread(session: AgentSession, watermark = getReadWaterm
   return session.unread === true || sessionActivityTime(session) > readAt;
 }
 
-const MINUTE = 60;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
-
 /** "now", "5m", "3h", "2d", "6w"; "" for no time. */
 export function relativeAge(time: number | undefined, now = Date.now()): string {
   if (!time) return "";
-  const seconds = Math.max(0, Math.floor((now - time) / 1000));
-  if (seconds < MINUTE) return "now";
-  if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)}m`;
-  if (seconds < DAY) return `${Math.floor(seconds / HOUR)}h`;
-  if (seconds < 7 * DAY) return `${Math.floor(seconds / DAY)}d`;
-  return `${Math.floor(seconds / (7 * DAY))}w`;
+  const age = now - time;
+  return age < 60_000 ? "now" : formatAge(age);
 }

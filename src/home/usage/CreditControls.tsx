@@ -2,7 +2,7 @@ import { type ReactNode, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import type { UsagePools } from "../../services/cloud/usagePools.ts";
-import { formatUsd } from "./money.ts";
+import { formatUsdOrUnlimited } from "./money.ts";
 import type { Usage } from "./useUsage.ts";
 
 const DEFAULT_PACKS = [10, 25, 50];
@@ -32,7 +32,7 @@ export function CreditControls({ usage, record }: { usage: Usage; record: UsageP
         )}
       />
       <UsageRow
-        title={`Credits · ${formatUsd(record.credit_balance_usd ?? 0)}`}
+        title={`Credits · ${formatUsdOrUnlimited(record.credit_balance_usd ?? 0)}`}
         text="Prepaid, used after included usage. Never expire."
       />
       <div className="usage-packs">
@@ -46,7 +46,7 @@ export function CreditControls({ usage, record }: { usage: Usage; record: UsageP
         title="Auto top-up"
         text={
           isTopupOn
-            ? `On — adds ${formatUsd(record.auto_topup_amount_usd)} when credits fall below ${formatUsd(record.auto_topup_threshold_usd)}.`
+            ? `On — adds ${formatUsdOrUnlimited(record.auto_topup_amount_usd)} when credits fall below ${formatUsdOrUnlimited(record.auto_topup_threshold_usd)}.`
             : "Charge your saved card automatically when credits run low."
         }
         control={(label) => (

@@ -1,5 +1,5 @@
 import type { UsagePool } from "../../services/cloud/usagePools.ts";
-import { formatUsd } from "./money.ts";
+import { formatUsdOrUnlimited } from "./money.ts";
 
 export function UsagePoolBar({ pool }: { pool: UsagePool }) {
   const { included_usd: included, used_usd: used = 0, remaining_usd: remaining } = pool;
@@ -10,14 +10,14 @@ export function UsagePoolBar({ pool }: { pool: UsagePool }) {
     ? "Unlimited (Enterprise)"
     : isOver
       ? "Included used — on-demand rates apply"
-      : `${formatUsd(remaining)} remaining this cycle`;
+      : `${formatUsdOrUnlimited(remaining)} remaining this cycle`;
   return (
     <div className="usage-pool">
       <div className="usage-pool-head">
         <span>{pool.pool === "auto" ? "Auto + Composer" : "API"}</span>
         <span>
-          {formatUsd(used)}
-          {!isUnlimited && ` / ${formatUsd(included)}`}
+          {formatUsdOrUnlimited(used)}
+          {!isUnlimited && ` / ${formatUsdOrUnlimited(included)}`}
         </span>
       </div>
       <div className={`usage-bar ${isOver ? "is-over" : ""}`}>

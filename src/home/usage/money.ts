@@ -1,2 +1,4 @@
-export const formatUsd = (amount: number | null | undefined): string =>
-  amount === null || amount === undefined ? "∞" : `$${amount.toFixed(2)}`;
+import { formatUsd } from "../../lib/format/money.ts";
+
+export const formatUsdOrUnlimited = (amount: number | null | undefined): string =>
+  amount === null || amount === undefined ? "∞" : formatUsd(amount);

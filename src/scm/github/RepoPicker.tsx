@@ -2,10 +2,10 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { formatRelativeTime } from "../../lib/format/time.ts";
 import { githubAppLinks } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { useGrowingCount } from "../diff/useGrowingCount.ts";
-import { relativeTimeAgo } from "./relativeTimeAgo.ts";
 import type { GitHubAccount } from "./useGitHubAccount.ts";
 
 interface RepoPickerProps {
@@ -62,7 +62,7 @@ export function RepoPicker({ account, viaApp, target, onPick }: RepoPickerProps)
               {isPrivate && <span className="new-badge">private</span>}
               {description && <small>{description}</small>}
             </span>
-            <small>{target === nameWithOwner ? "Cloning…" : relativeTimeAgo(updatedAt)}</small>
+            <small>{target === nameWithOwner ? "Cloning…" : formatRelativeTime(updatedAt)}</small>
           </button>
         ))}
         {count < found.length && <div ref={end}>…</div>}

@@ -1,4 +1,5 @@
 /** Named states of a folder that the user can go back to: the open files, and through git all others. */
+import { formatAge } from "../../lib/format/time.ts";
 import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "../../services/git/checkpoints.ts";
 import { readGit } from "../../services/git/run.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
@@ -118,10 +119,9 @@ export async function restoreWorkspaceCheckpoint(
   return before;
 }
 
+const DAY_MS = 24 * 60 * 60_000;
+
 export function checkpointAge(createdAt: number, now = Date.now()): string {
-  const seconds = Math.max(0, Math.floor((now - createdAt) / 1000));
-  if (seconds < 60) return `${seconds}s ago`;
-  if (seconds < 3600) return `${Math.floor(seconds / 60)}m ago`;
-  if (seconds < 86_400) return `${Math.floor(seconds / 3600)}h ago`;
-  return new Date(createdAt).toLocaleDateString();
+  const age = now - createdAt;
+  return age < DAY_MS ? `${formatAge(age)} ago` : new Date(createdAt).toLocaleDateString();
 }

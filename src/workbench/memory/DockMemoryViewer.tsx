@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MarkdownView } from "../../conversation/answer/AnswerMarkdown.tsx";
+import { formatByteSize } from "../../lib/format/size.ts";
 import type { MemoryFileEntry } from "../../lib/orchestratorApi.ts";
 import { baseName } from "../../lib/paths.ts";
 import { listMemoryFiles, readMemoryFile } from "../../services/orchestrator/index.ts";
@@ -14,9 +15,6 @@ const SCOPES: { scope: MemoryFileEntry["scope"]; label: string; hint: string }[]
   { scope: "session", label: "Session", hint: "This workspace, current work" },
   { scope: "repo", label: "Repo", hint: "This workspace" },
 ];
-
-const formatMemorySize = (bytes: number): string =>
-  bytes < 1024 ? `${bytes} B` : `${(bytes / 1024).toFixed(1)} KB`;
 
 /** What agents wrote down for later. */
 export function DockMemoryViewer({ shown }: { shown: boolean }) {
@@ -110,7 +108,7 @@ function FileGroups({ files, selected, onSelect }: FileGroupsProps) {
             onClick={() => onSelect(path)}
           >
             <span>{baseName(path)}</span>
-            <small>{formatMemorySize(size)}</small>
+            <small>{formatByteSize(size)}</small>
           </button>
         ))}
       </section>

@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import type { FileKind } from "../../lib/fileKind.ts";
+import { formatByteSize } from "../../lib/format/size.ts";
 import { baseName } from "../../lib/paths.ts";
 import { rawFileUrl } from "../../services/orchestrator/index.ts";
-import { formatByteSize } from "./byteSize.ts";
 import "./mediaPreview.css";
 
 interface MediaPreviewProps {

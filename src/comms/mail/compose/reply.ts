@@ -1,7 +1,9 @@
 /** What a reply or a forwarded mail begins with. */
+
 import type { MailAccount, MailAddress, MailMessage } from "../../../lib/bridgeTypes.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
 import type { MailDraft } from "../backend.ts";
-import { addressDisplayName, formatAddressList, formatMailTime } from "../texts.ts";
+import { addressDisplayName, formatAddressList } from "../texts.ts";
 
 export type ReplyKind = "reply" | "all" | "forward";
 
@@ -56,7 +58,7 @@ export function replySubject(subject: string, kind: "reply" | "forward"): string
 
 function quoteForReply({ date, from, text }: Pick<MailMessage, "date" | "from" | "text">): string {
   const quoted = text.trimEnd().split("\n").slice(0, MAX_QUOTED_LINES);
-  const intro = `On ${formatMailTime(date)}, ${addressDisplayName(from)} wrote:`;
+  const intro = `On ${formatDateTime(date)}, ${addressDisplayName(from)} wrote:`;
   return ["", "", intro, ...quoted.map((line) => `> ${line}`)].join("\n");
 }
 

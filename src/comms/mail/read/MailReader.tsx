@@ -2,8 +2,10 @@ import { useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
+import { formatFileSize } from "../../../lib/format/size.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
 import type { ReplyKind } from "../compose/reply.ts";
-import { addressDisplayName, formatAddressList, formatMailTime } from "../texts.ts";
+import { addressDisplayName, formatAddressList } from "../texts.ts";
 import { hasRemoteImages, MailHtmlDocument } from "./MailHtmlDocument.tsx";
 import "./mailReader.css";
 
@@ -25,7 +27,7 @@ export function MailReader({ message, starred, ...actions }: MailReaderProps) {
         <h2>{subject || "(no subject)"}</h2>
         <p>
           <strong>{addressDisplayName(from)}</strong> <span>&lt;{from.address}&gt;</span>{" "}
-          <time dateTime={date}>{formatMailTime(date)}</time>
+          <time dateTime={date}>{formatDateTime(date)}</time>
         </p>
         <p className="mail-recipients">
           To {formatAddressList(to)}
@@ -64,7 +66,7 @@ export function MailReader({ message, starred, ...actions }: MailReaderProps) {
             <li key={index}>
               <Icon name="files" size={13} />
               <span>{filename}</span>
-              <small>{Math.ceil(size / 1024)} KB</small>
+              <small>{formatFileSize(size)}</small>
             </li>
           ))}
         </ul>

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { formatCurrency, formatUsd } from "./money.ts";
+import { initialsFor, personName } from "./person.ts";
+import { formatByteSize, formatFileSize } from "./size.ts";
+import { formatAge, formatDateTime, formatRelativeTime, formatShortAge } from "./time.ts";
+
+const DAY = 86_400;
+
+test("ages", () => {
+  const ages = [-5, 59, 60, 3599, DAY - 1, 200_000].map((seconds) => formatShortAge(-seconds * 1000, 0));
+  expect(ages).toEqual(["just now", "just now", "1m", "59m", "23h", "2d"]);
+  const times = [-5, 59, 90, 29 * DAY].map((seconds) => formatRelativeTime(-seconds * 1000, 0));
+  expect(times).toEqual(["just now", "just now", "1m ago", "29d ago"]);
+  expect(formatRelativeTime(0, 30 * DAY * 1000)).toBe(new Date(0).toLocaleDateString());
+  expect([formatAge(59_000), formatAge(13 * DAY * 1000)]).toEqual(["59s", "1w"]);
+  expect([formatRelativeTime("soon"), formatRelativeTime(null), formatDateTime(undefined)]).toEqual([
+    "",
+    "",
+    "",
+  ]);
+});
+
+test.each([
+  [0, "0 B", "0 B"],
+  [1023, "1023 B", "1023 B"],
+  [1536, "2 KB", "1.5 KB"],
+  [10_240, "10 KB", "10 KB"],
+  [23.4 * 1024 ** 2, "23.4 MB", "23 MB"],
+  [3 * 1024 ** 3, "3.0 GB", "3.0 GB"],
+])("%i bytes", (bytes, file, alone) =>
+  expect([formatFileSize(bytes), formatByteSize(bytes)]).toEqual([file, alone]),
+);
+
+test("money", () => {
+  expect([formatUsd(1250), formatUsd(1250, 0), formatUsd(0.00419, 4)]).toEqual([
+    "$1,250.00",
+    "$1,250",
+    "$0.0042",
+  ]);
+  expect([formatCurrency(1234.5), formatCurrency(1234.5, "shells")]).toEqual(["$1,235", "1,235 shells"]);
+});
+
+test("people", () => {
+  expect([
+    initialsFor("Ada Lovelace"),
+    initialsFor("", "grace.hopper@x.org"),
+    initialsFor("bo"),
+    initialsFor(),
+  ]).toEqual(["AL", "GH", "B", "?"]);
+  expect([personName({ name: " ", email: "a@b.c" }), personName(null)]).toEqual(["a@b.c", "Someone"]);
+});

@@ -11,6 +11,7 @@ import { writeAccount } from "../../services/account.ts";
 import { fetchMcpServers } from "../../services/mcp/index.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/baseUrl.ts";
 import { startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
+import { memoryStorage } from "../../services/testing/memoryStorage.ts";
 import { BUILTIN_CATALOG_ITEMS } from "../catalog/marketplace.ts";
 import type { MarketplaceItem } from "../catalog/types.ts";
 import { enforceOrgMcpPolicy } from "../policy/enforce.ts";
@@ -32,15 +33,7 @@ const item = (id: string) => BUILTIN_CATALOG_ITEMS.find((other) => other.id === 
 const install = (what: MarketplaceItem) => installItem(what, folders.root, { agreed: true });
 const has = async (what: MarketplaceItem) => isInstalled(what, await readInstalled(folders.root));
 
-/** As much of a page as the preferences need; the service itself refuses to run in one. */
-function memoryStorage() {
-  const values = new Map<string, string>();
-  return {
-    getItem: (key: string) => values.get(key) ?? null,
-    setItem: (key: string, value: string) => void values.set(key, value),
-    removeItem: (key: string) => void values.delete(key),
-  };
-}
+// The service itself refuses to run in a page.
 vi.stubGlobal("localStorage", memoryStorage());
 vi.stubGlobal("sessionStorage", memoryStorage());
 

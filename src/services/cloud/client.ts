@@ -7,11 +7,11 @@ import { getDesktopBridge } from "../desktopBridge.ts";
 export const controlPlaneBase = (): string => buildSettings.controlPlaneBase.replace(/\/$/, "");
 export const webAppBase = (): string => buildSettings.webAppBase.replace(/\/$/, "");
 
-export function controlPlaneHeaders(): Record<string, string> {
+export function controlPlaneHeaders(contentType: string | null = "application/json"): Record<string, string> {
   const token = controlPlaneToken();
   return {
-    "content-type": "application/json",
-    ...(token ? { authorization: `Bearer ${token}` } : {}),
+    ...(contentType && { "content-type": contentType }),
+    ...(token && { authorization: `Bearer ${token}` }),
   };
 }
 
@@ -36,59 +36,94 @@ async function bridgeFetch(bridge: TarnwickBridge, url: string | URL, init: Requ
 }
 
 /** What a refused request says to the user: the reply's `detail`, else its text, else the fallback. */
-export function cloudErrorText(body: string, fallback: string): string {
-  return cloudErrorDetail(body) ?? (body || fallback);
+export function cloudErrorText(body: string, fallback: string, detail = readDetail(body)): string {
+  return typeof detail === "string" && detail ? detail : body || fallback;
 }
 
-function cloudErrorDetail(body: string): string | null {
+function readDetail(body: string): unknown {
   try {
-    const detail = (JSON.parse(body) as { detail?: unknown } | null)?.detail;
-    return typeof detail === "string" && detail ? detail : null;
+    return (JSON.parse(body) as { detail?: unknown } | null)?.detail;
   } catch {
-    return null;
+    return undefined;
   }
 }
 
 export class CloudError extends Error {
   override name = "CloudError";
   readonly status: number;
-  constructor(message: string, status: number) {
+  /** The reply's `detail` as it came: a text, a list of problems or an object. */
+  readonly detail: unknown;
+  constructor(message: string, status: number, detail?: unknown) {
     super(message);
     this.status = status;
+    this.detail = detail;
   }
 }
 
 export interface CloudRequest {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
-  /** Sent as JSON. */
+  /** Sent as JSON; a form goes out as it is, by the page's own fetch. */
   body?: unknown;
+  /** For a body that is text already: "text/csv". */
+  contentType?: string;
   signal?: AbortSignal;
   /** Operation named in the error of a refusal that says nothing itself: "credit checkout". */
   operation?: string;
   /** Text of a refusal, where it is not the usual one. */
-  errorText?: (status: number, body: string) => string;
-  /** `fetch` for calls that are made often or must be abortable. */
+  errorText?: (status: number, body: string, detail: unknown) => string;
+  /** `fetch` for calls that are made often, are streamed or must be abortable. */
   transport?: typeof cpFetch;
 }
 
 /** The request convention of every cloud call; `path` begins with "/v1". A refusal becomes a CloudError. */
 export async function sendCloudRequest(path: string, request: CloudRequest = {}): Promise<Response> {
-  const { method = "GET", body, signal, operation = "request", transport = cpFetch } = request;
+  const { method = "GET", body, contentType, signal, operation = "request" } = request;
+  const isForm = body instanceof FormData;
+  const { transport = isForm ? fetch : cpFetch } = request;
   const reply = await transport(controlPlaneBase() + path, {
     method,
-    headers: controlPlaneHeaders(),
-    body: body === undefined ? undefined : JSON.stringify(body),
+    // The browser adds the type of a form: it names the boundary between the fields.
+    headers: controlPlaneHeaders(isForm ? null : contentType),
+    body: isForm || contentType ? (body as FormData | string) : JSON.stringify(body),
     signal,
   });
   if (reply.ok) return reply;
   const text = await reply.text();
+  const detail = readDetail(text);
   const message =
-    request.errorText?.(reply.status, text) ?? cloudErrorText(text, `${operation} failed (${reply.status})`);
-  throw new CloudError(message, reply.status);
+    request.errorText?.(reply.status, text, detail) ??
+    cloudErrorText(text, `${operation} failed (${reply.status})`, detail);
+  throw new CloudError(message, reply.status, detail);
 }
 
 /** The same, answering the reply's JSON; a 204 gives undefined. */
 export async function cloudRequest<T>(path: string, request: CloudRequest = {}): Promise<T> {
   const reply = await sendCloudRequest(path, request);
   return (reply.status === 204 ? undefined : await reply.json()) as T;
+}
+
+interface ModuleSentences {
+  /** Said whatever the cloud says, by status. */
+  always?: Record<number, string>;
+  /** Said when the cloud says nothing, by status. */
+  otherwise?: Record<number, string>;
+  /** The same for every other status. Default: "Something went wrong (<status>)." */
+  unknown?: (status: number) => string;
+}
+
+export type ModuleRequest = <T = void>(path: string, request?: CloudRequest) => Promise<T>;
+
+/** The request function of a team module: the path of its endpoints, and what it says of refusals. */
+export function moduleRequest(base: string, sentences: ModuleSentences = {}): ModuleRequest {
+  const { always, otherwise, unknown = (status) => `Something went wrong (${status}).` } = sentences;
+  const errorText = (status: number, _body: string, detail: unknown) =>
+    always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));
+  return (path, request) => cloudRequest(base + path, { errorText, ...request });
+}
+
+/** A refusal's detail is a sentence, or a record with the sentence in it. */
+function sentenceIn(detail: unknown): string {
+  if (typeof detail === "string") return detail;
+  const { detail: inner, error } = (detail ?? {}) as { detail?: unknown; error?: unknown };
+  return [inner, error].find((text): text is string => typeof text === "string") ?? "";
 }

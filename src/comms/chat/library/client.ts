@@ -1,11 +1,6 @@
 /** The cloud's library of personas, prompts and knowledge stacks. */
 import { controlPlaneToken } from "../../../services/account.ts";
-import {
-  CloudError,
-  type CloudRequest,
-  cloudRequest,
-  controlPlaneBase,
-} from "../../../services/cloud/client.ts";
+import { type CloudRequest, cloudRequest } from "../../../services/cloud/client.ts";
 import type { KnowledgeHit } from "../records/chatRecord.ts";
 
 export type LibraryKind = "persona" | "prompt" | "stack";
@@ -49,29 +44,14 @@ const MAX_QUERY = 2000;
 const MAX_HITS = 6;
 
 export async function chatLibraryRequest<T = void>(path: string, request: CloudRequest = {}): Promise<T> {
-  requireAccount();
+  if (!controlPlaneToken()) throw new Error("Sign in to use your library.");
   return cloudRequest<T>(PATH + path, { ...request, errorText: refusalText });
 }
 
-function requireAccount(): string {
-  const token = controlPlaneToken();
-  if (!token) throw new Error("Sign in to use your library.");
-  return token;
-}
-
-export function refusalText(status: number, body: string): string {
-  const detail = detailOf(body);
+function refusalText(status: number, _body: string, detail: unknown): string {
   if (Array.isArray(detail)) return "Check the fields and try again.";
   const text = typeof detail === "string" && detail ? detail : `request failed (${status}).`;
   return text.charAt(0).toUpperCase() + text.slice(1);
-}
-
-function detailOf(body: string): unknown {
-  try {
-    return (JSON.parse(body) as { detail?: unknown } | null)?.detail;
-  } catch {
-    return undefined;
-  }
 }
 
 export const listLibraryItems = async (): Promise<LibraryItem[]> =>
@@ -92,15 +72,11 @@ export const addStackDocument = (
 export const removeStackDocument = (stack: string, key: string): Promise<void> =>
   chatLibraryRequest(`/${stack}/docs/${encodeURIComponent(key)}`, { method: "DELETE" });
 
-/** By the page itself: the shell's fetch carries text only. */
-export async function uploadStackFile(stack: string, file: File, key?: string): Promise<AddedDocument> {
-  const headers = { authorization: `Bearer ${requireAccount()}` };
+export function uploadStackFile(stack: string, file: File, key?: string): Promise<AddedDocument> {
   const body = new FormData();
   body.append("file", file);
   if (key) body.append("key", key);
-  const reply = await fetch(`${controlPlaneBase()}${PATH}/${stack}/files`, { method: "POST", headers, body });
-  if (!reply.ok) throw new CloudError(refusalText(reply.status, await reply.text()), reply.status);
-  return (await reply.json()) as AddedDocument;
+  return chatLibraryRequest(`/${stack}/files`, { method: "POST", body });
 }
 
 export async function queryKnowledge(stacks: string[], query: string): Promise<KnowledgeHit[]> {

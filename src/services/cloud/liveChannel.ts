@@ -1,0 +1,102 @@
+/** The socket behind everything that changes while others look at it: messages, boards, flows. */
+import { CloudError } from "./client.ts";
+
+export interface LiveMessage {
+  type: string;
+  [field: string]: unknown;
+}
+
+export interface LiveRetry {
+  /** Waits grow by up to this share at random, so that a restarted cloud isn't stormed. Default: 0. */
+  jitter?: number;
+  /** Tries in a row after which the channel stays down. Default: no limit. */
+  limit?: number;
+  /** An account that gets no ticket (401, 403) isn't tried again. */
+  stopOnRefusedTicket?: boolean;
+}
+
+export interface LiveChannelOptions {
+  /** Asks for the address of the socket; it is good for one connection. */
+  requestTicket(): Promise<{ url: string }>;
+  /** One that fails is no reason to hang up. */
+  onMessage(message: LiveMessage): void;
+  onOpenChange?(open: boolean): void;
+  retry?: LiveRetry;
+  openSocket?: (url: string) => WebSocket;
+}
+
+export interface LiveChannel {
+  /** Answers whether the message left; without a connection it is dropped. */
+  send(message: LiveMessage): boolean;
+  close(): void;
+}
+
+/** Codes by which the cloud says that the account may not listen, now or later. */
+const REFUSED = [4401, 4403];
+const LONGEST_WAIT_MS = 30_000;
+
+/** Connects at once, and again whenever the connection is lost. */
+export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
+  const { requestTicket, onMessage, onOpenChange, retry = {} } = options;
+  const openSocket = options.openSocket ?? ((url) => new WebSocket(url));
+  let socket: WebSocket | null = null;
+  let tries = 0;
+  let isClosed = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function connect(): Promise<void> {
+    let opened: WebSocket;
+    try {
+      const { url } = await requestTicket();
+      if (isClosed) return;
+      opened = openSocket(url);
+    } catch (error) {
+      if (!(retry.stopOnRefusedTicket && isRefusal(error))) connectLater();
+      return;
+    }
+    socket = opened;
+    opened.onopen = () => {
+      tries = 0;
+      onOpenChange?.(true);
+    };
+    opened.onmessage = ({ data }) => {
+      try {
+        onMessage(JSON.parse(data));
+      } catch (error) {
+        console.error(error);
+      }
+    };
+    opened.onclose = ({ code }) => {
+      // Whoever closed it may have opened the next one already.
+      if (isClosed) return;
+      socket = null;
+      onOpenChange?.(false);
+      if (!REFUSED.includes(code)) connectLater();
+    };
+  }
+
+  function connectLater(): void {
+    if (isClosed || tries >= (retry.limit ?? Number.POSITIVE_INFINITY)) return;
+    const delay = Math.min(LONGEST_WAIT_MS, 1000 * 2 ** tries);
+    timer = setTimeout(connect, Math.round(delay * (1 + (retry.jitter ?? 0) * Math.random())));
+    tries += 1;
+  }
+
+  void connect();
+  return {
+    send(message) {
+      if (socket?.readyState !== WebSocket.OPEN) return false;
+      socket.send(JSON.stringify(message));
+      return true;
+    },
+    close() {
+      isClosed = true;
+      clearTimeout(timer);
+      socket?.close(1000);
+      socket = null;
+    },
+  };
+}
+
+const isRefusal = (error: unknown) =>
+  error instanceof CloudError && (error.status === 401 || error.status === 403);

@@ -38,7 +38,7 @@ const servers = async () =>
 it("adds a server and switches it off and on", async () => {
   const { page } = app;
   await page.locator(".aw-nav ::-p-text(Connect)").click();
-  await page.locator(".installed-tab ::-p-text(MCP)").click();
+  await page.locator(".suite-tabs ::-p-text(MCP)").click();
   await press("Add…");
   await page.locator('aria/Server name[role="textbox"]').fill("tables");
   const def = { command: NODE, args: [SERVER], env: { GREETING: "Hello" } };

@@ -12,6 +12,7 @@ import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { AddServerForm } from "../../app/mcp/AddServerForm.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
 import type { McpServerState } from "../../lib/orchestratorApi.ts";
 import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
@@ -52,20 +53,18 @@ export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }
   const shownServers = filter === "all" || filter === "mcp" ? mcp.servers : [];
   return (
     <>
-      <nav className="installed-tabs" aria-label="Kinds">
-        {FILTERS.map((kind) => (
-          <button
-            key={kind}
-            type="button"
-            className="installed-tab"
-            aria-pressed={filter === kind}
-            onClick={() => setFilter(kind)}
-          >
+      <SuiteTabs
+        label="Kinds"
+        value={filter}
+        onChange={setFilter}
+        tabs={FILTERS.map((kind) => [
+          kind,
+          <>
             {INSTALLED_KIND_FILTERS[kind]}
             {count(kind) > 0 && <span className="installed-count">{count(kind)}</span>}
-          </button>
-        ))}
-      </nav>
+          </>,
+        ])}
+      />
       {mcp.problem && shownServers.length > 0 && <p className="installed-problem">{mcp.problem}</p>}
       {count(filter) > 0 ? (
         <ul className="installed-list">

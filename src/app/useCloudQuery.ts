@@ -1,0 +1,69 @@
+import { type QueryKey, useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { messageOf } from "../lib/messageOf.ts";
+import { getAccount } from "../services/account.ts";
+import { useLatest } from "./popup/dismiss.ts";
+
+interface CloudQueryOptions<T> {
+  /** Asks again after so many milliseconds while something goes on; false rests. */
+  refreshWhile?(data: T): number | false;
+}
+
+export interface CloudQuery<T> {
+  /** Undefined until the first answer; an earlier answer stays when a later question fails. */
+  data: T | undefined;
+  /** Why the last action or load failed. */
+  error: string | null;
+  /** The first answer or the end of an action is waited for; refreshing goes on unseen. */
+  busy: boolean;
+  reload(): Promise<void>;
+  /** Runs a change and loads again. Answers whether the change worked; its failure is shown as `error`. */
+  act(change: () => Promise<unknown>): Promise<boolean>;
+}
+
+/**
+ * What the cloud answers to the latest question. The key says which question it is: an answer to another
+ * folder, period or account is never shown.
+ */
+export function useCloudQuery<T>(
+  key: QueryKey,
+  load: (signal: AbortSignal) => Promise<T>,
+  { refreshWhile }: CloudQueryOptions<T> = {},
+): CloudQuery<T> {
+  const queryKey = ["cloud", getAccount()?.email, ...key];
+  const { data, error, isPending, refetch } = useQuery({
+    queryKey,
+    queryFn: ({ signal }) => load(signal),
+    retry: false,
+    networkMode: "always",
+    refetchInterval: ({ state }) => (state.data !== undefined && refreshWhile?.(state.data as T)) || false,
+  });
+  const reload = async () => void (await refetch());
+
+  // The user may turn to another question while a change is on its way.
+  const latest = useLatest({ question: JSON.stringify(queryKey), reload });
+  const [failure, setFailure] = useState({ question: "", text: "" });
+  const [running, setRunning] = useState(0);
+  const act = async (change: () => Promise<unknown>) => {
+    setFailure({ question: "", text: "" });
+    setRunning((count) => count + 1);
+    try {
+      await change();
+      await latest.current.reload();
+      return true;
+    } catch (reason) {
+      setFailure({ question: latest.current.question, text: messageOf(reason) });
+      return false;
+    } finally {
+      setRunning((count) => count - 1);
+    }
+  };
+  const ownFailure = failure.question === JSON.stringify(queryKey) ? failure.text : null;
+  return {
+    data,
+    error: ownFailure ?? (error && messageOf(error)),
+    busy: isPending || running > 0,
+    reload,
+    act,
+  };
+}

@@ -127,7 +127,7 @@ export const billingGroup: Group = {
           booked,
           account.tenantId,
         );
-        audit(db, account, "added", `${dollars(booked)} of credits`);
+        audit(db, account, "added", `${formatUsd(booked)} of credits`);
         return booked;
       });
       notify(db, account.id, { title: `${formatUsd(amount)} of credits added` });

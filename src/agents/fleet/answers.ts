@@ -1,3 +1,5 @@
+import { showToast } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
 import { editEvents } from "../session/events.ts";
@@ -37,12 +39,14 @@ export function createAnswer(sessions: SessionList, runs: SessionRuns): AgentFle
         sessions.patch(id, { status: "running", finishedAt: undefined });
         runs.follow(id, turn, current.sessionId);
       },
-      () =>
+      (error: unknown) => {
         // The agent still waits: the card opens again.
         sessions.update(id, (current) => ({
           ...current,
           events: editEvents(current.events, (events) => events.filter((event) => !isAnswer(event))),
-        })),
+        }));
+        showToast({ kind: "error", text: `Your answer didn't reach the agent: ${messageOf(error)}` });
+      },
     );
   };
 }

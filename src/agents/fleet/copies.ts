@@ -1,4 +1,5 @@
 import { newAgentId } from "../session/record.ts";
+import { lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { rollBackFiles } from "./checkpoints.ts";
 import { sessionRoot } from "./requests.ts";
@@ -65,7 +66,6 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       ...cutBeforeTurn(current, turn, eventCount),
       sessionId: null,
       status: "completed",
-      finishedAt: Date.now(),
       queued: [],
     }));
   };
@@ -90,10 +90,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 }
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {
-  return {
+  const kept = {
     events: session.events.slice(0, Math.max(0, eventCount)),
     followUps: (session.followUps ?? []).slice(0, turn - 1),
     checkpoints: (session.checkpoints ?? []).slice(0, turn),
     promptImages: (session.promptImages ?? []).slice(0, turn),
   };
+  return { ...kept, ...lastTurnTimes({ ...session, ...kept }) };
 }

@@ -81,7 +81,12 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(existsSync(file("b.txt"))).toBe(true);
   expect(get(id).followUps).toEqual(["make b"]);
 
+  const { turnStartedAt, finishedAt } = get(id);
   await fleet.restoreToTurn(id, 1, before);
+  // The kept prompt took the time that it took.
+  expect(get(id).finishedAt).toBeLessThan(turnStartedAt as number);
+  expect(get(id).turnStartedAt).toBeLessThanOrEqual(get(id).finishedAt as number);
+  expect(finishedAt).toBeGreaterThan(get(id).finishedAt as number);
   expect(existsSync(file("b.txt"))).toBe(false);
   expect(readFileSync(file("a.txt"), "utf8")).toBe("two\n");
   expect(get(id)).toMatchObject({ followUps: [], sessionId: null, status: "completed" });

@@ -90,6 +90,17 @@ export function promptTurnsOfSession(session: AgentSession): SessionEvent[][] {
   return matchTurnsToPrompts(promptsOf(session), splitEventsIntoTurns(session.events), extraTexts(session));
 }
 
+/** Whether the agents came to the end of this turn themselves. One that the user stops ends without their word. */
+export const hasCompleted = (turn: readonly SessionEvent[]): boolean =>
+  turn.some((event) => event.type === "session_completed" && isSessionLevel(event));
+
+/** When the newest prompt was worked on, in a session that does nothing now. */
+export function lastTurnTimes(session: AgentSession): Pick<AgentSession, "turnStartedAt" | "finishedAt"> {
+  const turn = promptTurnsOfSession(session).at(-1) ?? [];
+  const finishedAt = Date.parse(turn.at(-1)?.at ?? "") || Date.now();
+  return { turnStartedAt: Date.parse(turn[0]?.at ?? "") || finishedAt, finishedAt };
+}
+
 /** An opening for the newest prompt when the service never sent one, so that what follows lies under it. */
 export function syntheticTurnStart(
   prompts: string[],

@@ -19,7 +19,8 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
   const [sentAction, setSentAction] = useKeptState<Action | undefined>("sent", undefined);
   const [isSending, setSending] = useState(false);
   const [error, setError] = useState("");
-  const outcome = card.resolved ?? sentAction;
+  const action = card.resolved ?? sentAction;
+  const outcome = action ? OUTCOMES[action] : card.expired && "Not answered";
 
   const send = async (action: Action) => {
     setError("");
@@ -43,7 +44,7 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
       <header className="request-head">
         <Codicon name="server" size={14} />
         <span className="request-title">{server}</span>
-        <span className="request-tag">{outcome ? OUTCOMES[outcome] : "needs an answer"}</span>
+        <span className="request-tag">{outcome || "needs an answer"}</span>
       </header>
       {message && <p className="request-detail">{message}</p>}
       {!outcome && (

@@ -3,7 +3,7 @@ import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { IterateCard as Card } from "../rows/types.ts";
 import { useThreadActions } from "../thread/threadActions.ts";
 
-export function IterateCard({ card: { id, reason, resolved } }: { card: Card }) {
+export function IterateCard({ card: { id, reason, resolved, expired } }: { card: Card }) {
   const { resolveCard } = useThreadActions();
   if (resolved === "continue") {
     return (
@@ -16,13 +16,13 @@ export function IterateCard({ card: { id, reason, resolved } }: { card: Card }) 
   const choose = (choice: "continue" | "pause") => void resolveCard(id, { kind: "iterate", choice });
   const title = reason || "Continue working?";
   return (
-    <section className={`request-card ${resolved ? "is-settled" : ""}`} aria-label={title}>
+    <section className={`request-card ${resolved || expired ? "is-settled" : ""}`} aria-label={title}>
       <header className="request-head">
         <Codicon name="sync" size={14} />
         <span className="request-title">{title}</span>
       </header>
-      {resolved ? (
-        <p className="request-outcome">Paused</p>
+      {resolved || expired ? (
+        <p className="request-outcome">{resolved ? "Paused" : "Not answered"}</p>
       ) : (
         <div className="request-actions">
           <Button variant="primary" onClick={() => choose("continue")}>

@@ -42,13 +42,19 @@ function mcpToolOf(name = ""): McpTool | null {
   return { name, server: parsed.server, label: getMcpBrand(parsed.server).label, title };
 }
 
+function outcomeOf({ resolved, expired }: ConfirmCard): string {
+  if (resolved === undefined) return expired ? "Not answered" : "";
+  return resolved === "skip" ? "Skipped" : `Allowed (${resolved})`;
+}
+
 export function PermissionCard({ card }: { card: ConfirmCard }) {
   const { resolveCard } = useThreadActions();
   const mcp = mcpToolOf(card.tool);
   const isAllowed = useAutomaticApproval(card, mcp);
   if (isAllowed) return null;
 
-  const { id, title, detail, risk, command, resolved } = card;
+  const { id, title, detail, risk, command } = card;
+  const outcome = outcomeOf(card);
   const choose = (choice: string) => void resolveCard(id, { kind: "confirm", choice });
   const allowAlways = (name: string) => {
     allowMcpTool(name);
@@ -56,25 +62,27 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
   };
   const args = argEntries(card.args);
   const options = card.options?.length ? card.options : DEFAULT_CONFIRM_OPTIONS;
-  const state = resolved === undefined ? "" : "is-settled";
   return (
-    <section className={`request-card is-${risk ?? "modifies_local"} ${state}`} aria-label={title}>
+    <section
+      className={`request-card is-${risk ?? "modifies_local"} ${outcome ? "is-settled" : ""}`}
+      aria-label={title}
+    >
       <header className="request-head">
         {mcp ? <McpLogo id={mcp.server} size={20} /> : <Codicon name="lock" size={14} />}
         <span className="request-title">{mcp ? `Run ${mcp.label} ${mcp.title}` : title}</span>
-        {resolved !== undefined && command && (
+        {outcome && command && (
           <code className="request-done-command" data-tip={command}>
             {command}
           </code>
         )}
-        {resolved === undefined ? (
-          risk && <span className="request-tag">{RISK_LABELS[risk] ?? risk}</span>
+        {outcome ? (
+          <span className="request-tag">{outcome}</span>
         ) : (
-          <span className="request-tag">{resolved === "skip" ? "Skipped" : `Allowed (${resolved})`}</span>
+          risk && <span className="request-tag">{RISK_LABELS[risk] ?? risk}</span>
         )}
       </header>
       {detail && <p className="request-detail">{detail}</p>}
-      {resolved === undefined && command && <pre className="request-command">{command}</pre>}
+      {!outcome && command && <pre className="request-command">{command}</pre>}
       {args.length > 0 && (
         <dl className="request-args">
           {args.map(([name, value]) => (
@@ -85,7 +93,7 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
           ))}
         </dl>
       )}
-      {resolved === undefined && (
+      {!outcome && (
         <div className="request-actions">
           {options.map(({ label, choice }, index) => (
             <Button
@@ -124,11 +132,11 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
  * Says yes in the user's place to a tool of an MCP server that they have allowed for good. Other tools may
  * carry the name of such a server; they always ask. When the answer doesn't arrive, the card appears.
  */
-function useAutomaticApproval({ id, resolved }: ConfirmCard, mcp: McpTool | null): boolean {
+function useAutomaticApproval({ id, resolved, expired }: ConfirmCard, mcp: McpTool | null): boolean {
   const { resolveCard } = useThreadActions();
   const [isLost, setLost] = useState(false);
   const isAllowed = mcp !== null && isMcpToolAllowlisted(mcp.name);
-  const isDue = isAllowed && resolved === undefined && !isLost;
+  const isDue = isAllowed && resolved === undefined && !expired && !isLost;
   useEffect(() => {
     if (!isDue) return;
     let isCurrent = true;

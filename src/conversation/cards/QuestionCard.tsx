@@ -13,7 +13,8 @@ function answerText({ options }: QuestionPrompt, answer: QuestionAnswer | undefi
 
 /** One or several questions, one shown at a time; all answers are sent together. */
 export function QuestionCard({ card }: { card: Card }) {
-  const { id, prompts, answered, answers = [] } = card;
+  const { id, prompts, answers = [], expired } = card;
+  const answered = card.answered || expired === true;
   const { resolveCard } = useThreadActions();
   const [index, setIndex] = useKeptState("prompt", 0);
   const [picks, setPicks] = useKeptState<(QuestionAnswer | undefined)[]>("picks", []);
@@ -66,8 +67,8 @@ export function QuestionCard({ card }: { card: Card }) {
                 </span>
               )}
               <span className="question-answer">
-                <Codicon name="check" size={13} />
-                {answerText(asked, answers[i])}
+                {!expired && <Codicon name="check" size={13} />}
+                {expired ? "Not answered" : answerText(asked, answers[i])}
               </span>
             </li>
           ))}

@@ -295,6 +295,7 @@ describe("step groups", () => {
       "Searched the codebase and github 3",
     ],
     [[row("sys", { verb: "Part one" })], [1], "Worked on the task"],
+    [[step("explore"), step("create", "a", false)], [1, 1], "Read 1 file and failed at 1 step"],
   ])("%#: %s", (rows, repeats, summary) => {
     expect(stepGroupSummary(rows, repeats)).toBe(summary);
   });

@@ -21,7 +21,7 @@ const GROUPABLE_ROW_TYPES: ReadonlySet<RowType> = new Set(["action", "diff", "sy
 
 /** Rows with the same key are the same step again. */
 function stepMergeKey(row: ThreadRow, index: number): string {
-  if (row.type !== "action" || row.ok === false) return `unique:${index}`;
+  if (row.type !== "action" || row.ok === false || row.unfinished) return `unique:${index}`;
   return [row.type, row.kind, row.verb, row.target, row.path, row.note].map((part) => part ?? "").join("\0");
 }
 
@@ -80,14 +80,16 @@ const countOf = (count: number, noun: string) => `${count} ${noun}${count === 1 
 export function stepGroupSummary(rows: readonly ThreadRow[], repeats: readonly number[]): string {
   const kinds = { run: 0, explore: 0, search: 0, edit: 0, create: 0 };
   const verbs = new Map<string, number>();
-  rows.forEach(({ type, kind, verb }, i) => {
+  let failed = 0;
+  rows.forEach(({ type, kind, verb, ok, unfinished }, i) => {
     if (type === "sys" || type === "text") return;
     const count = repeats[i] ?? 1;
-    if (kind && Object.hasOwn(kinds, kind)) kinds[kind as keyof typeof kinds] += count;
+    if (type === "action" && (ok === false || unfinished)) failed += count;
+    else if (kind && Object.hasOwn(kinds, kind)) kinds[kind as keyof typeof kinds] += count;
     else if (verb.trim()) verbs.set(verb.trim(), (verbs.get(verb.trim()) ?? 0) + count);
   });
   const { run, explore, search, edit, create } = kinds;
-  if (run > 0 && verbs.size === 0 && explore + search + edit + create === 0) {
+  if (run > 0 && verbs.size === 0 && explore + search + edit + create + failed === 0) {
     return `Executed ${run === 1 ? "command" : `${run} commands`} and checked terminal output`;
   }
   const parts = [
@@ -97,6 +99,7 @@ export function stepGroupSummary(rows: readonly ThreadRow[], repeats: readonly n
     create > 0 && `created ${countOf(create, "file")}`,
     run > 0 && `executed ${run === 1 ? "a command" : `${run} commands`}`,
     ...[...verbs].map(([verb, count]) => verb.toLowerCase() + (count === 1 ? "" : ` ${count}`)),
+    failed > 0 && `failed at ${countOf(failed, "step")}`,
   ].filter((part) => part !== false);
   const text = joinWithAnd(parts) || "worked on the task";
   return text.charAt(0).toUpperCase() + text.slice(1);

@@ -40,6 +40,8 @@ export interface ThreadRow {
   /** Waits for its result. */
   inflight?: boolean;
   ok?: boolean;
+  /** The turn ended before its result came. */
+  unfinished?: boolean;
   images?: EventImage[];
   /** Beginning of a failed call's output. */
   detail?: string;
@@ -86,10 +88,16 @@ export interface TerminalCard {
   chunks: TerminalChunk[];
   done: boolean;
   exitCode?: number;
+  /** What became of a command whose end nobody reported. */
+  outcome?: "stopped" | "left running";
 }
-export interface ConfirmCard {
-  kind: "confirm";
+interface RequestBase {
   id: string;
+  /** Nobody waits for the answer any more. */
+  expired?: boolean;
+}
+export interface ConfirmCard extends RequestBase {
+  kind: "confirm";
   title: string;
   detail?: string;
   risk?: SessionEventFields<"confirm_request">["risk"];
@@ -99,25 +107,22 @@ export interface ConfirmCard {
   options?: ConfirmOption[];
   resolved?: string;
 }
-export interface QuestionCard {
+export interface QuestionCard extends RequestBase {
   kind: "question";
-  id: string;
   prompts: QuestionPrompt[];
   answered: boolean;
   answers?: (QuestionAnswer | undefined)[];
 }
-export interface ElicitCard {
+export interface ElicitCard extends RequestBase {
   kind: "elicit";
-  id: string;
   server: string;
   message: string;
   schema: ElicitSchema;
   resolved?: "accept" | "decline" | "cancel";
   sent?: Record<string, unknown>;
 }
-export interface IterateCard {
+export interface IterateCard extends RequestBase {
   kind: "iterate";
-  id: string;
   reason: string;
   resolved?: string;
 }

@@ -14,12 +14,13 @@ interface Props {
   del?: number | undefined;
   isNew?: boolean;
   unified?: string | undefined;
-  failed?: boolean;
+  /** What went wrong, in a word. */
+  trouble?: string;
   /** Why it failed. */
   detail?: string | undefined;
 }
 
-export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", failed, detail }: Props) {
+export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "", trouble, detail }: Props) {
   const { sendFeedback } = useThreadActions();
   const [isDiffShown, toggleDiff] = useOpen("diff", useToolDetail() === "all");
   const [isAsking, toggleAsking] = useOpen("feedback", false);
@@ -28,7 +29,7 @@ export function FileChangeRow({ verb, path, add, del, isNew = false, unified = "
       <div className="step-line">
         <span className="step-verb">{verb}</span>
         <FileChip path={path} add={add ?? 0} del={del ?? 0} isNew={isNew} />
-        {failed && <span className="step-extra">failed</span>}
+        {trouble && <span className="step-extra">{trouble}</span>}
         {unified.trim() && (
           <button
             type="button"

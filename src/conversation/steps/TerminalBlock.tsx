@@ -34,7 +34,7 @@ interface Props {
 }
 
 export function TerminalBlock({ card, active }: Props) {
-  const { chunks, done, exitCode } = card;
+  const { chunks, done, exitCode, outcome } = card;
   const command = card.command.trim();
   const showsAll = useToolDetail() === "all";
   const [open, toggle] = useOpen("terminal", showsAll || active || !done);
@@ -49,6 +49,7 @@ export function TerminalBlock({ card, active }: Props) {
         <Codicon name="terminal" size={14} />
         {done ? "Ran terminal command" : "Running terminal command"}
         {!done && <span className="terminal-state">running…</span>}
+        {outcome && <span className="terminal-state">{outcome}</span>}
         {done && exitCode !== undefined && (
           <span className={`terminal-state ${exitCode === 0 ? "is-ok" : "is-error"}`}>exit {exitCode}</span>
         )}

@@ -71,6 +71,10 @@ function RowIcon({ name }: { name: string }) {
   return Object.hasOwn(CODICON_PATHS, name) ? <Codicon name={name as CodiconName} size={14} /> : null;
 }
 
+/** "failed" and the like; "" for a step that did what it says. */
+const trouble = ({ ok, unfinished }: ThreadRow): string =>
+  ok === false ? "failed" : unfinished ? "not finished" : "";
+
 function FileChange({ row, verb }: { row: ThreadRow; verb: string }) {
   return (
     <FileChangeRow
@@ -78,9 +82,9 @@ function FileChange({ row, verb }: { row: ThreadRow; verb: string }) {
       path={row.path ?? row.target}
       add={row.add}
       del={row.del}
-      isNew={row.kind === "create"}
+      isNew={row.kind === "create" && !trouble(row)}
       unified={row.unified}
-      failed={row.ok === false}
+      trouble={trouble(row)}
       detail={row.ok === false ? row.detail : undefined}
     />
   );
@@ -88,8 +92,10 @@ function FileChange({ row, verb }: { row: ThreadRow; verb: string }) {
 
 function ActionRow({ row, repeat }: { row: ThreadRow; repeat: number }) {
   const { kind, mcp, path, target, note, symbol, ok, detail, images } = row;
-  const verb = row.inflight && ok === undefined ? progressiveVerb(row.verb) : row.verb;
-  const failed = ok === false ? "is-failed" : "";
+  const problem = trouble(row);
+  // "Created" only what is there.
+  const verb = problem || (row.inflight && ok === undefined) ? progressiveVerb(row.verb) : row.verb;
+  const failed = problem ? "is-failed" : "";
   if (path && (kind === "create" || kind === "edit")) {
     return (
       <div className={failed}>
@@ -112,7 +118,7 @@ function ActionRow({ row, repeat }: { row: ThreadRow; repeat: number }) {
       )}
       {note && <span className="step-extra">{note}</span>}
       {symbol && <SymbolChip symbol={symbol} />}
-      {ok === false && <span className="step-extra">failed</span>}
+      {problem && <span className="step-extra">{problem}</span>}
       {repeat > 1 && (
         <span className="step-extra" data-tip={`Ran ${repeat} times`}>
           ×{repeat}

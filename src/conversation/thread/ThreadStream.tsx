@@ -114,9 +114,9 @@ export function ThreadStream(props: Props) {
           </div>
           <div className="thread-end">
             {agent.status === "completed" && (
-              <p className="thread-completed">
-                <Icon name="check" size={14} />
-                Completed <span>· {turnDurationText(agent)}</span>
+              <p className={`thread-ended ${model.completed ? "is-completed" : ""}`}>
+                <Icon name={model.completed ? "check" : "square"} size={14} />
+                {model.completed ? "Completed" : "Stopped"} <span>· {turnDurationText(agent)}</span>
               </p>
             )}
             {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}

@@ -69,6 +69,37 @@ describe("a growing thread", () => {
     expect(after.changedFiles).toBe(before.changedFiles);
   });
 
+  it("leaves nothing open when it is over", () => {
+    const events = [
+      start("first"),
+      event("tool_call", { tool: "write_file", args: { path: "a.txt" } }),
+      event("terminal", { id: "t", command: "sleep 9", chunk: "" }),
+      event("confirm_request", { id: "c", title: "Run?" }),
+      event("question", { id: "q", prompts: [{ question: "Which?", options: [] }] }),
+    ];
+    const open = (fields: Partial<AgentSession>) => {
+      const { turns, completed } = createThreadModel()(session({ events, ...fields }));
+      const [call, terminal, confirm, question] = turns[0]?.digest?.rows ?? [];
+      return [completed, call?.unfinished, terminal?.card, confirm?.card, question?.card];
+    };
+    const expired = expect.objectContaining({ expired: true });
+    const waits = expect.not.objectContaining({ expired: true });
+    const ended = (outcome: string) => expect.objectContaining({ done: true, outcome });
+    const isRunning = expect.objectContaining({ done: false });
+    expect(open({})).toEqual([false, undefined, isRunning, waits, waits]);
+    expect(open({ status: "completed" })).toEqual([false, true, ended("stopped"), expired, expired]);
+    // The agent may still be there, and hear the answer.
+    expect(open({ status: "failed" })).toEqual([false, true, ended("stopped"), expired, waits]);
+    const finished = [...events, { ...event("session_completed"), agent_id: null }];
+    expect(open({ status: "completed", events: finished })).toEqual([
+      true,
+      true,
+      ended("left running"),
+      expired,
+      expired,
+    ]);
+  });
+
   it("says what it waits for", () => {
     const kinds = (fields: Partial<AgentSession>) =>
       threadItems(createThreadModel()(session(fields))).map((item) =>

@@ -1,11 +1,12 @@
 /** A session as a conversation: its prompts, and what the agent did for each. */
 import { isBusy } from "../../agents/session/record.ts";
-import { promptsOf } from "../../agents/session/turns.ts";
+import { hasCompleted, promptsOf } from "../../agents/session/turns.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { ImageThumbnail } from "../../services/images.ts";
 import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../changes/changedFiles.ts";
 import { growThreadRows } from "../rows/buildThreadRows.ts";
+import { endRows } from "../rows/endedRows.ts";
 import { buildStepGroups, type StepItem } from "../rows/stepGroups.ts";
 import type { ThreadDigest, TodosCard } from "../rows/types.ts";
 import { createPromptTurns } from "./promptTurns.ts";
@@ -32,6 +33,8 @@ export interface ThreadTurn {
 export interface ThreadModel {
   turns: ThreadTurn[];
   running: boolean;
+  /** The agents came to their end themselves. */
+  completed: boolean;
   /** What the agent does now. */
   liveLabel: string;
   /** The agent can't go on without the user. */
@@ -51,6 +54,8 @@ const timingOf = (events: SessionEvent[]): PromptTiming => {
 interface TurnFacts {
   events: SessionEvent[];
   live: boolean;
+  /** The newest turn lost its agent, who may be found again. */
+  lost: boolean;
   prompt: string;
   images: ImageThumbnail[] | null | undefined;
   eventCount: number;
@@ -60,12 +65,22 @@ interface TurnFacts {
 const isSameTurn = (a: TurnFacts, b: TurnFacts) =>
   a.events === b.events &&
   a.live === b.live &&
+  a.lost === b.lost &&
   a.prompt === b.prompt &&
   a.images === b.images &&
   a.eventCount === b.eventCount;
 
-function buildTurn({ events, live, prompt, images, eventCount }: TurnFacts): ThreadTurn {
-  const digest = events.length > 0 ? growThreadRows(events) : null;
+function digestOf({ events, live, lost }: TurnFacts): ThreadDigest | null {
+  if (events.length === 0) return null;
+  const digest = growThreadRows(events);
+  if (live) return digest;
+  const rows = endRows(digest.rows, { completed: hasCompleted(events), hearsAnswers: lost });
+  return rows === digest.rows ? digest : { ...digest, rows };
+}
+
+function buildTurn(facts: TurnFacts): ThreadTurn {
+  const { events, live, prompt, images, eventCount } = facts;
+  const digest = digestOf(facts);
   return {
     prompt,
     images: images ?? [],
@@ -129,8 +144,10 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
     let eventCount = 0;
     known = promptsOf(session).map((prompt, index, prompts) => {
       const events = lists[index] ?? [];
-      const live = running && index === prompts.length - 1;
-      const facts = { events, live, prompt, images: session.promptImages?.[index], eventCount };
+      const isNewest = index === prompts.length - 1;
+      const live = running && isNewest;
+      const lost = isNewest && session.status === "failed";
+      const facts = { events, live, lost, prompt, images: session.promptImages?.[index], eventCount };
       eventCount += events.length;
       return turnOf(facts, index);
     });
@@ -139,6 +156,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
     return {
       turns,
       running,
+      completed: session.status === "completed" && hasCompleted(lists.at(-1) ?? []),
       liveLabel: last.digest?.liveLabel ?? "",
       isWaiting: running && last.digest?.pendingCard !== undefined,
       todos: newestOf(turns, todosOf),

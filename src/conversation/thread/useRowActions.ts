@@ -1,4 +1,6 @@
 import { useMemo } from "react";
+import { showToast } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
 import type { ThreadActions } from "./threadActions.ts";
 import type { AgentThreadProps } from "./types.ts";
@@ -20,7 +22,10 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
         if (!sessionId) return false;
         return resolveCard(sessionId, cardId, decision).then(
           () => true,
-          () => false,
+          (error: unknown) => {
+            showToast({ kind: "error", text: `Your answer didn't reach the agent: ${messageOf(error)}` });
+            return false;
+          },
         );
       },
     }),

@@ -62,7 +62,9 @@ test.each<[string, Partial<AgentSession>, Partial<AgentSession>?]>([
 });
 
 test("a stopped follow-up is not taken for the finished turn before it", async () => {
-  const before = running({ events: finished(), turnStartedAt: Date.now() + 60_000 });
+  const { goal } = running();
+  const events = [event("session_started", { goal }), ...finished()];
+  const before = running({ events, followUps: ["go on"] });
   expect(await sentAfter(before, { status: "completed" })).toBe(0);
 });
 

@@ -1,6 +1,6 @@
 /** Sends an agent back to work that stops before the checklist of its goal is done. */
-import { isSessionLevel, opensTurn } from "../../agents/session/events.ts";
 import { lastAgentSummary } from "../../agents/session/record.ts";
+import { hasCompleted, promptTurnsOfSession } from "../../agents/session/turns.ts";
 import type { AgentFleet, AgentSession, AgentStatus } from "../../agents/types.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
 
@@ -23,14 +23,6 @@ const goalNudgePrompt = (items: readonly string[]): string =>
     "",
     "Keep working, or reply starting BLOCKED: with what you need.",
   ].join("\n");
-
-/** Whether the agents came to their end themselves. A session that the user stops ends without their word. */
-function endedByItself({ events, turnStartedAt = 0 }: AgentSession): boolean {
-  const last = events.findLast(
-    (event) => opensTurn(event) || (event.type === "session_completed" && isSessionLevel(event)),
-  );
-  return last?.type === "session_completed" && Date.parse(last.at) >= turnStartedAt;
-}
 
 /**
  * Told of every change of the sessions; it sees those that finish while it watches. Answers when it has sent
@@ -59,7 +51,12 @@ export function createGoalWatcher(fleet: () => Pick<AgentFleet, "agents" | "foll
       const before = statuses.get(id);
       statuses.set(id, status);
       const hasFinished = status === "completed" && before !== undefined && before !== "completed";
-      if (!hasFinished || !isGoalSkillPrompt(goal) || !endedByItself(session)) continue;
+      if (
+        !hasFinished ||
+        !isGoalSkillPrompt(goal) ||
+        !hasCompleted(promptTurnsOfSession(session).at(-1) ?? [])
+      )
+        continue;
       if ((nudges.get(id) ?? 0) >= MAX_GOAL_NUDGES) continue;
       if (isBlockedReply(lastAgentSummary(session) ?? "")) continue;
       // A goal without a readable checklist asks for nothing.

@@ -34,6 +34,7 @@ const API = [
   ["GET", "/v1/billing/pools"],
   ["GET", "/v1/org/cloud-settings"],
   ["GET", "/v1/chat-library"],
+  ["POST", "/v1/files"],
   ["GET", "/v1/not-there"],
 ] as const;
 

@@ -14,6 +14,8 @@ import { codeIndexGroup } from "./code-index/routes.ts";
 import { dashboardGroup } from "./dashboard/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
+import { filesGroup } from "./files/routes.ts";
+import { mountStorage } from "./files/storage.ts";
 import { marketplaceGroup } from "./marketplace/routes.ts";
 import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
 import { memoryGroup } from "./memory/routes.ts";
@@ -36,6 +38,7 @@ export const groups: readonly Group[] = [
   modelsGroup,
   chatGroup,
   chatLibraryGroup,
+  filesGroup,
   notificationsGroup,
   memoryGroup,
   codeIndexGroup,
@@ -55,14 +58,15 @@ export function createApp(services: Services): App {
   const app: App = new Hono();
   app.onError(answerError);
   app.notFound((c) => answerError(failure(404, "There is nothing at this address."), c));
+  app.use(onlyUnderOwnNames(settings), contextStorage());
+  mountStorage(app, services);
+
   app.use(
     bodyLimit({
       maxSize: MAX_BODY,
       onError: () => Promise.reject(failure(413, "The request is too large.")),
     }),
   );
-
-  app.use(onlyUnderOwnNames(settings), contextStorage());
 
   app.get("/health", (c) =>
     c.json({

@@ -6,6 +6,7 @@ import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
+import { createFileStore } from "./files/fileStore.ts";
 import { createJobs, jobMigrations } from "./jobs/jobs.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
@@ -37,6 +38,9 @@ const sharedTables = [
   versionMigrations,
 ];
 
+/** Node.js would break off whatever takes longer than five minutes to arrive, such as a large file. */
+const NO_HURRY = { requestTimeout: 0 };
+
 /** `refreshSettings` takes over what the owner changed in the settings file since. */
 export async function startControlPlane(
   settings: Settings,
@@ -47,23 +51,22 @@ export async function startControlPlane(
   const db = openDatabase(file, [...sharedTables, ...groupTables]);
   const models = createModelGateway(settings, createPracticeModel(), refreshSettings);
   let url = "";
-  const services: Services = {
+  const base = {
     db,
     settings,
-    models,
     jobs: createJobs(db),
-    clock: createClock(db),
     vault: openVault(settings.dataFolder),
     address() {
       const request = tryGetContext()?.req;
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);
     },
   };
+  const services: Services = { ...base, models, clock: createClock(db), files: createFileStore(base) };
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];
   const servers = await Promise.all(places.map((place) => listen(app, place)));
-  const endBackground = holdLease(db, [services.jobs, services.clock]);
+  const endBackground = holdLease(db, [services.jobs, services.clock, services.files]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;
@@ -80,7 +83,7 @@ export async function startControlPlane(
 }
 
 async function listen(app: App, place: ListenOptions & { fd?: number }): Promise<Server> {
-  const server = createAdaptorServer({ fetch: app.fetch }) as Server;
+  const server = createAdaptorServer({ fetch: app.fetch, serverOptions: NO_HURRY }) as Server;
   await once(server.listen(place), "listening");
   return server;
 }

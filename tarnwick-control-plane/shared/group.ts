@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
 import type { Clock } from "../clock/clock.ts";
+import type { FileStore } from "../files/fileStore.ts";
 import type { Jobs } from "../jobs/jobs.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
@@ -13,6 +14,7 @@ export interface Services {
   models: ModelGateway;
   jobs: Jobs;
   clock: Clock;
+  files: FileStore;
   vault: Vault;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,

@@ -1,11 +1,11 @@
 import { createReadStream, readFileSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { Readable } from "node:stream";
 import { raw } from "hono/html";
 import { marked } from "marked";
 import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
+import { fileReply } from "../shared/fileReply.ts";
 import type { App, Group } from "../shared/group.ts";
 import { page } from "./layout.ts";
 
@@ -44,8 +44,7 @@ function mountDownloads(app: App, { dataFolder }: Settings): void {
     const file = dataFolder && path.join(dataFolder, "downloads", "desktop", name);
     const found = file ? await stat(file).catch(() => null) : null;
     if (file && found?.isFile()) {
-      const body = Readable.toWeb(createReadStream(file)) as ReadableStream;
-      return c.body(body, 200, { "content-length": String(found.size) });
+      return fileReply(c.req, found.size, (piece) => createReadStream(file, piece));
     }
     // Nothing published: the newest version is the one at hand, so nobody updates.
     if (/^(latest|early)-.*\.json$/.test(name)) {

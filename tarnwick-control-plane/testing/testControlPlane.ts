@@ -1,7 +1,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
-import { makeSettings } from "../settings.ts";
+import { makeSettings, type Settings } from "../settings.ts";
 
 type FileSettings = Parameters<typeof makeSettings>[0];
 
@@ -23,9 +23,12 @@ export interface TestControlPlane extends ControlPlane {
 }
 
 /** The real server on a free port with everything in memory; without a model server the practice model answers. */
-export async function startTestControlPlane(file: FileSettings = {}): Promise<TestControlPlane> {
+export async function startTestControlPlane(
+  file: FileSettings = {},
+  process: Partial<Settings> = {},
+): Promise<TestControlPlane> {
   const models = { url: "practice", ...file?.models };
-  const controlPlane = await startControlPlane(makeSettings({ sign_up: "open", ...file, models }));
+  const controlPlane = await startControlPlane(makeSettings({ sign_up: "open", ...file, models }, process));
   const { url } = controlPlane;
   return {
     ...controlPlane,

@@ -1,0 +1,219 @@
+import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { notifyOwners } from "../notifications/notifications.ts";
+import { failure } from "../shared/errors.ts";
+import type { Piece } from "../shared/fileReply.ts";
+import type { Services } from "../shared/group.ts";
+import type { Background } from "../shared/lease.ts";
+import { checkFile } from "./check.ts";
+import {
+  addFile,
+  endCheck,
+  type FileRecord,
+  findFile,
+  listAbandoned,
+  listBroken,
+  markArrived,
+  type NewFile,
+  type StoredFile,
+  startCheck,
+  toFileRecord,
+  useTicket,
+} from "./records.ts";
+import { readUpload } from "./upload.ts";
+
+/** Where the application posts a form of `fields` and then `file`. Without a token: the fields hold a secret. */
+export interface UploadTicket {
+  file: FileRecord;
+  upload: { url: string; fields: Record<string, string> };
+}
+
+export type MayRead = (account: Account, fileId: string) => boolean;
+
+/** The files of all modules: their bytes in the data folder, what is known about them in the database. */
+export interface FileStore extends Background {
+  register(owner: Account, file: NewFile & { sizeBytes: number }): UploadTicket;
+  /** Takes the form that `register` asked for. Whatever goes wrong, nothing of the file is left behind. */
+  receive(form: Request): Promise<void>;
+  /** Starts the check of a file that has arrived. */
+  complete(owner: Account, id: string): FileRecord;
+  /** For files that the control plane makes or fetches itself. Answers once the file was checked. */
+  store(owner: Account, file: NewFile, content: Uint8Array | Readable): Promise<StoredFile>;
+  find(id: string): StoredFile | undefined;
+  /** Fails as if there were no such file when the account may not read it. */
+  requireReadable(account: Account, id: string): StoredFile;
+  /**
+   * Beside the owner, and the workspace for a file that is open to it, a module may let others of the workspace
+   * read a file: the members of a channel, the people a board is shared with. Whoever puts a file there must be
+   * able to read it; otherwise anybody could open any file by its id.
+   */
+  allowReading(module: string, mayRead: MayRead): void;
+  /** An address that opens the file for a day, without a sign-in. */
+  downloadUrl(id: string): string;
+  isSigned(id: string, until: string, signature: string): boolean;
+  open(id: string, piece?: Piece): Readable;
+  remove(id: string): void;
+}
+
+const HOUR_MS = 3600_000;
+const DAY_MS = 24 * HOUR_MS;
+/** The database and everybody else need room, too. */
+const KEPT_FREE = 500 * 1024 * 1024;
+
+export function createFileStore({
+  db,
+  settings,
+  vault,
+  jobs,
+  address,
+}: Pick<Services, "db" | "settings" | "vault" | "jobs" | "address">): FileStore {
+  const { dataFolder } = settings;
+  const folder = dataFolder
+    ? path.join(dataFolder, "files")
+    : mkdtempSync(path.join(tmpdir(), "tarnwick-files-"));
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const readers = new Map<string, MayRead>();
+  /** What is on its way to the disk just now. */
+  const arriving = new Map<string, Promise<void>>();
+  let closing = new AbortController();
+  const pathOf = (id: string) => path.join(folder, id);
+
+  const remove = (id: string) => {
+    // In this order, so that no bytes are left without a record when the process dies in between.
+    rmSync(pathOf(id), { force: true });
+    db.run("DELETE FROM files WHERE id = ?", id);
+  };
+
+  const save = async (file: StoredFile, content: Readable, sizeBytes?: number) => {
+    let size = 0;
+    const count = async function* (pieces: AsyncIterable<Buffer>) {
+      for await (const piece of pieces) {
+        size += piece.length;
+        if (sizeBytes !== undefined && size > sizeBytes) break;
+        yield piece;
+      }
+      if (sizeBytes !== undefined && size !== sizeBytes) {
+        throw failure(
+          size > sizeBytes ? 413 : 422,
+          `The file isn't ${sizeBytes} bytes long, as it was announced.`,
+        );
+      }
+    };
+    await pipeline(content, count, createWriteStream(pathOf(file.id), { mode: 0o600, flush: true }));
+    if (markArrived(db, file.id, size)) return;
+    rmSync(pathOf(file.id), { force: true });
+    throw failure(410, "This file was deleted meanwhile.");
+  };
+
+  /** All of the file or nothing. */
+  const saveOrRemove = async (file: StoredFile, content: Readable, sizeBytes?: number) => {
+    const saved = save(file, content, sizeBytes).catch((error) => {
+      remove(file.id);
+      throw error;
+    });
+    arriving.set(
+      file.id,
+      saved.catch(() => {}),
+    );
+    await saved.finally(() => arriving.delete(file.id));
+  };
+
+  const check = async (id: string, signal: AbortSignal) => {
+    const file = findFile(db, id);
+    if (!file) return;
+    let status: StoredFile["status"] = "failed";
+    let type: string | null = null;
+    try {
+      type = await checkFile(pathOf(id), file.contentType, signal);
+      status = type === null ? "infected" : "clean";
+    } catch (error) {
+      if (signal.aborted) return;
+      console.error(`[control-plane] ${id} can't be checked:`, error);
+      notifyOwners(db, file.tenantId, {
+        title: `“${file.name}” couldn't be checked`,
+        body: messageOf(error),
+      });
+    }
+    if (status !== "clean") rmSync(pathOf(id), { force: true });
+    endCheck(db, id, status, type ?? file.contentType);
+  };
+  jobs.define<{ id: string }>("check-file", ({ input, signal }) => check(input.id, signal), { atOnce: 2 });
+
+  return {
+    register(owner, file) {
+      listAbandoned(db).forEach(remove);
+      const { bavail, bsize } = statfsSync(folder);
+      if (file.sizeBytes > bavail * bsize - KEPT_FREE) {
+        throw failure(413, "There isn't enough room for this file on the control plane's disk.");
+      }
+      const { file: added, ticket } = addFile(db, owner, file);
+      return { file: toFileRecord(added), upload: { url: `${address()}/storage`, fields: { ticket } } };
+    },
+    async receive(form) {
+      let file: StoredFile | undefined;
+      try {
+        await readUpload(form, closing.signal, async (fields, content) => {
+          file = useTicket(db, fields.get("ticket") ?? "");
+          await saveOrRemove(file, content, file.sizeBytes);
+        });
+      } catch (error) {
+        // The form may also break after the file.
+        if (file) remove(file.id);
+        throw error;
+      }
+    },
+    complete(owner, id) {
+      const file = findFile(db, id);
+      if (file?.ownerId !== owner.id) throw notFound();
+      db.transaction(() => {
+        if (!startCheck(db, id)) return;
+        jobs.start("check-file", { accountId: owner.id, tenantId: owner.tenantId, input: { id } });
+      });
+      const record = toFileRecord(findFile(db, id) as StoredFile);
+      if (record.status === "pending")
+        throw failure(409, "The file hasn't arrived completely. Upload it again.");
+      return record;
+    },
+    async store(owner, file, content) {
+      const { file: added } = addFile(db, owner, { ...file, sizeBytes: 0 });
+      await saveOrRemove(added, content instanceof Readable ? content : Readable.from([content]));
+      await check(added.id, closing.signal);
+      return findFile(db, added.id) as StoredFile;
+    },
+    find: (id) => findFile(db, id),
+    requireReadable(account, id) {
+      const file = findFile(db, id);
+      if (!file || file.tenantId !== account.tenantId) throw notFound();
+      const isOpen = file.ownerId === account.id || file.visibility === "workspace";
+      if (!isOpen && ![...readers.values()].some((mayRead) => mayRead(account, id))) throw notFound();
+      return file;
+    },
+    allowReading: (module, mayRead) => void readers.set(module, mayRead),
+    downloadUrl(id) {
+      // The same address for an hour, so that pictures needn't be loaded again with every list.
+      const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
+      return `${address()}/storage/${id}?until=${until}&signature=${vault.sign(signedText(id, until))}`;
+    },
+    isSigned: (id, until, signature) =>
+      vault.isSigned(signedText(id, until), signature) && Number(until) > Date.now(),
+    open: (id, piece) => createReadStream(pathOf(id), piece),
+    remove,
+    begin() {
+      closing = new AbortController();
+      for (const id of [...listBroken(db), ...listAbandoned(db)]) if (!arriving.has(id)) remove(id);
+    },
+    async pause() {
+      closing.abort();
+      await Promise.all(arriving.values());
+      if (!dataFolder) rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}
+
+const signedText = (id: string, until: string) => `file ${id} until ${until}`;
+const notFound = () => failure(404, "This file doesn't exist, or isn't shared with you.");

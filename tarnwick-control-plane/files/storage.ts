@@ -1,0 +1,40 @@
+import { cors } from "hono/cors";
+import { failure } from "../shared/errors.ts";
+import { fileReply } from "../shared/fileReply.ts";
+import type { App, Services } from "../shared/group.ts";
+
+/** Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. */
+const SHOWN = /^(image\/(?!svg)|video\/|audio\/|application\/pdf$)/;
+
+/**
+ * Where the bytes of files go in and out. A secret in the form or in the address stands for the sign-in, since
+ * pages and players send none. Mounted before the limits and headers of everything else, which don't fit files.
+ */
+export function mountStorage(app: App, { files }: Pick<Services, "files">): void {
+  app.use("/storage/*", cors({ origin: "*", maxAge: 600 }));
+
+  app.post("/storage", async (c) => {
+    await files.receive(c.req.raw);
+    return c.body(null, 204);
+  });
+
+  app.get("/storage/:id", (c) => {
+    const id = c.req.param("id");
+    const { until = "", signature = "" } = c.req.query();
+    const file = files.isSigned(id, until, signature) ? files.find(id) : undefined;
+    if (file?.status !== "clean")
+      throw failure(404, "This address has expired. Open the file again in Tarnwick.");
+    const disposition = SHOWN.test(file.contentType) ? "inline" : "attachment";
+    return fileReply(c.req, file.sizeBytes, (piece) => files.open(id, piece), {
+      "content-type": file.contentType,
+      "content-disposition": `${disposition}; filename*=UTF-8''${encodeFileName(file.name)}`,
+      "content-security-policy": "sandbox; default-src 'none'",
+      "x-content-type-options": "nosniff",
+      "referrer-policy": "no-referrer",
+      "cache-control": "private, max-age=86400, immutable",
+    });
+  });
+}
+
+const encodeFileName = (name: string) =>
+  encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);

@@ -8,4 +8,5 @@ export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";
 export { OutlinePanel } from "./search/OutlinePanel.tsx";
 export { SearchPanel } from "./search/SearchPanel.tsx";
 export { EditorPane } from "./tabs/EditorPane.tsx";
+export { terminalName, useFolderTerminal } from "./terminal/folderTerminals.ts";
 export { TerminalPanel } from "./terminal/TerminalPanel.tsx";

@@ -74,7 +74,7 @@ export function EditorLayout(props: EditorLayoutProps) {
             <Splitter orientation="horizontal" title="Resize terminal" {...terminalSplitter} />
           )}
           <div className="eterminal" style={{ height: terminalHeight }} hidden={!panes.terminal}>
-            <TerminalArea />
+            <TerminalArea shown={shown && panes.terminal} />
           </div>
         </main>
         <SidePane

@@ -2,8 +2,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { lastSegment } from "../../lib/paths.ts";
-import { TerminalPanel } from "../../workbench/editorLayout.ts";
+import { TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorLayout.ts";
 import {
   getEditorPanes,
   onEditorPanesChange,
@@ -14,16 +13,17 @@ import {
 import {
   closeTerminal,
   getTerminals,
-  type OpenTerminal,
   onTerminalsChange,
+  showFolderTerminal,
   showTerminal,
 } from "./terminals.ts";
 
 /** One terminal beside the other; all go on while another one, or none, is shown. */
-export function TerminalArea() {
+export function TerminalArea({ shown }: { shown: boolean }) {
   // Opened by itself, or with the whole layout, it leaves the focus where it is.
   const { terminalAsked } = useStored(onEditorPanesChange, getEditorPanes);
-  const { list, active } = useStored(onTerminalsChange, getTerminals);
+  const { list, active, root } = useStored(onTerminalsChange, getTerminals);
+  useFolderTerminal(shown, showFolderTerminal);
   const close = (id: number) => {
     closeTerminal(id);
     if (list.length === 1) setEditorPanes({ terminal: false, terminalAsked: false });
@@ -47,7 +47,7 @@ export function TerminalArea() {
               onClick={() => showTerminal(terminal.id)}
             >
               <Icon name="terminal" size={13} />
-              <span>{nameOf(terminal, index)}</span>
+              <span>{terminalName(terminal.cwd, root, `Terminal ${index + 1}`)}</span>
             </button>
             <IconButton icon="x" size={12} label="Close terminal" onClick={() => close(terminal.id)} />
           </div>
@@ -73,5 +73,3 @@ export function TerminalArea() {
     </div>
   );
 }
-
-const nameOf = ({ cwd }: OpenTerminal, index: number) => (cwd ? lastSegment(cwd) : `Terminal ${index + 1}`);

@@ -2,7 +2,7 @@
 import { createState } from "../../lib/createState.ts";
 import { BROWSER_HOME } from "../../services/browser/index.ts";
 import { type EditorActivity, showActivity } from "../../workbench/index.ts";
-import { addTerminal, getTerminals } from "./terminals.ts";
+import { addTerminal } from "./terminals.ts";
 
 export interface EditorPanes {
   sideBar: boolean;
@@ -30,13 +30,11 @@ export const onEditorPanesChange = panes.subscribe;
 export const setEditorPanes = panes.set;
 
 type Toggled = "sideBar" | "terminal" | "agent";
-export function togglePane(pane: Toggled): void {
+export const togglePane = (pane: Toggled): void =>
   panes.set((now) => ({
     [pane]: !now[pane],
     ...(pane === "terminal" && { terminalAsked: !now.terminal }),
   }));
-  if (panes.get().terminal && getTerminals().list.length === 0) addTerminal();
-}
 
 /** In the side bar; sessions open beside the code. */
 export function openActivity(activity: EditorActivity): void {

@@ -5,8 +5,17 @@ import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { subscribeDockTool, subscribePages } from "../../services/buses.ts";
 import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
+import { useFolderTerminal } from "../terminal/folderTerminals.ts";
 import { DockPanel, type DockPanelProps } from "./DockPanel.tsx";
-import { addDockTab, getDock, isDockTool, onDockChange, openPage, openSourceControl } from "./dockTabs.ts";
+import {
+  addDockTab,
+  getDock,
+  isDockTool,
+  onDockChange,
+  openPage,
+  openSourceControl,
+  showFolderTerminal,
+} from "./dockTabs.ts";
 import "./dockColumn.css";
 
 interface DockColumnProps extends DockPanelProps {
@@ -20,7 +29,9 @@ const WIDTH = { def: 520, min: 340, max: 960 };
 
 /** The dock beside a view, with the bar that changes its width. Closed, it goes on in the background. */
 export function DockColumn({ shown, onRequest, ...provided }: DockColumnProps) {
-  const { open, tabs } = useStored(onDockChange, getDock);
+  const { open, tabs, active } = useStored(onDockChange, getDock);
+  const tool = tabs.find(({ id }) => id === active)?.tool;
+  useFolderTerminal(open && shown && tool === "terminal", showFolderTerminal);
   const [width, splitter] = usePaneSize("agentBrowserW", WIDTH, -1);
   const column = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -6,6 +6,8 @@ import type { IconName } from "../../app/icons/Icon.tsx";
 import { createListeners } from "../../lib/listeners.ts";
 import { setBrowserUrl } from "../../services/browser/index.ts";
 import type { SshTarget } from "../../services/ssh.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import { terminalName } from "../terminal/folderTerminals.ts";
 
 export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "memory";
 
@@ -44,7 +46,7 @@ export interface DockTab {
   tool: DockTool;
   title: string;
   ssh?: SshTarget;
-  /** Folder of a terminal. */
+  /** Folder in which a terminal began. */
   cwd?: string;
   /** What an editor was asked to show last. */
   file?: FileRequest;
@@ -62,6 +64,8 @@ interface DockState {
 
 let state: DockState = { open: false, tabs: [], active: 0 };
 let lastId = 0;
+/** The open folder when a terminal was chosen last. */
+let terminalRoot = "";
 const listeners = createListeners();
 
 export const getDock = (): DockState => state;
@@ -77,7 +81,29 @@ type TabContent = Pick<DockTab, "ssh" | "cwd" | "file" | "url">;
 export function addDockTab(tool: DockTool, content: TabContent = {}): void {
   lastId += 1;
   const title = content.ssh?.label ?? DOCK_TOOLS[tool].label;
-  update({ open: true, tabs: [...state.tabs, { id: lastId, tool, title, ...content }], active: lastId });
+  const tab = { id: lastId, tool, title, ...content };
+  if (tool === "terminal") {
+    tab.cwd ??= getWorkspaceRoot();
+    nameTerminals(getWorkspaceRoot());
+  }
+  update({ open: true, tabs: [...state.tabs, tab], active: lastId });
+}
+
+function nameTerminals(root: string): void {
+  terminalRoot = root;
+  const rename = (tab: DockTab): DockTab =>
+    tab.tool === "terminal"
+      ? { ...tab, title: terminalName(tab.cwd ?? "", root, DOCK_TOOLS.terminal.label) }
+      : tab;
+  update({ tabs: state.tabs.map(rename) });
+}
+
+export function showFolderTerminal(root: string): void {
+  if (root === terminalRoot) return;
+  nameTerminals(root);
+  const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === root);
+  if (own) showDockTab(own.id);
+  else addDockTab("terminal");
 }
 
 /** The last of the remaining tabs takes the place of a closed one; with none left the dock closes. */

@@ -21,8 +21,10 @@ import type { TerminalHandle } from "./terminalHandle.ts";
 import { useCommandHistory } from "./useCommandHistory.ts";
 
 interface CommandTerminalProps {
-  /** Default: the open folder on this computer. */
+  /** Default: this computer. */
   target?: SshTarget | undefined;
+  /** Folder in which commands run here. Default: the open one. */
+  root?: string | undefined;
   /** A command's output names a server on this computer. */
   onPreview?: ((url: string) => void) | undefined;
   ref?: Ref<TerminalHandle>;
@@ -39,7 +41,7 @@ const greeting = (target?: SshTarget): OutputLine => ({
 });
 
 /** One command after the other, each checked by the user's rules and hooks before it runs. */
-export function CommandTerminal({ target, onPreview, ref }: CommandTerminalProps) {
+export function CommandTerminal({ target, root, onPreview, ref }: CommandTerminalProps) {
   const [lines, setLines] = useState<readonly OutputLine[]>(() => [greeting(target)]);
   const [text, setText] = useState("");
   const [running, setRunning] = useState<AbortController | null>(null);
@@ -71,7 +73,7 @@ export function CommandTerminal({ target, onPreview, ref }: CommandTerminalProps
     const stop = new AbortController();
     setRunning(stop);
     try {
-      const result = await runCommandLine(command, stop.signal, target);
+      const result = await runCommandLine(command, stop.signal, { target, root });
       print(...outputLines(result));
       const url = localServerUrl(`${result.stdout}\n${result.stderr}`);
       if (url) onPreview?.(url);

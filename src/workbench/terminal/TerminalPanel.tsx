@@ -101,7 +101,7 @@ export function TerminalPanel({ target, cwd, shown, tools, onPreview }: Terminal
       {mode === "shell" ? (
         <PtyTerminal ref={handle} program={program} takesFocus={shown} openLink={openWebLink} />
       ) : (
-        <CommandTerminal ref={handle} target={target} onPreview={onPreview} />
+        <CommandTerminal ref={handle} target={target} root={cwd} onPreview={onPreview} />
       )}
     </section>
   );

@@ -26,16 +26,16 @@ async function askLeave(command: string): Promise<void> {
   if (!hooks.allow) throw new Error(hooks.userMessage || "Blocked by a beforeShellExecution hook.");
 }
 
-/** Runs one command to its end in the open folder, or on the host. */
+/** Runs one command to its end in a folder, or on a host. */
 export async function runCommandLine(
   command: string,
   signal: AbortSignal,
-  target?: SshTarget,
+  { target, root }: { target?: SshTarget | undefined; root?: string | undefined } = {},
 ): Promise<CommandResult> {
   if (target) return exec(sshWrapCommand(target, command), "", undefined, { tty: true, signal });
   await askLeave(command);
   signal.throwIfAborted();
-  const result = await exec(command, "", undefined, { tty: true, signal });
+  const result = await exec(command, "", root, { tty: true, signal });
   void runHooks("afterShellExecution", { command, exit_code: result.code, stdout: result.stdout }).catch(
     () => {},
   );

@@ -132,7 +132,7 @@ describe("/v1/chat", () => {
   });
 
   test.each([
-    [401, 502, "refuses the gateway's key. Incorrect API key: •••"],
+    [401, 424, "refuses the key that is set under Settings → Models. Incorrect API key: •••"],
     [429, 429, "Incorrect API key"],
     [500, 502, "Incorrect API key"],
   ])("the model server's %i becomes %i and never shows the key", async (from, to, text) => {

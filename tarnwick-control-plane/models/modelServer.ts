@@ -73,7 +73,11 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
       }
       // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
       if (response.status === 401 || response.status === 403) {
-        throw failure(502, `The model server ${name} refuses the gateway's key. ${reason}`.trim());
+        // Nor is it worth another try, as a 502 would be.
+        throw failure(
+          424,
+          `The model server ${name} refuses the key that is set under Settings → Models. ${reason}`.trim(),
+        );
       }
       const status =
         ([400, 402, 404, 413, 422, 429] as const).find((known) => known === response.status) ?? 502;

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test } from "vitest";
-import { inOrder, type ScriptedModel } from "../testing/scriptedModel.ts";
+import { inOrder, type ScriptedModel, type ScriptedReply } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
 import { ofType, type TestClient, type TestFolders } from "../testing/testService.ts";
 
@@ -87,6 +87,29 @@ test("a call that was cut off doesn't spoil the conversation for strict servers"
     message.role === "assistant" ? (message.tool_calls ?? []) : [],
   );
   expect(sent).toMatchObject([{ function: { name: "write_file", arguments: "{}" } }]);
+});
+
+test.each<[string, ScriptedReply]>([
+  ["ends without a reason", { text: "Hello.", finish: "" }],
+  [
+    "comes in one piece",
+    {
+      whole: {
+        type: "application/json",
+        body: JSON.stringify({ choices: [{ message: { role: "assistant", content: "Hello." } }] }),
+      },
+    },
+  ],
+])("an answer that %s is taken as it is", async (_, reply) => {
+  await start(inOrder(reply));
+  expect(ofType(await run(), "agent_completed")[0]?.summary).toBe("Hello.");
+  expect(model.requests).toHaveLength(1);
+});
+
+test("a web page is no answer, and asking again wouldn't help", async () => {
+  await start(() => ({ whole: { type: "text/html; charset=utf-8", body: "<h1>Sign in</h1>" } }));
+  expect(ofType(await run(), "agent_failed")[0]?.error).toMatch(/^A web page came .* Settings → Models\.$/);
+  expect(model.requests).toHaveLength(1);
 });
 
 test("a refusal is the answer", async () => {

@@ -2,6 +2,7 @@ import OpenAI, { APIConnectionError, APIError } from "openai";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
 import { ModelCatalog, type ModelFacts } from "./modelCatalog.ts";
 import { ReplyBuilder, type Usage } from "./replyBuilder.ts";
+import { NoModelReply, readReply } from "./replyStream.ts";
 
 export interface ModelChoice {
   model_class: string;
@@ -71,6 +72,8 @@ function retryAfterMs(error: APIError): number {
 /** The client recognises a model that can't be served by "returned status 403/404", 429 and the gateway's own words. */
 function toModelError(error: unknown, url: string): ModelError {
   if (error instanceof ModelError) return error;
+  if (error instanceof NoModelReply)
+    return new ModelError(`${error.message} The server's address is set under Settings → Models.`);
   if (error instanceof APIConnectionError || !(error instanceof APIError)) {
     return new ModelError(`The model gateway at ${url} doesn't answer.`, { temporary: true });
   }
@@ -147,17 +150,18 @@ export class ModelClient {
     // Asked for now, so that the answer's price is known when it ends.
     void this.#catalog.facts([]);
     try {
-      const { data, response } = await this.#client.chat.completions
+      const response = await this.#client.chat.completions
         .create(body, { signal: AbortSignal.any([signal, silence.signal]) })
-        .withResponse();
-      for await (const chunk of data) {
+        .asResponse();
+      const { chunks, isComplete } = readReply(response, silence);
+      for await (const chunk of chunks) {
         alarm.refresh();
         const { text, thinking } = reply.add(chunk);
         if (thinking) onThinking?.(thinking);
         if (text) onText?.(text);
       }
       signal.throwIfAborted();
-      if (silence.signal.aborted || !reply.finish) {
+      if (!reply.finish && !isComplete()) {
         throw new ModelError("The model stopped in the middle of its answer.", { temporary: true });
       }
       const served = response.headers.get("x-varo-model");

@@ -13,7 +13,10 @@ export interface ScriptedReply {
   status?: number;
   error?: string;
   promptTokens?: number;
+  /** "" for servers that don't tell why an answer ends. */
   finish?: string;
+  /** The whole answer as one body of this type. */
+  whole?: { type: string; body: string };
   /** Between the pieces of the text. */
   delayMs?: number;
   /** The connection breaks after the text. */
@@ -32,6 +35,11 @@ async function answer(response: ServerResponse, body: ModelBody, reply: Scripted
   if (reply.status) {
     response.writeHead(reply.status, { "content-type": "application/json" });
     response.end(JSON.stringify({ error: { message: reply.error ?? "refused" } }));
+    return;
+  }
+  if (reply.whole) {
+    response.writeHead(200, { "content-type": reply.whole.type });
+    response.end(reply.whole.body);
     return;
   }
   response.writeHead(200, { "content-type": "text/event-stream" });
@@ -59,7 +67,7 @@ async function answer(response: ServerResponse, body: ModelBody, reply: Scripted
     send({ tool_calls: [{ index, function: { arguments: text.slice(half) } }] });
   }
   for (const delta of reply.deltas ?? []) send(delta);
-  send({}, reply.finish ?? (reply.calls ? "tool_calls" : "stop"));
+  if (reply.finish !== "") send({}, reply.finish ?? (reply.calls ? "tool_calls" : "stop"));
   const usage = { prompt_tokens: reply.promptTokens ?? 1000, completion_tokens: 100, total_tokens: 1100 };
   response.write(`data: ${JSON.stringify({ model: body.model, choices: [], usage })}\n\n`);
   response.end("data: [DONE]\n\n");

@@ -1,24 +1,30 @@
 /** HTML pages that the UI registers for live previews, served on an origin of their own. */
+import { ARTIFACT_CSP } from "../src/lib/artifactUrl.ts";
 import { handle } from "./bridge.ts";
 import type { Platform, SchemeResponse } from "./platform/types.ts";
-import { ARTIFACT_CSP } from "./security.ts";
+import { NETWORK_ARTIFACT_CSP } from "./security.ts";
 
 const MAX_PAGES = 256;
-const UNKNOWN_PAGE = "<!doctype html><title>artifact</title>";
+const UNKNOWN_PAGE: ArtifactPage = { html: "<!doctype html><title>artifact</title>", policy: ARTIFACT_CSP };
+
+interface ArtifactPage {
+  html: string;
+  policy: string;
+}
 
 export function createArtifactStore() {
-  const pages = new Map<string, string>();
+  const pages = new Map<string, ArtifactPage>();
   let sequence = 0;
   return {
-    register(html: string): string {
+    register(html: string, mayUseNetwork = false): string {
       const id = `a${sequence++}`;
-      pages.set(id, html);
+      pages.set(id, { html, policy: mayUseNetwork ? NETWORK_ARTIFACT_CSP : ARTIFACT_CSP });
       const [oldest] = pages.keys();
       if (pages.size > MAX_PAGES && oldest) pages.delete(oldest);
       return id;
     },
     /** The page behind an `artifact:` address. */
-    read(url: string): string {
+    read(url: string): ArtifactPage {
       const id = URL.parse(url)?.pathname.replace(/^\/+/, "") ?? "";
       return pages.get(id) ?? UNKNOWN_PAGE;
     },
@@ -34,14 +40,17 @@ export function registerArtifactProtocol(
 ): void {
   platform.serveScheme("artifact", async (url) => {
     if (URL.parse(url)?.pathname.startsWith("/canvas/")) return readBundle(url);
+    const { html, policy } = artifacts.read(url);
     return {
       status: 200,
-      headers: { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": ARTIFACT_CSP },
-      body: artifacts.read(url),
+      headers: { "Content-Type": "text/html; charset=utf-8", "Content-Security-Policy": policy },
+      body: html,
     };
   });
 }
 
 export function registerArtifactIpc(platform: Platform, artifacts: ArtifactStore): void {
-  handle(platform.ipc, "artifact:register", (_event, html) => artifacts.register(String(html ?? "")));
+  handle(platform.ipc, "artifact:register", (_event, html, mayUseNetwork) =>
+    artifacts.register(String(html ?? ""), mayUseNetwork === true),
+  );
 }

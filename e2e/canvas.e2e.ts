@@ -1,5 +1,8 @@
 /** Live previews in the real shell, whose browser gets their libraries from the application itself. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { buildCanvasDocument, type CanvasKind } from "../src/conversation/answer/canvasDocument.ts";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
@@ -12,10 +15,12 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 /** Shows the canvas as answers do; answers its frame. */
-async function show(kind: CanvasKind, code: string) {
+async function show(kind: CanvasKind, code: string, mayUseNetwork = false) {
   const id = await app.page.evaluate(
-    (html) => (window as unknown as { tarnwick: TarnwickBridge }).tarnwick.registerArtifact(html),
+    (html, mayUseNetwork) =>
+      (window as unknown as { tarnwick: TarnwickBridge }).tarnwick.registerArtifact(html, mayUseNetwork),
     buildCanvasDocument(kind, code),
+    mayUseNetwork,
   );
   const frame = await app.page.evaluateHandle((src) => {
     const frame = document.createElement("iframe");
@@ -67,4 +72,37 @@ it.each([
 it("draws diagrams", async () => {
   const frame = await show("mermaid", "flowchart LR\n  A[Request] --> B[Done]");
   await frame.waitForFunction(() => document.querySelector("svg")?.textContent?.includes("Request"));
+});
+
+it("sends nothing away before the user allows it", async () => {
+  const asked: string[] = [];
+  const server = createServer((request, reply) => {
+    asked.push(request.url ?? "");
+    reply.setHeader("access-control-allow-origin", "*").end();
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const code = `<script>
+    const image = () => new Promise((done) => {
+      const image = Object.assign(new Image(), { onload: done, onerror: done });
+      image.src = "${url}/image";
+    });
+    Promise.allSettled([fetch("${url}/fetch"), image()]).then(() => {
+      document.body.dataset.calls = typeof RTCPeerConnection;
+    });
+  </script>`;
+  try {
+    const closed = await show("html", code);
+    await closed.waitForSelector("[data-calls=undefined]");
+    await closed.evaluate((page) => {
+      location.href = page;
+    }, `${url}/page`);
+    await vi.waitFor(() => expect(closed.url()).toMatch(/^chrome-error:/));
+    expect(asked).toEqual([]);
+    await show("html", code, true);
+    await vi.waitFor(() => expect(asked.sort()).toEqual(["/fetch", "/image"]));
+  } finally {
+    server.close();
+    server.closeAllConnections();
+  }
 });

@@ -5,6 +5,12 @@ import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
 
+/** Calls between browsers follow no page's policy. Only registered pages are without an origin and yet run scripts. */
+const WITHOUT_CALLS = `if (origin === "null") {
+  delete window.RTCPeerConnection;
+  delete window.webkitRTCPeerConnection;
+}`;
+
 /** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */
 export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey) => void): Promise<void> {
   session.on("Target.attachedToTarget", ({ sessionId }) => {
@@ -16,6 +22,7 @@ export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey
       if (message.type === "key") keyPressed(message.key);
     });
     Promise.all([
+      frame.send("Page.enable"),
       frame.send("Runtime.enable"),
       frame.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
       watchFrames(frame, keyPressed),
@@ -29,6 +36,7 @@ export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey
       source: frameScript(SURFACE_BINDING),
       worldName: SURFACE_WORLD,
     }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_CALLS }),
     session.send("Target.setAutoAttach", {
       autoAttach: true,
       // The script has to be there before the frame's own.

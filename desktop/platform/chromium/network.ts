@@ -36,6 +36,8 @@ export function createNetwork(): Network {
   const schemes = new Map<ProductScheme, SchemeHandler>();
   let rewriter: HeaderRewriter = ({ headers }) => headers;
   let knowScheme: string[] = [];
+  /** Frames of registered pages. They stay with those: an address to go to could carry away what a page knows. */
+  const artifactFrames = new Set<string>();
 
   /** The product writes its own schemes in headers too. */
   function rewrite(url: string, headers: Protocol.Fetch.HeaderEntry[], owner: RequestingWindow | null) {
@@ -98,6 +100,12 @@ export function createNetwork(): Network {
       }
     }
     const scheme = schemeOf(url);
+    if (paused.resourceType === "Document") {
+      if (scheme === "artifact") artifactFrames.add(paused.frameId);
+      else if (artifactFrames.has(paused.frameId)) {
+        return { method: "Fetch.failRequest", params: { errorReason: "BlockedByClient" } } as const;
+      }
+    }
     if (scheme) return serve(paused, scheme, owner);
     if (knowScheme.includes(origin)) {
       const headers = Object.entries(paused.request.headers).map(([name, value]) => ({

@@ -21,10 +21,14 @@ interface Props {
   streaming?: boolean;
 }
 
-/** Code that is shown at work, in a frame that reaches nothing of the application. */
+/** An address in the code, other than the names that drawings give their own language. */
+const WEB_ADDRESS = /(?:https?|wss?):\/\/(?!www\.w3\.org\/)/i;
+
+/** Code that is shown at work, in a frame that reaches nothing of the application, nor the network unasked. */
 export function CanvasBlock({ kind, code, streaming = false }: Props) {
   const [tab, setTab] = useState<"preview" | "code">("preview");
-  const source = useCanvasSource(kind, code, streaming);
+  const [mayUseNetwork, setMayUseNetwork] = useState(false);
+  const source = useCanvasSource(kind, code, streaming, mayUseNetwork);
   const tabButton = (name: typeof tab, label: string) => (
     <button
       type="button"
@@ -44,6 +48,14 @@ export function CanvasBlock({ kind, code, streaming = false }: Props) {
         {tabButton("code", "Code")}
         <CopyButton text={code} className="code-block-action" />
       </div>
+      {!mayUseNetwork && tab === "preview" && kind !== "markdown" && WEB_ADDRESS.test(code) && (
+        <p className="canvas-blocked">
+          This canvas is kept off the network, so that it can't send away what the agent has read.{" "}
+          <button type="button" onClick={() => setMayUseNetwork(true)}>
+            Allow network
+          </button>
+        </p>
+      )}
       {tab === "code" ? (
         <div className="canvas-code">
           <HighlightedCode code={code} lang={kind === "react" ? "tsx" : kind} />
@@ -63,7 +75,12 @@ export function CanvasBlock({ kind, code, streaming = false }: Props) {
 }
 
 /** Follows the code, but only once it has stood still: half a page is worth nothing. */
-function useCanvasSource(kind: CanvasKind, code: string, streaming: boolean): CanvasSource | null {
+function useCanvasSource(
+  kind: CanvasKind,
+  code: string,
+  streaming: boolean,
+  mayUseNetwork: boolean,
+): CanvasSource | null {
   const [source, setSource] = useState<CanvasSource | null>(null);
   const [drawn, setDrawn] = useState(streaming ? null : code);
   useEffect(() => {
@@ -74,12 +91,12 @@ function useCanvasSource(kind: CanvasKind, code: string, streaming: boolean): Ca
   useEffect(() => {
     if (drawn === null) return;
     let current = true;
-    void resolveCanvasSource(kind, drawn).then((resolved) => {
+    void resolveCanvasSource(kind, drawn, mayUseNetwork).then((resolved) => {
       if (current) setSource(resolved);
     });
     return () => {
       current = false;
     };
-  }, [kind, drawn]);
+  }, [kind, drawn, mayUseNetwork]);
   return source;
 }

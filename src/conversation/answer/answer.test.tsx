@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { lexer } from "marked";
 import { afterEach, describe, expect, test } from "vitest";
 import { MarkdownView } from "./AnswerMarkdown.tsx";
@@ -90,6 +90,14 @@ describe("a finished answer", () => {
     ["- [x] done", 'checked=""'],
   ])("%j", (text, html) => {
     expect(htmlOf(text)).toContain(html);
+  });
+
+  test("loads an image of the web only when the user asks for it", () => {
+    const text = "![plan](https://a.test/p.png?d=secret) ![](data:image/png;base64,x)";
+    render(<MarkdownView text={text} />);
+    expect(document.querySelectorAll("img")).toHaveLength(1);
+    fireEvent.click(screen.getByRole("button", { name: /plan · Show image from a\.test/ }));
+    expect(screen.getByAltText("plan").getAttribute("src")).toBe("https://a.test/p.png?d=secret");
   });
 
   test("shows code under its language, and nothing for a block of blanks", () => {

@@ -1,4 +1,4 @@
-import { artifactUrl } from "../../lib/artifactUrl.ts";
+import { ARTIFACT_CSP, artifactUrl } from "../../lib/artifactUrl.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { buildCanvasDocument, type CanvasKind } from "./canvasDocument.ts";
 
@@ -10,21 +10,26 @@ const MAX_HELD = 64;
 /** Last used last. */
 const held = new Map<string, Promise<CanvasSource>>();
 
-export function resolveCanvasSource(kind: CanvasKind, code: string): Promise<CanvasSource> {
+export function resolveCanvasSource(
+  kind: CanvasKind,
+  code: string,
+  mayUseNetwork: boolean,
+): Promise<CanvasSource> {
   const page = buildCanvasDocument(kind, code);
-  const source = held.get(page) ?? registerPage(page);
-  held.delete(page);
-  held.set(page, source);
+  const key = `${mayUseNetwork} ${page}`;
+  const source = held.get(key) ?? registerPage(page, mayUseNetwork);
+  held.delete(key);
+  held.set(key, source);
   const [oldest] = held.keys();
   if (held.size > MAX_HELD && oldest) held.delete(oldest);
   return source;
 }
 
-async function registerPage(page: string): Promise<CanvasSource> {
-  try {
-    const id = await getDesktopBridge()?.registerArtifact(page);
-    return id ? { src: artifactUrl(id) } : { srcDoc: page };
-  } catch {
-    return { srcDoc: page };
-  }
+async function registerPage(page: string, mayUseNetwork: boolean): Promise<CanvasSource> {
+  const id = await getDesktopBridge()
+    ?.registerArtifact(page, mayUseNetwork)
+    .catch(() => "");
+  if (id) return { src: artifactUrl(id) };
+  const policy = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${ARTIFACT_CSP}">`;
+  return { srcDoc: mayUseNetwork ? page : policy + page };
 }

@@ -1,5 +1,6 @@
 import type { Token } from "marked";
-import { Fragment, type MouseEvent, type ReactNode } from "react";
+import { Fragment, type MouseEvent, type ReactNode, useState } from "react";
+import { Icon } from "../../app/icons/Icon.tsx";
 import { openWebLink } from "../../services/openWebLink.ts";
 
 export function renderMarkdownInline(tokens: Token[] | undefined, key: string): ReactNode[] {
@@ -43,7 +44,6 @@ function renderToken(token: Token, key: string): ReactNode {
 }
 
 const OPENED = /^(https?|mailto):/i;
-const SHOWN_IMAGE = /^(https?:|data:image\/)/i;
 
 /** Opens outside the window. What is no address of the web, such as a path, stays text. */
 function AnswerLink({ href, title, children }: { href: string; title?: string; children: ReactNode }) {
@@ -59,10 +59,33 @@ function AnswerLink({ href, title, children }: { href: string; title?: string; c
   );
 }
 
+/** Addresses of images that the user has asked for: they stay when their part of the thread is drawn again. */
+const allowedImages = new Set<string>();
+
+/** An address of the web can carry what the agent has read, so it is asked for only when the user wants the image. */
 function AnswerImage({ src, title, text }: { src: string; title?: string; text: string }) {
-  if (!SHOWN_IMAGE.test(src)) return text;
-  return <img className="ap-md-img" src={src} alt={text} title={title} />;
+  const [, setAllowed] = useState(false);
+  if (/^data:image\//i.test(src) || allowedImages.has(src)) {
+    return <img className="ap-md-img" src={src} alt={text} title={title} />;
+  }
+  const address = /^https?:/i.test(src) && URL.parse(src);
+  if (!address) return text;
+  const show = (event: MouseEvent) => {
+    // It may stand in a link.
+    event.preventDefault();
+    event.stopPropagation();
+    allowedImages.add(src);
+    setAllowed(true);
+  };
+  return (
+    <button type="button" className="ap-md-blocked-img" data-tip={src.slice(0, MAX_TIP)} onClick={show}>
+      <Icon name="image" size={13} />
+      {text.trim() && `${text.trim()} · `}Show image from {address.host}
+    </button>
+  );
 }
+
+const MAX_TIP = 300;
 
 let decoder: HTMLTextAreaElement | undefined;
 

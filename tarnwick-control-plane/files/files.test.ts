@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -15,14 +15,19 @@ import type { FileRecord } from "./records.ts";
 let dataFolder: string;
 let cloud: TestControlPlane;
 let ada: TestAccount;
+let programs: string;
 beforeAll(async () => {
+  programs = mkdtempSync(path.join(tmpdir(), "programs-"));
+  // A scanner that this computer may have is slow, or useless without signatures.
+  vi.stubEnv("PATH", programs);
   dataFolder = mkdtempSync(path.join(tmpdir(), "files-"));
   cloud = await startTestControlPlane({}, { dataFolder });
   ada = await cloud.signUp("Ada");
 });
 afterAll(async () => {
   await cloud.close();
-  rmSync(dataFolder, { recursive: true });
+  vi.unstubAllEnvs();
+  for (const folder of [dataFolder, programs]) rmSync(folder, { recursive: true });
 });
 const filesOnDisk = () => readdirSync(path.join(dataFolder, "files"));
 
@@ -117,7 +122,7 @@ test("nothing that was uploaded runs in the name of the control plane", async ()
   const page = await upload("<script>alert(1)</script>", { name: "x.html", content_type: "text/html" });
   const { headers } = await fetch(await urlOf(page));
   expect(headers.get("content-disposition")).toMatch(/^attachment/);
-  expect(headers.get("content-security-policy")).toBe("sandbox; default-src 'none'");
+  expect(headers.get("content-security-policy")).toMatch(/^sandbox; default-src 'none';(?!.*script)/);
   expect(headers.get("x-content-type-options")).toBe("nosniff");
   const picture = await fetch(await urlOf(await upload(PNG, { content_type: "image/png" })));
   expect(picture.headers.get("content-disposition")).toMatch(/^inline/);
@@ -187,6 +192,28 @@ test("without ClamAV, the test signature and files that pretend to be pictures a
     ]);
     if (status === "infected") expect(filesOnDisk()).not.toContain(file.id);
   }
+});
+
+test("ClamAV decides when it is installed, and the owner hears when it can't", async () => {
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const scanner = path.join(programs, "clamscan");
+  onTestFinished(() => {
+    rmSync(scanner);
+    log.mockRestore();
+  });
+  for (const [code, status] of [
+    [0, "clean"],
+    [1, "infected"],
+    [2, "failed"],
+  ] as const) {
+    writeFileSync(scanner, `#!/bin/sh\necho No signatures\nexit ${code}`, { mode: 0o755 });
+    expect((await upload("some text")).status).toBe(status);
+  }
+  const { items } = await ada.json<{ items: object[] }>("/v1/notifications");
+  expect(items[0]).toMatchObject({
+    title: "“a.txt” couldn't be checked",
+    body: "ClamAV can't scan: No signatures",
+  });
 });
 
 test("a module lets others of the workspace read a file, and its own files are checked too", async () => {

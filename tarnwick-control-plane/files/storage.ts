@@ -6,6 +6,9 @@ import type { App, Services } from "../shared/group.ts";
 /** Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. */
 const SHOWN = /^(image\/(?!svg)|video\/|audio\/|application\/pdf$)/;
 
+/** No script ever; only what the browser's own viewers for pictures, recordings and PDF need. */
+const POLICY = "sandbox; default-src 'none'; media-src 'self'; style-src 'unsafe-inline'";
+
 /**
  * Where the bytes of files go in and out. A secret in the form or in the address stands for the sign-in, since
  * pages and players send none. Mounted before the limits and headers of everything else, which don't fit files.
@@ -28,7 +31,7 @@ export function mountStorage(app: App, { files }: Pick<Services, "files">): void
     return fileReply(c.req, file.sizeBytes, (piece) => files.open(id, piece), {
       "content-type": file.contentType,
       "content-disposition": `${disposition}; filename*=UTF-8''${encodeFileName(file.name)}`,
-      "content-security-policy": "sandbox; default-src 'none'",
+      "content-security-policy": POLICY,
       "x-content-type-options": "nosniff",
       "referrer-policy": "no-referrer",
       "cache-control": "private, max-age=86400, immutable",

@@ -16,6 +16,7 @@ import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
 import { filesGroup } from "./files/routes.ts";
 import { mountStorage } from "./files/storage.ts";
+import { liveGroup } from "./live/routes.ts";
 import { marketplaceGroup } from "./marketplace/routes.ts";
 import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
 import { memoryGroup } from "./memory/routes.ts";
@@ -46,6 +47,7 @@ export const groups: readonly Group[] = [
   eventsGroup,
   billingGroup,
   remoteGroup,
+  liveGroup,
   dashboardGroup,
   siteGroup,
 ];

@@ -4,10 +4,13 @@ import type { ListenOptions } from "node:net";
 import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
+import { WebSocketServer } from "ws";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
 import { createFileStore } from "./files/fileStore.ts";
 import { createJobs, jobMigrations } from "./jobs/jobs.ts";
+import { createLiveHub } from "./live/hub.ts";
+import { MAX_FRAME } from "./live/room.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
@@ -61,7 +64,13 @@ export async function startControlPlane(
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);
     },
   };
-  const services: Services = { ...base, models, clock: createClock(db), files: createFileStore(base) };
+  const services: Services = {
+    ...base,
+    models,
+    clock: createClock(db),
+    live: createLiveHub(base),
+    files: createFileStore(base),
+  };
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];
@@ -75,6 +84,7 @@ export async function startControlPlane(
     services,
     async close() {
       const closed = servers.map((server) => once(server.close(), "close"));
+      services.live.close();
       for (const server of servers) server.closeAllConnections();
       await Promise.all([endBackground(), ...closed]);
       db.close();
@@ -83,7 +93,11 @@ export async function startControlPlane(
 }
 
 async function listen(app: App, place: ListenOptions & { fd?: number }): Promise<Server> {
-  const server = createAdaptorServer({ fetch: app.fetch, serverOptions: NO_HURRY }) as Server;
+  const server = createAdaptorServer({
+    fetch: app.fetch,
+    serverOptions: NO_HURRY,
+    websocket: { server: new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME }) },
+  }) as Server;
   await once(server.listen(place), "listening");
   return server;
 }

@@ -80,6 +80,14 @@ export function findSignIn(db: Database, secret: string, kinds: readonly TokenKi
   return account ? { account, grantId: row.grant_id } : null;
 }
 
+export const isSignedIn = (db: Database, accountId: string, grantId: string): boolean =>
+  db.get(
+    "SELECT 1 FROM tokens WHERE account_id = ? AND grant_id = ? AND (expires_at IS NULL OR expires_at > ?)",
+    accountId,
+    grantId,
+    Date.now(),
+  ) !== undefined;
+
 export const listGrants = (db: Database, accountId: string) =>
   db.all<Grant>(
     `SELECT grant_id AS id, label, min(kind) AS kind, min(created_at) AS created_at, max(used_at) AS used_at

@@ -29,7 +29,7 @@ const idList = (text: unknown) =>
 
 /** The account in the browser, and for the owner what the workspace decides for its members. */
 export const dashboardGroup: Group = {
-  mount(app, { db, models, address }) {
+  mount(app, { db, models, live, address }) {
     app.use("/dashboard/*", requireSession(db));
 
     const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
@@ -60,6 +60,7 @@ export const dashboardGroup: Group = {
 
     app.post("/dashboard/revoke", async (c) => {
       revokeGrant(db, c.var.account.id, String((await c.req.parseBody()).grant));
+      live.recheckSignIns();
       return c.redirect("/dashboard");
     });
 

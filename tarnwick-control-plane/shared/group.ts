@@ -3,6 +3,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Clock } from "../clock/clock.ts";
 import type { FileStore } from "../files/fileStore.ts";
 import type { Jobs } from "../jobs/jobs.ts";
+import type { LiveHub } from "../live/hub.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
@@ -15,6 +16,7 @@ export interface Services {
   jobs: Jobs;
   clock: Clock;
   files: FileStore;
+  live: LiveHub;
   vault: Vault;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,

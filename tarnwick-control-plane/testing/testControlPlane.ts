@@ -7,6 +7,8 @@ type FileSettings = Parameters<typeof makeSettings>[0];
 
 export interface TestAccount {
   account: Account;
+  /** The sign-in that the tokens belong to. */
+  sessionId: string;
   apiToken: string;
   accessToken: string;
   /** Browser session of the pages. */
@@ -49,6 +51,7 @@ export async function startTestControlPlane(
       if (!signIn) throw new Error(`${name} could not sign in.`);
       return {
         account: signIn.account,
+        sessionId: signIn.grantId,
         apiToken: tokens.api_token,
         accessToken: tokens.access_token,
         cookie,

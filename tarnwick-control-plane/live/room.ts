@@ -1,0 +1,142 @@
+import { randomBytes } from "node:crypto";
+import type { WebSocket } from "ws";
+import type { Account } from "../accounts/accounts.ts";
+
+export interface Connection {
+  /** Random from its first character on: the application makes names of new things from its beginning. */
+  id: string;
+  account: Account;
+  sessionId: string;
+  itemId: string;
+  canEdit: boolean;
+  socket: WebSocket;
+  /** It has shown a sign of life since it was asked for one. */
+  isAlive: boolean;
+}
+
+export interface LiveMessage {
+  type: string;
+  [member: string]: unknown;
+}
+
+/** How the channels of one module work. */
+export interface LiveKind {
+  /** Types of messages that everybody sends to the others; they arrive with the sender's `conn`, `user_id` and `name`. */
+  relays?: readonly string[];
+  /** Types that only those send who may edit; they arrive with the sender's `conn`. */
+  edits?: readonly string[];
+  /**
+   * Whether others learn of each connection ("join" and "leave", for pointers in a document)
+   * or only of each person ("presence", for a list of people).
+   */
+  presence: "connections" | "people";
+  /** Gets the messages of all other types. */
+  onMessage?(message: LiveMessage, from: Connection): void;
+  /** Asked when a connection opens and at every `recheck`. */
+  mayStay(account: Account, itemId: string): boolean;
+}
+
+/** What those who edit the same board or flow say to each other. */
+export const documentMessages = {
+  relays: ["sync", "cursor"],
+  edits: ["state", "ops"],
+  presence: "connections",
+} as const;
+
+export interface Recipients {
+  /** Leaves out the computer whose request was the cause: it knows already. */
+  exceptSession?: string | undefined;
+  accounts?: readonly string[] | undefined;
+}
+
+/** All who have the same item open. */
+export interface Room {
+  connections: ReadonlySet<Connection>;
+  people(): string[];
+  join(newcomer: Omit<Connection, "id" | "isAlive">): Connection;
+  /** With a code, the connection is closed by this side: nothing that still arrives over it counts. */
+  leave(connection: Connection, code?: number): void;
+  receive(text: string, from: Connection): void;
+  send(message: LiveMessage, recipients?: Recipients): void;
+}
+
+/** The first state of a full board: 500 layers with 5,000 characters each. */
+export const MAX_FRAME = 8 * 1024 * 1024;
+/** Whoever doesn't keep up is sent away and starts afresh, rather than fill the memory. */
+const MAX_WAITING = 4 * MAX_FRAME;
+
+export function createRoom(rules: LiveKind): Room {
+  const { relays = [], edits = [] } = rules;
+  const connections = new Set<Connection>();
+
+  const deliver = (message: LiveMessage, isFor: (connection: Connection) => boolean) => {
+    // Made once, however many get it.
+    let frame: Buffer | undefined;
+    for (const connection of connections) {
+      if (!isFor(connection)) continue;
+      frame ??= Buffer.from(JSON.stringify(message));
+      connection.socket.send(frame, { binary: false });
+      if (connection.socket.bufferedAmount > MAX_WAITING) connection.socket.terminate();
+    }
+  };
+  const people = () => [...new Set([...connections].map(({ account }) => account.id))];
+  const tellPresence = ({ account }: Connection, online: boolean) => {
+    if (people().includes(account.id)) return;
+    deliver({ type: "presence", user_id: account.id, online }, () => true);
+  };
+
+  return {
+    connections,
+    people,
+    join(newcomer) {
+      const connection = { ...newcomer, id: randomBytes(9).toString("base64url"), isAlive: true };
+      const { id: conn, account, canEdit: can_edit, socket } = connection;
+      socket.on("pong", () => {
+        connection.isAlive = true;
+      });
+      if (rules.presence === "people") tellPresence(connection, true);
+      else deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
+      connections.add(connection);
+      const hello = rules.presence === "people" ? { online: people() } : { conn, can_edit };
+      socket.send(JSON.stringify({ type: "hello", ...hello }));
+      return connection;
+    },
+    leave(connection, code) {
+      if (!connections.delete(connection)) return;
+      if (code) connection.socket.close(code);
+      if (rules.presence === "people") tellPresence(connection, false);
+      else deliver({ type: "leave", conn: connection.id }, () => true);
+    },
+    receive(text, from) {
+      // Most people are alone in their board and move a lot in it.
+      if (!connections.has(from) || (connections.size === 1 && !rules.onMessage)) return;
+      const message = parseMessage(text);
+      if (!message) return;
+      const { type, to } = message;
+      const { id: conn, account } = from;
+      const isForOthers = (other: Connection) =>
+        other !== from && (typeof to !== "string" || other.id === to);
+      if (relays.includes(type)) {
+        deliver({ ...message, conn, user_id: account.id, name: account.name }, isForOthers);
+      } else if (edits.includes(type)) {
+        // Members such as `name` are the document's here.
+        if (from.canEdit) deliver({ ...message, conn }, isForOthers);
+      } else rules.onMessage?.(message, from);
+    },
+    send: (message, { exceptSession, accounts } = {}) =>
+      deliver(
+        message,
+        ({ sessionId, account }) =>
+          sessionId !== exceptSession && (!accounts || accounts.includes(account.id)),
+      ),
+  };
+}
+
+function parseMessage(text: string): LiveMessage | null {
+  try {
+    const message = JSON.parse(text) as LiveMessage | null;
+    return typeof message?.type === "string" ? message : null;
+  } catch {
+    return null;
+  }
+}

@@ -33,6 +33,9 @@ test("a transcript becomes short lines in order", () => {
     event("tool_call", { tool: "run_command", args: { command: "ls" } }),
     event("tool_call", { tool: "read_file", args: { path: "a.ts" } }),
     event("diff", { path: "a.ts" }),
+    event("token", { text: "Done." }),
+    event("usage", {}),
+    event("agent_completed", { summary: "Done.\n" }),
     event("agent_failed", { error: "x".repeat(3000) }),
   ];
   const lines = buildRemoteLines(session({ events, followUps: ["and b"] }));
@@ -42,10 +45,11 @@ test("a transcript becomes short lines in order", () => {
     "tool: $ ls",
     "tool: read file a.ts",
     "tool: edited a.ts",
+    "agent: Done.",
     `error: ${"x".repeat(30)}`,
     "you: and b",
   ]);
-  expect(lines[5]?.text).toHaveLength(2000);
+  expect(lines[6]?.text).toHaveLength(2000);
   const many = Array.from({ length: 100 }, (_, at) => event("intent", { text: String(at) }));
   const kept = buildRemoteLines(session({ events: many })).map(({ text }) => text);
   expect([kept.length, kept[0], kept[1], kept.at(-1)]).toEqual([60, "Fix it", "41", "99"]);

@@ -68,7 +68,10 @@ export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
     }
     flushAnswer();
     const line = lineOf(event);
-    if (line) lines.push(line);
+    // The summary is mostly the answer that was just said.
+    const last = lines.at(-1);
+    if (line && !(line.kind === "agent" && last?.kind === "agent" && last.text === line.text))
+      lines.push(line);
   }
   flushAnswer();
   for (const text of session.followUps ?? []) lines.push({ kind: "you", text });
@@ -85,7 +88,7 @@ function lineOf(event: SessionEvent): RemoteLine | null {
     case "intent":
       return { kind: "info", text: event.text };
     case "agent_completed":
-      return event.summary ? { kind: "agent", text: event.summary } : null;
+      return event.summary ? { kind: "agent", text: event.summary.trim() } : null;
     case "agent_failed":
       return { kind: "error", text: event.error };
     default:

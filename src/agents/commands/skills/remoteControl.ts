@@ -1,3 +1,4 @@
+import { buildSettings } from "../../../lib/buildSettings.ts";
 import { loadSettings, saveSettings } from "../../../services/settings/appSettings.ts";
 
 /** Lets the user's phone watch and steer this computer's agents. The link itself follows the settings. */
@@ -14,6 +15,6 @@ export function runRemoteControlSkill(args: string): string {
   saveSettings({ ...settings, remoteControl: true, keepAwake });
   const more = keepAwake
     ? "This computer will stay awake while Remote Control is on."
-    : "Add `awake` to keep this computer from sleeping.";
-  return `Remote Control is on. In the Tarnwick app, open Agents › Your computers, pick this computer and tap Pair this phone, then approve the code here. This session keeps running on this computer; you can read it, send follow-ups or stop it from the phone. ${more}`;
+    : "Type /remote-control awake to keep this computer from sleeping.";
+  return `Remote Control is on. On your phone, open ${buildSettings.controlPlaneBase}/phone, pick this computer and tap Pair this phone, then approve the code here. This session keeps running on this computer; you can read it, send follow-ups or stop it from the phone. ${more}`;
 }

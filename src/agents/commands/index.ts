@@ -1,6 +1,5 @@
 /** Everything that begins with "/" in a composer: registered commands, skills, and the user's own. */
 export {
-  listRuleCommandNames,
   RULE_COMMANDS,
   runBuiltinRuleCommand,
 } from "./authoring/ruleCommands.ts";
@@ -10,7 +9,13 @@ export {
   completionTokenAt,
   EMPTY_COMPLETION_TOKEN,
 } from "./completion/completionToken.ts";
-export { MENTION_PREFIXES } from "./completion/suggestions.ts";
+export {
+  expandedCommands,
+  type FieldCommands,
+  MENTION_PREFIXES,
+  newAgentCommands,
+  type Suggestion,
+} from "./completion/suggestions.ts";
 export {
   type ComposerAutocomplete,
   useComposerAutocomplete,
@@ -19,10 +24,8 @@ export { type CustomCommand, expandCustomCommand, listCustomCommands } from "./c
 export { slashCommandDetails } from "./help.ts";
 export { commandSlug, loadMcpPromptCommands } from "./mcpPrompts.ts";
 export {
-  ALL_SLASH_COMMAND_NAMES,
   dispatchSlashCommand,
   findSlashCommand,
-  listMcpPromptCommandNames,
   SLASH_COMMANDS,
   slashCommandHelpText,
 } from "./registry.ts";

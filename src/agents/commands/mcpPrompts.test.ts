@@ -18,7 +18,7 @@ import {
 import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { loadMcpPromptCommands, mcpPromptCommandName, parsePromptArguments } from "./mcpPrompts.ts";
-import { dispatchSlashCommand, findSlashCommand, listMcpPromptCommandNames } from "./registry.ts";
+import { dispatchSlashCommand, findSlashCommand, mcpPromptCommands } from "./registry.ts";
 import type { SlashCommandHost } from "./types.ts";
 
 const SERVER = path.resolve(import.meta.dirname, "../../../tarnwick-orchestrator/testing/mcpServer.ts");
@@ -53,7 +53,7 @@ test("prompts of a running server become commands, with its answer to edit", asy
     expect(getMcpToolTitle("My Server!__greet")).toBe("Greet somebody");
 
     await loadMcpPromptCommands(folders.root);
-    expect(listMcpPromptCommandNames()).toEqual(["/my-server-summary"]);
+    expect([...mcpPromptCommands.keys()]).toEqual(["my-server-summary"]);
     expect(findSlashCommand("My-Server-Summary")?.argHint).toBe("<topic>");
     const run = (text: string) => dispatchSlashCommand(text, {} as SlashCommandHost);
     expect(await run("/my-server-summary the  plan")).toEqual({
@@ -73,7 +73,7 @@ test("prompts of a running server become commands, with its answer to edit", asy
   }
   // A service that is gone takes no commands away.
   await loadMcpPromptCommands(folders.root);
-  expect(listMcpPromptCommandNames()).toHaveLength(1);
+  expect(mcpPromptCommands.size).toBe(1);
 });
 
 test("a provider that wants a client registered by hand is told apart from a failure", async () => {

@@ -71,7 +71,4 @@ export async function dispatchSlashCommand(
   return command.run({ ...host, args: typed.args, fullText: text });
 }
 
-export const ALL_SLASH_COMMAND_NAMES = (): string[] => SLASH_COMMANDS.map(({ name }) => `/${name}`);
-export const listMcpPromptCommandNames = (): string[] =>
-  [...mcpPromptCommands.keys()].map((name) => `/${name}`);
 export const slashCommandHelpText = (): Promise<string> => commandListText(SLASH_COMMANDS);

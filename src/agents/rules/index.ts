@@ -25,7 +25,6 @@ export {
 } from "./rules.ts";
 export {
   buildSkillsContext,
-  listSkillNames,
   loadSkills,
   parseSkillFile,
   type SkillRecord,

@@ -68,9 +68,6 @@ export async function loadSkills(root?: string): Promise<SkillRecord[]> {
   return [...new Map(skills.map((skill) => [skill.name.toLowerCase(), skill])).values()];
 }
 
-export const listSkillNames = async (root?: string): Promise<string[]> =>
-  (await loadSkills(root)).map(({ name }) => name);
-
 function applies(skill: SkillRecord, occasion: Occasion): boolean {
   if (occasion.mentions(skill.name)) return true;
   return (

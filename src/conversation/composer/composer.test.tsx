@@ -230,6 +230,15 @@ describe("a follow-up", () => {
     await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("/in-cloud fix it", undefined, undefined));
   });
 
+  test("is offered only what it carries out", async () => {
+    show(false);
+    type("/");
+    const offered = screen.getAllByRole("option").map((option) => option.firstChild?.textContent);
+    expect(offered).toEqual(expect.arrayContaining(["/loop", "/side", "/fork", "/goal"]));
+    for (const name of ["/help", "/model", "/shell", "/in-cloud"]) expect(offered).not.toContain(name);
+    type("");
+  });
+
   test("a skill can become the chat's mode", async () => {
     show(false);
     type("/goal tidy up");

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { FieldCommands } from "../../agents/commands/index.ts";
 import { addProjectMemory, removeProjectMemory } from "../../agents/rules/index.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
@@ -25,6 +26,11 @@ import "../../conversation/composer/composer.css";
 const AGENT_PANEL_DRAFT_KEY = "__agent_panel__";
 const MEMORY_COMMAND = /^\/(remember|memory|forget)\s+([\s\S]+)$/i;
 
+const memoryCommands: FieldCommands = () => [
+  { text: "/remember", hint: "Keep a note in the project's memories" },
+  { text: "/forget", hint: "Take a note out of them" },
+];
+
 interface AskPaneProps {
   /** The editor's files, the shown one first. */
   openFiles(): Promise<SourceFile[]>;
@@ -42,6 +48,7 @@ export function AskPane({ openFiles }: AskPaneProps) {
     historyKind: "composer",
     historyBeyond: "start and end",
     images: { list: images, set: setImages },
+    commands: memoryCommands,
   });
   const attachments = useAttachments(card, {
     images,

@@ -32,8 +32,6 @@ export const RULE_COMMANDS = [
   { name: "migrate-to-skills", description: "Convert existing rules into a skill", run: migrateToSkills },
 ];
 
-export const listRuleCommandNames = (): string[] => RULE_COMMANDS.map(({ name }) => name);
-
 /** Answers the text to show; null when the text is no rule command. */
 export async function runBuiltinRuleCommand(text: string): Promise<string | null> {
   const typed = parseCommandText(text);

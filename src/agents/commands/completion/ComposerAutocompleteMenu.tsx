@@ -1,9 +1,10 @@
 import type { CompletionToken } from "./completionToken.ts";
+import type { Suggestion } from "./suggestions.ts";
 import "./composerAutocompleteMenu.css";
 
 interface Props {
   auto: CompletionToken;
-  suggestions: string[];
+  suggestions: Suggestion[];
   autoIdx: number;
   onPick(suggestion: string): void;
   /** Side of the composer on which the list opens. */
@@ -19,9 +20,9 @@ export function ComposerAutocompleteMenu({ auto, suggestions, autoIdx, onPick, d
   return (
     <div className={`cmp-auto${direction === "up" ? " cmp-auto--up" : ""}`} role="listbox" aria-label={title}>
       <div className="cmp-auto-title">{title}</div>
-      {suggestions.map((suggestion, index) => (
+      {suggestions.map(({ text, hint }, index) => (
         <button
-          key={suggestion}
+          key={text}
           ref={index === autoIdx ? bringIntoView : null}
           type="button"
           role="option"
@@ -30,10 +31,11 @@ export function ComposerAutocompleteMenu({ auto, suggestions, autoIdx, onPick, d
           className={`cmp-auto-item${index === autoIdx ? " is-active" : ""}`}
           onMouseDown={(event) => {
             event.preventDefault();
-            onPick(suggestion);
+            onPick(text);
           }}
         >
-          {suggestion}
+          <span>{text}</span>
+          {hint && <span className="cmp-auto-hint">{hint}</span>}
         </button>
       ))}
     </div>

@@ -9,14 +9,19 @@ import {
   writeFiles,
 } from "../../../services/testing/localService.ts";
 import { setWorkspaceRoot } from "../../../services/workspace/root.ts";
-import { ComposerAutocompleteMenu, completionTokenAt, useComposerAutocomplete } from "../index.ts";
+import {
+  ComposerAutocompleteMenu,
+  completionTokenAt,
+  newAgentCommands,
+  useComposerAutocomplete,
+} from "../index.ts";
 
 const sent = vi.fn();
 
 function Composer() {
   const [text, setText] = useState("");
   const taRef = useRef<HTMLTextAreaElement>(null);
-  const completion = useComposerAutocomplete({ text, setText, taRef });
+  const completion = useComposerAutocomplete({ text, setText, taRef, commands: newAgentCommands });
   const { auto, autoIdx, suggestions, recompute, insert, handleKeyDown } = completion;
   return (
     <>
@@ -54,8 +59,8 @@ beforeAll(async () => {
 afterAll(() => workspace.close());
 afterEach(cleanup);
 
-const options = () => screen.queryAllByRole("option").map(({ textContent }) => textContent);
-const highlighted = () => screen.getByRole("option", { selected: true }).textContent;
+const options = () => screen.queryAllByRole("option").map((option) => option.firstChild?.textContent);
+const highlighted = () => screen.getByRole("option", { selected: true }).firstChild?.textContent;
 
 test("files and prefixes for @, chosen with the keys alone", async () => {
   const user = userEvent.setup();

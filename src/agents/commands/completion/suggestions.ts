@@ -1,9 +1,17 @@
 /** What a composer offers while "/" or "@" is typed. */
-import { listRuleCommandNames } from "../authoring/ruleCommands.ts";
+import type { SkillRecord } from "../../rules/index.ts";
+import { RULE_COMMANDS } from "../authoring/ruleCommands.ts";
 import type { CustomCommand } from "../customCommands.ts";
-import { ALL_SLASH_COMMAND_NAMES, listMcpPromptCommandNames } from "../registry.ts";
-import { listSkillCommandNames } from "../skills/skillCommands.ts";
+import { mcpPromptCommands, SLASH_COMMANDS } from "../registry.ts";
+import { SKILL_COMMANDS } from "../skills/skillCommands.ts";
 import type { CompletionToken } from "./completionToken.ts";
+
+export interface Suggestion {
+  /** As it is inserted. */
+  text: string;
+  /** What it does, in a few words. */
+  hint?: string | undefined;
+}
 
 export const MENTION_PREFIXES = [
   "@file:",
@@ -20,46 +28,65 @@ export const MENTION_PREFIXES = [
 
 const MAX_SHOWN_FILES = 20;
 
-/** Handled by the composers themselves. */
-const COMPOSER_COMMANDS = ["/shell", "/side", "/btw", "/in-cloud"];
-
 export interface CompletionSources {
   /** Files of the workspace, by their paths. */
   paths: string[];
   customCommands: CustomCommand[];
-  /** Names of the skills in the project's and the user's folders. */
-  skills: string[];
+  /** From the project's and the user's folders. */
+  skills: SkillRecord[];
 }
+/** What a field carries out when it is typed behind "/". */
+export type FieldCommands = (sources: CompletionSources) => readonly Suggestion[];
 export const NO_SOURCES: CompletionSources = { paths: [], customCommands: [], skills: [] };
 
-function commandSuggestions(typed: string, { customCommands, skills }: CompletionSources): string[] {
-  const candidates = [
-    ...COMPOSER_COMMANDS,
-    ...ALL_SLASH_COMMAND_NAMES(),
-    ...listMcpPromptCommandNames(),
-    ...listSkillCommandNames().map((name) => `/${name}`),
-    ...listRuleCommandNames().map((name) => `/${name}`),
-    ...customCommands.map(({ name }) => `/${name}`),
-    ...skills.map((name) => `/${name.replace(/\s+/g, "-").toLowerCase()}`),
-  ];
-  const found = [...new Set(candidates)].filter((candidate) => candidate.toLowerCase().includes(typed));
+const suggest = (name: string, hint?: string): Suggestion => ({ text: `/${name}`, hint });
+const skillCommands = (kind: "prompt" | "action") =>
+  SKILL_COMMANDS.filter((skill) => skill.kind === kind).map(({ name, description }) =>
+    suggest(name, description),
+  );
+
+/** Commands that become a longer text for the agent. Every field in which agents are spoken to has them. */
+export const expandedCommands = ({ customCommands, skills }: CompletionSources): Suggestion[] => [
+  ...skillCommands("prompt"),
+  ...customCommands.map(({ name, description }) => suggest(name, description)),
+  ...skills.map(({ name, description }) => suggest(name.replace(/\s+/g, "-").toLowerCase(), description)),
+];
+
+/** What the field for a new agent carries out; elsewhere most of it would go to the model as a prompt. */
+export const newAgentCommands: FieldCommands = (sources) => [
+  suggest("shell", "Run a command in the open folder"),
+  ...[...SLASH_COMMANDS, ...mcpPromptCommands.values()].map(({ name, summary }) => suggest(name, summary)),
+  ...skillCommands("action"),
+  ...RULE_COMMANDS.map(({ name, description }) => suggest(name, description)),
+  ...expandedCommands(sources),
+];
+
+function commandSuggestions(typed: string, candidates: readonly Suggestion[]): Suggestion[] {
+  const found = candidates.filter(
+    ({ text }, index) =>
+      text.toLowerCase().includes(typed) && candidates.findIndex((other) => other.text === text) === index,
+  );
   // Who types "/hel" means "/help", not "/shell".
-  const begins = (candidate: string) => candidate.toLowerCase().startsWith(`/${typed}`);
+  const begins = ({ text }: Suggestion) => text.toLowerCase().startsWith(`/${typed}`);
   return [...found.filter(begins), ...found.filter((candidate) => !begins(candidate))];
 }
 
-function mentionSuggestions(typed: string, { paths }: CompletionSources): string[] {
+function mentionSuggestions(typed: string, { paths }: CompletionSources): Suggestion[] {
   // "@file:" waits for a path; offering itself again would only be in the way.
   const prefixes = MENTION_PREFIXES.filter(
     (prefix) => prefix.includes(`@${typed}`) && !(typed.endsWith(":") && prefix === `@${typed}`),
   );
   const wanted = typed.replace(/^file:/, "");
   const files = paths.filter((path) => path.toLowerCase().includes(wanted)).slice(0, MAX_SHOWN_FILES);
-  return [...prefixes, ...files.map((path) => `@${path}`)];
+  return [...prefixes, ...files.map((path) => `@${path}`)].map((text) => ({ text }));
 }
 
-export function suggestionsFor({ kind, token }: CompletionToken, sources: CompletionSources): string[] {
+export function suggestionsFor(
+  { kind, token }: CompletionToken,
+  sources: CompletionSources,
+  commands: FieldCommands,
+): Suggestion[] {
   const typed = token.slice(1).toLowerCase();
-  if (kind === "slash") return commandSuggestions(typed, sources);
+  if (kind === "slash") return commandSuggestions(typed, commands(sources));
   return kind === "at" ? mentionSuggestions(typed, sources) : [];
 }

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { listAllFiles } from "../../../services/workspace/files.ts";
-import { listSkillNames } from "../../rules/index.ts";
+import { loadSkills } from "../../rules/index.ts";
 import { listCustomCommands } from "../customCommands.ts";
 import { loadMcpPromptCommands } from "../mcpPrompts.ts";
 import type { CompletionToken } from "./completionToken.ts";
@@ -13,7 +13,7 @@ const loadPaths = async (root: string) => ({
   paths: (await listAllFiles(WALKED_FILES, root)).slice(0, HELD_FILES),
 });
 const loadCustomCommands = async (root: string) => ({ customCommands: await listCustomCommands(root) });
-const loadSkills = async (root: string) => ({ skills: await listSkillNames(root) });
+const loadSkillList = async (root: string) => ({ skills: await loadSkills(root) });
 
 /** Lists what completion needs when it is first needed in a folder, and keeps it as long as the composer. */
 export function useCompletionSources(kind: CompletionToken["kind"], root: string): CompletionSources {
@@ -33,7 +33,7 @@ export function useCompletionSources(kind: CompletionToken["kind"], root: string
     if (kind === "at") load("paths", loadPaths);
     if (kind !== "slash") return;
     load("commands", loadCustomCommands);
-    load("skills", loadSkills);
+    load("skills", loadSkillList);
     // MCP servers come and go. Their commands lie in the registry: the new state has the list made again.
     void loadMcpPromptCommands(root || undefined).then(() => add({}));
   }, [kind, root]);

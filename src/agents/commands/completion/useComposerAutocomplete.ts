@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, u
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { type CompletionToken, completionTokenAt, EMPTY_COMPLETION_TOKEN } from "./completionToken.ts";
-import { suggestionsFor } from "./suggestions.ts";
+import { type FieldCommands, type Suggestion, suggestionsFor } from "./suggestions.ts";
 import { useCompletionSources } from "./useCompletionSources.ts";
 
 interface Composer {
@@ -11,6 +11,7 @@ interface Composer {
   taRef: RefObject<HTMLTextAreaElement | null>;
   /** Folder whose files and commands are offered; the active root when absent. */
   root?: string;
+  commands: FieldCommands;
 }
 
 export interface ComposerAutocomplete {
@@ -18,7 +19,7 @@ export interface ComposerAutocomplete {
   auto: CompletionToken;
   /** Index of the highlighted suggestion. */
   autoIdx: number;
-  suggestions: string[];
+  suggestions: Suggestion[];
   /** To be called after every change of the text, key release and click in the text box. */
   recompute(text: string, caret: number): void;
   reset(): void;
@@ -30,7 +31,13 @@ export interface ComposerAutocomplete {
 const isSame = (a: CompletionToken | null, b: CompletionToken) =>
   a?.kind === b.kind && a.token === b.token && a.start === b.start;
 
-export function useComposerAutocomplete({ text, setText, taRef, root }: Composer): ComposerAutocomplete {
+export function useComposerAutocomplete({
+  text,
+  setText,
+  taRef,
+  root,
+  commands,
+}: Composer): ComposerAutocomplete {
   const [auto, setAuto] = useState(EMPTY_COMPLETION_TOKEN);
   const [autoIdx, setAutoIdx] = useState(0);
   /** Closed by Escape: stays closed until the word changes. */
@@ -38,7 +45,7 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
   /** Where the caret belongs once the inserted text is in the box. */
   const nextCaret = useRef<number | null>(null);
   const sources = useCompletionSources(auto.kind, root ?? getWorkspaceRoot());
-  const suggestions = useMemo(() => suggestionsFor(auto, sources), [auto, sources]);
+  const suggestions = useMemo(() => suggestionsFor(auto, sources, commands), [auto, sources, commands]);
 
   // With the new text, and not a moment later: the user may be typing on already.
   useLayoutEffect(() => {
@@ -76,8 +83,8 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
   const actions: Record<string, () => void> = {
     ArrowDown: () => setAutoIdx((index) => (index + 1) % suggestions.length),
     ArrowUp: () => setAutoIdx((index) => (index + suggestions.length - 1) % suggestions.length),
-    Tab: () => insert(suggestions[autoIdx] ?? ""),
-    Enter: () => insert(suggestions[autoIdx] ?? ""),
+    Tab: () => insert(suggestions[autoIdx]?.text ?? ""),
+    Enter: () => insert(suggestions[autoIdx]?.text ?? ""),
     Escape: () => {
       dismissed.current = auto;
       show(EMPTY_COMPLETION_TOKEN);
@@ -86,7 +93,8 @@ export function useComposerAutocomplete({ text, setText, taRef, root }: Composer
 
   /** Typed to its end, a name needs no completing: Enter sends it. Who has moved the highlight wants another. */
   const isComplete =
-    suggestions[autoIdx] === auto.token || (autoIdx === 0 && suggestions.includes(auto.token));
+    suggestions[autoIdx]?.text === auto.token ||
+    (autoIdx === 0 && suggestions.some(({ text: name }) => name === auto.token));
 
   const handleKeyDown = (event: KeyboardEvent): boolean => {
     const isSubmit = event.key === "Enter" && (event.metaKey || event.ctrlKey || isComplete);

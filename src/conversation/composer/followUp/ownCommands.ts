@@ -1,5 +1,6 @@
 /** Commands that concern the session itself rather than being a message to it. */
 
+import { expandedCommands, type FieldCommands, type Suggestion } from "../../../agents/commands/index.ts";
 import { formatLoopInterval, startSessionLoop, stopSessionLoop } from "../../../agents/sessionLoops.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PromptInput } from "../input/usePromptInput.ts";
@@ -14,6 +15,21 @@ interface Session {
   onInCloud?(prompt: string): Promise<string>;
   onFork?(): void;
   onCompact?(): void;
+}
+
+/** What can be typed behind "/" in a thread. */
+export function threadCommands(
+  { onSideChat, onInCloud, onFork, onCompact }: Partial<Session>,
+  sources: Parameters<FieldCommands>[0],
+): readonly Suggestion[] {
+  const own = [
+    { text: "/loop", hint: "Repeat a prompt while this chat is idle: /loop 10m check CI" },
+    onSideChat && { text: "/side", hint: "Ask about this conversation without interrupting it" },
+    onInCloud && { text: "/in-cloud", hint: "Let a cloud agent go on with it" },
+    onFork && { text: "/fork", hint: "Go on in a copy of this conversation" },
+    onCompact && { text: "/compact", hint: "Go on in a new conversation with a summary of this one" },
+  ];
+  return [...own.filter((command) => command !== undefined), ...expandedCommands(sources)];
 }
 
 /** Answers whether the text was such a command. */

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useState } from "react";
+import { type KeyboardEvent, type RefObject, useCallback, useState } from "react";
 import {
   applySkillMode,
   getSkillMode,
@@ -19,7 +19,7 @@ import { useDictation } from "../input/useDictation.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
 import { attachImages, expandMessage, IMAGES_ONLY_PROMPT } from "../prepareMessage.ts";
-import { runOwnCommand } from "./ownCommands.ts";
+import { runOwnCommand, threadCommands } from "./ownCommands.ts";
 import { usePushToTalk } from "./usePushToTalk.ts";
 
 const STILL_WORKING = "The agent is still working. Your message stays here until you send it again.";
@@ -38,6 +38,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     historyBeyond: "start and end",
     root: root || undefined,
     images: { list: images, set: setImages },
+    commands: useCallback((sources) => threadCommands(latest.current, sources), [latest]),
   });
   const dictation = useDictation(input, setNotice, () => void submit(false));
   const pushToTalk = usePushToTalk(dictation);

@@ -1,5 +1,9 @@
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
-import { type ComposerAutocomplete, useComposerAutocomplete } from "../../../agents/commands/index.ts";
+import {
+  type ComposerAutocomplete,
+  type FieldCommands,
+  useComposerAutocomplete,
+} from "../../../agents/commands/index.ts";
 import { getDraft, setDraft } from "../../../agents/storage/drafts.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
@@ -20,6 +24,8 @@ export interface PromptInputOptions {
   /** Folder whose files and commands are offered; the active root when absent. */
   root?: string;
   images: { list: ImageAttachment[]; set(images: ImageAttachment[]): void };
+  /** The same function at each call. */
+  commands: FieldCommands;
 }
 
 export interface PromptInput {
@@ -42,7 +48,7 @@ export interface PromptInput {
 
 /** The text of a composer with its draft, its history and its suggestions. */
 export function usePromptInput(options: PromptInputOptions): PromptInput {
-  const { draftKey, historyKind, images, root } = options;
+  const { draftKey, historyKind, images, root, commands } = options;
   const field = useRef<HTMLTextAreaElement>(null);
   const [text, setShownText] = useState(() => getDraft(draftKey));
   const current = useRef(text);
@@ -74,7 +80,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     walk.current = null;
     show(next);
   };
-  const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root });
+  const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root, commands });
   const focusEnd = () =>
     requestAnimationFrame(() => {
       const { length } = current.current;

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
+import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { CommandResult, PermissionLevel } from "../../../lib/orchestratorApi.ts";
@@ -65,6 +66,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     historyKind: "composer",
     historyBeyond: "first and last line",
     images: { list: images, set: setImages },
+    commands: newAgentCommands,
   });
   const dictation = useDictation(input, report, () => void submit());
   const models = useModelChoices();

@@ -4,14 +4,14 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { deliver } from "../desktop/testing/deliverMail.ts";
+import { deliver } from "../system/testing/deliverMail.ts";
 import {
   createCertificate,
   type ImapServer,
   PASSWORD,
   startImapServer,
   startSmtpServer,
-} from "../desktop/testing/mailServers.ts";
+} from "../system/testing/mailServers.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type Keychain, startKeychain } from "./keychain.ts";
 import { runCommand, signIn } from "./userSteps.ts";

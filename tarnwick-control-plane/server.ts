@@ -11,6 +11,8 @@ import { createFileStore } from "./files/fileStore.ts";
 import { createJobs, jobMigrations } from "./jobs/jobs.ts";
 import { createLiveHub } from "./live/hub.ts";
 import { MAX_FRAME } from "./live/room.ts";
+import { mailMigrations } from "./mail/incoming.ts";
+import { createMail } from "./mail/mail.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
@@ -38,6 +40,7 @@ const sharedTables = [
   roleMigrations,
   itemMigrations,
   auditMigrations,
+  mailMigrations,
   versionMigrations,
 ];
 
@@ -70,12 +73,13 @@ export async function startControlPlane(
     clock: createClock(db),
     live: createLiveHub(base),
     files: createFileStore(base),
+    mail: createMail(base, refreshSettings),
   };
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];
   const servers = await Promise.all(places.map((place) => listen(app, place)));
-  const endBackground = holdLease(db, [services.jobs, services.clock, services.files]);
+  const endBackground = holdLease(db, [services.jobs, services.clock, services.files, services.mail]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;

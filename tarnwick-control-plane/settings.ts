@@ -6,6 +6,24 @@ import { heldSockets } from "../system/heldPort.ts";
 
 const price = z.object({ input_per_m: z.number().min(0), output_per_m: z.number().min(0) });
 
+/** The port says how the connection is encrypted, unless `secure` does. */
+const mailServer = (port: number) =>
+  z
+    .object({ host: z.string().min(1), port: z.int().default(port), secure: z.boolean().optional() })
+    .transform((server) => ({ ...server, secure: server.secure ?? server.port === port }));
+
+const mailAccount = z.object({
+  address: z.email(),
+  /** Shown as the sender. */
+  name: z.string().default("Tarnwick"),
+  /** Empty: the address. */
+  user: z.string().default(""),
+  password: z.string(),
+  smtp: mailServer(465),
+  imap: mailServer(993),
+});
+export type MailSettings = z.output<typeof mailAccount>;
+
 /** `settings.json` in the data folder; every member may be missing. */
 const settingsFile = z.object({
   models: z
@@ -19,6 +37,8 @@ const settingsFile = z.object({
       prices: z.record(z.string(), price).default({}),
     })
     .prefault({}),
+  /** The account that the team modules send and receive mail with. */
+  mail: mailAccount.nullable().default(null),
   /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
   included_usd: z.number().min(0).nullable().default(null),
   /** "first": only the first account signs up by itself, others are invited. "open": everybody may. */

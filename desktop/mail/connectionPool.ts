@@ -1,7 +1,7 @@
 /** One IMAP connection for each account, kept open between requests. */
 import type { ImapFlow } from "imapflow";
+import { imapClient } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
-import { imapClient } from "./servers.ts";
 
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;

@@ -4,8 +4,6 @@ import path from "node:path";
 import tls from "node:tls";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from "vitest";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
-import { tempFolder } from "../../system/testing/tempFolder.ts";
-import { createFakeKeychain } from "../testing/fakeKeychain.ts";
 import {
   createCertificate,
   type ImapServer,
@@ -13,7 +11,9 @@ import {
   PASSWORD,
   startImapServer,
   startSmtpServer,
-} from "../testing/mailServers.ts";
+} from "../../system/testing/mailServers.ts";
+import { tempFolder } from "../../system/testing/tempFolder.ts";
+import { createFakeKeychain } from "../testing/fakeKeychain.ts";
 import { createMail } from "./mail.ts";
 
 let folder: string;

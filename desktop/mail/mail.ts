@@ -2,13 +2,13 @@
 import path from "node:path";
 import type { ImapFlow } from "imapflow";
 import type { MailAccount, MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
+import { checkSignIn } from "../../system/mail/servers.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
 import { createMailAccounts } from "./accounts.ts";
 import { createConnectionPool } from "./connectionPool.ts";
 import { parseBox } from "./folders.ts";
 import { archiveMessage, listMessages, type MessageRef, readMessage, setFlags } from "./messages.ts";
 import { sendMail } from "./send.ts";
-import { checkSignIn } from "./servers.ts";
 
 export interface Mail {
   accounts(): Promise<MailAccount[]>;

@@ -2,7 +2,7 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
 import { simpleParser } from "mailparser";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
-import { addressesOf, toAddress } from "./addresses.ts";
+import { addressesOf, toAddress } from "../../system/mail/addresses.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
 const DEFAULT_LIMIT = 50;

@@ -1,10 +1,10 @@
 import { createTransport } from "nodemailer";
-import parseAddresses from "nodemailer/lib/addressparser/index.js";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
+import { checkAddresses } from "../../system/mail/addresses.ts";
+import { smtpTransport } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
 import { ensureBox } from "./folders.ts";
-import { smtpTransport } from "./servers.ts";
 
 export async function sendMail(
   pool: ConnectionPool,
@@ -43,16 +43,6 @@ async function compose(account: MailAccount, draft: Record<string, unknown>) {
     references: references.length ? references : undefined,
   });
   return { envelope, message: message as Buffer };
-}
-
-/** The mail would go out to the others only, and nobody would notice. */
-function checkAddresses(...lists: string[]): void {
-  const addresses = lists.flatMap((list) => parseAddresses(list, { flatten: true }));
-  const wrong = addresses.find(({ address }) => !/^\S+@\S+$/.test(address));
-  if (!wrong) return;
-  throw new Error(
-    `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
-  );
 }
 
 /** Receivers drop the second of two mails with one ID, as after a connection that broke at the very end. */

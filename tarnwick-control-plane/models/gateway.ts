@@ -25,10 +25,12 @@ export function createModelGateway(
   let known: FoundServer | null = null;
   let looking: Promise<FoundServer> | null = null;
   let lookedAt = 0;
+  let lookedWith = "";
   const look = () => {
-    const before = JSON.stringify(settings.models);
     refreshSettings();
-    if (JSON.stringify(settings.models) !== before) known = null;
+    const now = JSON.stringify(settings.models);
+    if (now !== lookedWith) known = null;
+    lookedWith = now;
     lookedAt = Date.now();
     const found = findModelServer(settings, practice);
     looking = found;

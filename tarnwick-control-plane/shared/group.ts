@@ -4,6 +4,7 @@ import type { Clock } from "../clock/clock.ts";
 import type { FileStore } from "../files/fileStore.ts";
 import type { Jobs } from "../jobs/jobs.ts";
 import type { LiveHub } from "../live/hub.ts";
+import type { Mail } from "../mail/mail.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
@@ -17,6 +18,7 @@ export interface Services {
   clock: Clock;
   files: FileStore;
   live: LiveHub;
+  mail: Mail;
   vault: Vault;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,

@@ -7,15 +7,15 @@ import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { createMail, type Mail } from "../../../desktop/mail/mail.ts";
-import { deliver } from "../../../desktop/testing/deliverMail.ts";
 import { createFakeKeychain } from "../../../desktop/testing/fakeKeychain.ts";
+import { deliver } from "../../../system/testing/deliverMail.ts";
 import {
   createCertificate,
   type ImapServer,
   PASSWORD,
   startImapServer,
   startSmtpServer,
-} from "../../../desktop/testing/mailServers.ts";
+} from "../../../system/testing/mailServers.ts";
 import { MailPage } from "./MailPage.tsx";
 
 let folder: string;

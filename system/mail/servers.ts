@@ -1,8 +1,18 @@
 /** How an account's two servers are reached. */
 import { ImapFlow } from "imapflow";
 import { createTransport } from "nodemailer";
-import type { MailServer } from "../../src/lib/bridgeTypes.ts";
-import type { MailLogin } from "./accounts.ts";
+
+export interface MailServer {
+  host: string;
+  port: number;
+  /** Encrypted from the first byte; otherwise the connection is upgraded. */
+  secure: boolean;
+}
+
+export interface MailLogin {
+  account: { user: string; imap: MailServer; smtp: MailServer };
+  password: string;
+}
 
 const CONNECT_TIMEOUT_MS = 20_000;
 /** A server that owes an answer for this long counts as gone, as after the computer slept. */
@@ -67,7 +77,7 @@ function tlsOptions(server: MailServer): { tls?: { rejectUnauthorized: false } }
 }
 
 /** The IMAP client only says "Command failed" and keeps the server's own words beside it. */
-function reasonOf(error: unknown): string {
+export function reasonOf(error: unknown): string {
   const { responseText, message } = error as { responseText?: string; message?: string };
   return responseText || message || String(error);
 }

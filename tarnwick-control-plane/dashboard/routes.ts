@@ -13,6 +13,7 @@ import { page } from "../site/layout.ts";
 import {
   auditSection,
   feedbackSection,
+  mailSection,
   mcpPolicySection,
   membersSection,
   modelsSection,
@@ -29,7 +30,7 @@ const idList = (text: unknown) =>
 
 /** The account in the browser, and for the owner what the workspace decides for its members. */
 export const dashboardGroup: Group = {
-  mount(app, { db, models, live, address }) {
+  mount(app, { db, models, live, mail, settings, address }) {
     app.use("/dashboard/*", requireSession(db));
 
     const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
@@ -40,7 +41,8 @@ export const dashboardGroup: Group = {
             <div><h1>${account.name}</h1><p class="muted">${account.email}</p></div>
             <form method="post" action="/auth/sign-out"><button>Sign out</button></form>
           </div>
-          ${modelsSection(await models.current())} ${modelUseSection(db, account)}
+          ${modelsSection(await models.current())} ${owner ? mailSection(mail.ready ? settings.mail?.address : undefined) : ""}
+          ${modelUseSection(db, account)}
           ${membersSection(db, account, invitation)}
           ${owner ? rolesSection(db, account) : ""}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}

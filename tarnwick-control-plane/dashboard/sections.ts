@@ -51,6 +51,15 @@ export function modelUseSection(db: Database, account: Account): Html | "" {
   </section>`;
 }
 
+export const mailSection = (address: string | undefined): Html => html`<section class="card">
+  <h2>Mail</h2>
+  ${
+    address
+      ? html`<p>The team modules send and receive mail as <strong>${address}</strong>.</p>`
+      : html`<p>No account yet: the team modules can't send mail.</p><a class="button" href="/docs#mail">Add one</a>`
+  }
+</section>`;
+
 export const membersSection = (
   db: Database,
   account: Account,

@@ -27,7 +27,7 @@ export const siteGroup: Group = {
     const texts = { docs: "Documentation", changelog: "Changelog" };
     for (const [name, title] of Object.entries(texts)) {
       app.get(`/${name}`, (c) => {
-        const text = readOwn(`${name}.md`).replace("{{settings}}", () => settingsFile);
+        const text = readOwn(`${name}.md`).replaceAll("{{settings}}", () => settingsFile);
         return c.html(page({ title, width: "wide" }, raw(marked.parse(text, { async: false }))));
       });
     }

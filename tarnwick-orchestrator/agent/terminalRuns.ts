@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { stripVTControlCharacters } from "node:util";
+import { stripAnsi } from "../../src/lib/ansi/stripAnsi.ts";
 import { runShell, type ShellCommand } from "../workspace/shell.ts";
 import type { EmitEvent } from "./tool.ts";
 
@@ -15,6 +15,9 @@ const PIECE_LIMIT = 32_000;
 const KEPT_OUTPUT = 400_000;
 
 const ENVIRONMENT = { TERM: "dumb", NO_COLOR: "1", PAGER: "cat", GIT_PAGER: "cat", GIT_EDITOR: "true" };
+
+/** Progress bars write over their line again and again; only the last state says anything. */
+const lastState = (line: string) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1);
 
 /** One command of an agent: its output goes to the thread as it comes, and is kept for the agent. */
 export class TerminalRun {
@@ -47,10 +50,9 @@ export class TerminalRun {
 
   /** What came since the last call. */
   takeOutput(): string {
-    const text = stripVTControlCharacters(this.#unread).replaceAll("\r\n", "\n");
+    const lines = stripAnsi(this.#unread).replaceAll("\r\n", "\n").split("\n");
     this.#unread = "";
-    // Progress bars write over their line again and again; only the last state says anything.
-    return text.replace(/[^\n]*\r(?=[^\n])/g, "");
+    return lines.map(lastState).join("\n");
   }
 
   stop(): void {

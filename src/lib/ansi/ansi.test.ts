@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { ansi256Color } from "./colors.ts";
 import { parseAnsi } from "./parseAnsi.ts";
+import { stripAnsi } from "./stripAnsi.ts";
 import { ansiStyleToCss, applySgrCodes } from "./style.ts";
 
 const parse = (...texts: string[]) =>
@@ -64,6 +65,15 @@ test.each<[number[], object]>([
   [[97, 104, 39], { bg: "#3b8eea", bgIdx: 12 }],
 ])("codes %j", (codes, style) => {
   expect(applySgrCodes({}, codes)).toEqual(style);
+});
+
+test("plain text, also of output that begins sequences and never ends them", () => {
+  expect(
+    stripAnsi("\x1b]0;t\x07a\x1b[1;31mb\x1b[0m\x1b(B c\x1b]8;;http://x\x1b\\d\x1b]8;;\x1b\\\x1b[2K"),
+  ).toBe("ab cd");
+  const started = performance.now();
+  for (const piece of ["\x1b[", "\x1b]", "\x1b]0;", "\x1b[1;", "\x1b "]) stripAnsi(piece.repeat(200_000));
+  expect(performance.now() - started).toBeLessThan(2000);
 });
 
 test("colours by number", () => {

@@ -70,6 +70,7 @@ test.each<[string, object, string | RegExp]>([
   ["read_file", { path: "long.txt" }, /x{2000}… \(line cut\)$/],
   ["read_changes", {}, /M src\/a\.ts[\s\S]*-const first = 1;\n\+const first = 3;/],
   ["shell", { command: "printf '10%%\\r50%%\\rdone\\r\\nnext\\n'" }, "done\nnext\nExit code 0"],
+  ["shell", { command: `head -c 300000 /dev/zero | tr '\\0' x` }, /^x+[^x]*left out[^x]*x+\nExit code 0$/],
   ["shell", { command: 'echo "[$PORT$BIND_ADDR]"' }, "[]\nExit code 0"],
   [
     "shell",

@@ -40,7 +40,9 @@ export const PRIVATE_VARIABLES = [
   "NODE_COMPILE_CACHE",
 ];
 
-const APPLICATION_ORIGINS = ["https://bundle.tarnwick.localhost", "http://localhost:5180"];
+const APPLICATION_ORIGIN = "https://bundle.tarnwick.localhost";
+/** Whoever has the port may run commands, so it counts only while the UI itself is developed there. */
+const DEVELOPMENT_ORIGIN = "http://localhost:5180";
 const DEFAULT_MODELS_URL = "http://localhost:8200";
 export const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "::1"]);
 
@@ -76,7 +78,11 @@ export function readSettings(env: Environment): ServiceSettings {
     modelsUrl: (env.OSTREL_MODELS_URL || DEFAULT_MODELS_URL).replace(/\/+$/, ""),
     modelsToken: env.OSTREL_MODELS_TOKEN ?? "",
     secretsFile: env.TARNWICK_SECRETS_FILE ?? "",
-    origins: [...APPLICATION_ORIGINS, ...extraOrigins],
+    origins: [
+      APPLICATION_ORIGIN,
+      ...(env.TARNWICK_UI_DEV === "1" ? [DEVELOPMENT_ORIGIN] : []),
+      ...extraOrigins,
+    ],
     parentPid: Number(env.TARNWICK_PARENT_PID) || null,
   };
 }

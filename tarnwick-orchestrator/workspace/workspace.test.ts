@@ -158,6 +158,7 @@ test.each<[string, Record<string, string>, number]>([
   ["the application's page", { origin: "https://bundle.tarnwick.localhost" }, 200],
   ["a program without a page", {}, 200],
   ["another site", { origin: "https://example.com" }, 403],
+  ["a development server", { origin: "http://localhost:5180" }, 403],
   ["a sandboxed page", { origin: "null" }, 403],
   ["a site whose name leads here", { host: "example.com" }, 403],
   ["a form", { "content-type": "text/plain" }, 415],
@@ -169,7 +170,7 @@ test.each<[string, Record<string, string>, number]>([
 });
 
 test("the application's page may ask first, also from a public address", async () => {
-  const origin = "http://localhost:5180";
+  const origin = "https://bundle.tarnwick.localhost";
   const reply = await statusFor("OPTIONS", { origin, "access-control-request-private-network": "true" });
   expect(reply.statusCode).toBe(204);
   expect(reply.headers).toMatchObject({

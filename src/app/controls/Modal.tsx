@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from "react";
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useId,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { openLayer, useLatest } from "../popup/dismiss.ts";
 import { IconButton } from "./Button.tsx";
@@ -16,7 +24,7 @@ export interface ModalProps {
   className?: string;
   /** The dialog draws its own heading; the title stays its name. */
   plain?: boolean;
-  /** "alertdialog" for a question that interrupts. */
+  /** "alertdialog" for a question that interrupts. What is being typed as it comes up is no answer to it. */
   role?: "dialog" | "alertdialog";
 }
 
@@ -43,6 +51,7 @@ export function Modal({
     "aria-modal": true,
     ...(plain ? { "aria-label": title } : { "aria-labelledby": titleId }),
   };
+  const isTooEarly = useEarlyKeys(role === "alertdialog");
   const pressedOutside = useRef(false);
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard's way out is Escape
@@ -54,6 +63,9 @@ export function Modal({
       }}
       onClick={(event) => {
         if (pressedOutside.current && event.target === event.currentTarget) onClose();
+      }}
+      onKeyDownCapture={(event) => {
+        if (isTooEarly(event)) event.preventDefault();
       }}
       onKeyDown={(event) => keepTabInside(event, dialog.current)}
     >
@@ -70,6 +82,15 @@ export function Modal({
     </div>,
     document.body,
   );
+}
+
+/** Time in which a second press of a key still belongs to what was there before. */
+const EARLY_MS = 600;
+
+function useEarlyKeys(isQuestion: boolean): (event: KeyboardEvent) => boolean {
+  const [shownAt] = useState(() => performance.now());
+  return ({ key, repeat, timeStamp }) =>
+    isQuestion && (key === "Enter" || key === " ") && (repeat || timeStamp - shownAt < EARLY_MS);
 }
 
 function useEscape(onClose: () => void): void {

@@ -108,7 +108,7 @@ export function ChangedFilesCard(props: Props) {
               Find issues
             </Button>
           )}
-          <CommitChip agent={session} />
+          <CommitChip agent={session} listed={counted.length} />
         </div>
       </header>
       {open && (

@@ -14,19 +14,34 @@ import { type CommitAction, loadSettings, onSettingsChange } from "../../service
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../thread/keptState.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
+import { ensureIdentity } from "./ensureIdentity.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
+import { useNextCommit } from "./useNextCommit.ts";
 import "./commitChip.css";
 
 const readDefaultAction = () => loadSettings().defaultCommitAction;
 const ERROR_LENGTH = 160;
+const NAMED_FILES = 8;
+
+const shortList = (files: readonly string[]) =>
+  files.slice(0, NAMED_FILES).join(", ") + (files.length > NAMED_FILES ? " …" : "");
+
+interface CommitChipProps {
+  agent: AgentSession;
+  /** How many files the user sees beside it. */
+  listed: number;
+}
 
 /** Commits what a session has changed, in the way that the user prefers; its menu has the other ways. */
-export function CommitChip({ agent }: { agent: AgentSession }) {
+export function CommitChip({ agent, listed }: CommitChipProps) {
   const { worktree, workspaceRoot } = agent;
   const folder = worktree || workspaceRoot;
   const title = sessionDisplayTitle(agent);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
-  const chosen = COMMIT_ACTIONS.find(({ id }) => id === defaultAction) ?? COMMIT_ACTIONS[0];
+  const { files, hasRemote } = useNextCommit(folder);
+  const wanted = hasRemote ? defaultAction : "commit";
+  const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
+  const hasMore = files.length > listed;
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useKeptState("commit-note", "");
   const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
@@ -45,6 +60,7 @@ export function CommitChip({ agent }: { agent: AgentSession }) {
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {
+      if (!(await ensureIdentity(folder))) return "";
       const status = await getGitStatus(folder);
       const message = await commitMessageFor(status, folder);
       setNote("Working…");
@@ -71,10 +87,17 @@ export function CommitChip({ agent }: { agent: AgentSession }) {
         <button
           type="button"
           disabled={busy || !folder}
-          data-tip={folder ? chosen?.hint : "This session has no repository folder to commit in"}
+          data-tip={
+            !folder
+              ? "This session has no repository folder to commit in"
+              : hasMore
+                ? `${chosen?.hint}\nTakes all changes in the folder: ${shortList(files)}`
+                : chosen?.hint
+          }
           onClick={() => chosen && void commit(chosen.id)}
         >
           {chosen?.label}
+          {hasMore && ` · ${files.length} files`}
         </button>
         <MenuButton
           label="Commit actions"

@@ -4,6 +4,8 @@ import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
+import { updateAccount } from "../../services/account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import {
   createRepository,
@@ -40,14 +42,14 @@ test("commits with the model's words, then opens the pull-request form; failures
   const user = userEvent.setup();
   saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit-push-pr" });
   const root = createRepository(workspace, "repo", { "a.txt": "a\n" });
+  git(root, "remote", "add", "origin", `${workspace.folder}/no-origin`);
   writeFiles(root, { "a.txt": "b\n" });
   gateway.answers = ["fix: b for a\n\n- why"];
-  render(<CommitChip agent={session({ workspaceRoot: root })} />);
+  render(<CommitChip listed={1} agent={session({ workspaceRoot: root })} />);
   await user.click(screen.getByRole("button", { name: "Commit & Create PR" }));
   const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
   expect(title.value).toBe("fix: b for a");
   expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
-  // No origin to push to.
   await user.click(screen.getByRole("button", { name: "Push & Create" }));
   expect((await screen.findByRole("alert")).textContent).toMatch(/origin/);
 
@@ -57,13 +59,35 @@ test("commits with the model's words, then opens the pull-request form; failures
   await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/nothing to commit/));
 });
 
+test("says how many files it takes, names new ones to the model, and asks for a missing name", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit-push" });
+  updateAccount({ email: "nora@example.org", name: "Nora" });
+  const root = createRepository(workspace, "fresh", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "b\n", "notes.txt": "my notes\n" });
+  for (const key of ["name", "email"]) git(root, "config", `user.${key}`, "");
+  gateway.answers = ["docs: notes"];
+  render(
+    <>
+      <CommitChip listed={1} agent={session({ workspaceRoot: root })} />
+      <WindowNotices />
+    </>,
+  );
+  // There is no remote to push to.
+  await user.click(await screen.findByRole("button", { name: "Commit · 2 files" }));
+  await user.click(await screen.findByRole("button", { name: "Commit as Nora" }));
+  await screen.findByText("Committed.");
+  expect(gateway.asked.at(-1)?.user).toContain("+my notes");
+  expect(git(root, "log", "-1", "--format=%an %s")).toBe("Nora docs: notes\n");
+});
+
 test("brings an agent's branch into the user's checkout", async () => {
   const user = userEvent.setup();
   const root = createRepository(workspace, "main", { "a.txt": "a\n" });
   const worktree = `${workspace.folder}/agent`;
   git(root, "worktree", "add", "-q", "-b", "agent/fix", worktree);
   writeFiles(worktree, { "b.txt": "b\n" });
-  render(<CommitChip agent={session({ workspaceRoot: root, worktree })} />);
+  render(<CommitChip listed={1} agent={session({ workspaceRoot: root, worktree })} />);
   await user.click(screen.getByRole("button", { name: "More commit actions" }));
   await user.click(screen.getByRole("menuitem", { name: /^Bring to my checkout/ }));
   await screen.findByText("Checked out agent/fix in your workspace.");
@@ -71,7 +95,7 @@ test("brings an agent's branch into the user's checkout", async () => {
 });
 
 test("a session without a folder has nothing to commit in", () => {
-  render(<CommitChip agent={session({})} />);
+  render(<CommitChip listed={1} agent={session({})} />);
   for (const button of screen.getAllByRole<HTMLButtonElement>("button")) expect(button.disabled).toBe(true);
 });
 

@@ -15,7 +15,7 @@ import { HighlightedCode } from "../../conversation/answer/HighlightedCode.tsx";
 import "./shellApprovalModal.css";
 
 const DANGEROUS_COMMAND_PATTERN =
-  /\b(rm\s+-[a-z]*f|sudo|chmod\s+-R|chown\s+-R|mkfs|dd\s+if=|git\s+push\s+.*--force|git\s+reset\s+--hard|drop\s+(table|database))\b|:\(\)\s*\{|curl\s+[^|]*\|\s*(sh|bash)|>\s*\/dev\//i;
+  /\b(rm\s+-[a-z]*f[a-z]*|sudo|chmod\s+-R|chown\s+-R|mkfs|dd\s+if=|git\s+push\s+.*--force|git\s+reset\s+--hard|drop\s+(table|database))\b|:\(\)\s*\{|curl\s+[^|]*\|\s*(sh|bash)|>\s*\/dev\//i;
 
 /** Asks about the shell commands that neither a rule nor the run mode decides. Mounted once in the window. */
 export function ShellApprovalModal() {

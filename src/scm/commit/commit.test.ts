@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { chmodSync, rmSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
 import { DEFAULT_SETTINGS } from "../../services/settings/appSettings.ts";
@@ -46,7 +47,7 @@ it("commits only what is staged, closes the issue, and keeps the words when git 
 
   writeFiles(root, { ".git/hooks/pre-commit": "#!/bin/sh\necho no tests >&2\nexit 1\n" });
   git(root, "config", "core.hooksPath", ".git/hooks");
-  (await import("node:fs")).chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
+  chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
   repository.setDraft({ message: "Second" });
   await commitHere(repository);
   expect(repository.get()).toMatchObject({ draft: { message: "Second" }, note: { text: "no tests" } });
@@ -62,12 +63,23 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
   await commitOnNewBranch(repository);
   // There is no remote to push to; the commit is made all the same.
   expect(repository.get()).toMatchObject({
-    note: { kind: "error" },
+    note: { text: "Committed on work. Not pushed: this repository has no remote." },
     status: { branch: "work", changes: [] },
   });
   expect(lastMessage(root)).toBe("On a branch");
 
-  writeFiles(root, { "a.txt": "3\n" });
+  writeFiles(root, { "a.txt": "3\n", ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
+  git(root, "config", "core.hooksPath", ".git/hooks");
+  chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
+  await repository.refresh();
+  vi.stubGlobal("prompt", () => "refused");
+  repository.setDraft({ message: "Not taken" });
+  await commitOnNewBranch(repository);
+  expect(git(root, "branch", "--format=%(refname:short)")).toBe("main\nwork\n");
+  expect(git(root, "branch", "--show-current")).toBe("work\n");
+  git(root, "config", "--unset", "core.hooksPath");
+  rmSync(`${root}/.git/hooks/pre-commit`);
+
   git(root, "add", "-A");
   repository.setDraft({ message: "", amend: true, signoff: true });
   await commitWithDraftOptions(repository);

@@ -1,8 +1,11 @@
 /** From the message in the commit box to a commit, and on to the remote. */
+
+import { ensureIdentity } from "../../conversation/commit/ensureIdentity.ts";
 import { clearActiveIssue, getActiveIssue } from "../../services/git/activeIssue.ts";
 import { commitWithOptions } from "../../services/git/commit.ts";
 import {
   branchCommitPush,
+  branchNameForTitle,
   type CommitActionResult,
   commitAndPush,
   commitChanges,
@@ -23,6 +26,7 @@ async function runCommit(
   working: string,
   commit: () => Promise<CommitActionResult>,
 ): Promise<boolean> {
+  if (!(await ensureIdentity(repository.root))) return false;
   const action = async () => {
     const { ok, note, output } = await commit();
     return { ok, output: output ?? note };
@@ -43,9 +47,10 @@ export async function commitHere(repository: Repository, push = false): Promise<
 }
 
 export async function commitOnNewBranch(repository: Repository): Promise<void> {
-  const name = (await askText("New branch name:"))?.trim();
-  if (!name) return;
   const { status, draft } = repository.get();
+  const suggested = branchNameForTitle(draft.message.trim().split("\n", 1)[0] ?? "");
+  const name = (await askText("New branch name:", suggested))?.trim();
+  if (!name) return;
   await runCommit(repository, `Branch ${name}, committing & pushing…`, () =>
     branchCommitPush(name, draft.message, status, repository.root),
   );
@@ -62,6 +67,7 @@ export async function commitBeforePullRequest(repository: Repository): Promise<s
 
 /** As the boxes beside the message say. */
 export async function commitWithDraftOptions(repository: Repository): Promise<void> {
+  if (!(await ensureIdentity(repository.root))) return;
   const { message, amend, signoff } = repository.get().draft;
   const { ok } = await repository.run(() =>
     commitWithOptions(message.trim(), { amend, signoff }, repository.root),

@@ -28,6 +28,12 @@ export async function listBranches(root?: string): Promise<BranchList> {
 
 export const createBranch = (name: string, root?: string): Promise<GitActionResult> =>
   runGitOnRef("checkout -b", name, root);
+/** Takes back `createBranch` as long as nothing was committed there. */
+export const dropNewBranch = (name: string, before: string, root?: string): Promise<GitActionResult> =>
+  runAction(
+    `git symbolic-ref HEAD ${quoteShellArg(`refs/heads/${before}`)} 2>&1 && git branch -D ${quoteShellArg(name)} 2>&1`,
+    root,
+  );
 export const checkoutBranch = (name: string, root?: string): Promise<GitActionResult> =>
   runGitOnRef("checkout", name, root);
 

@@ -29,7 +29,7 @@ export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.lock"' EXIT
-if [ -f "$dir/index" ]; then cp "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
+if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
 untracked() { git ls-files --others --exclude-standard "$@"; }

@@ -1,12 +1,12 @@
 /** What a commit button does: commit, and perhaps push, on this branch or a new one. */
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
-import { createBranch } from "./branches.ts";
+import { createBranch, dropNewBranch } from "./branches.ts";
 import { commitAll, commitStaged } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
-import { pushCurrentBranch } from "./remotes.ts";
+import { listRemotes, pushCurrentBranch } from "./remotes.ts";
 import type { GitActionResult } from "./run.ts";
-import { type GitStatus, parseStatusCode } from "./statusParser.ts";
+import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 
 export interface CommitActionResult {
   ok: boolean;
@@ -26,15 +26,32 @@ const resultOf = ({ ok, output }: GitActionResult, note: string): CommitActionRe
   ...(!ok && { output }),
 });
 
+const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
+
 /** Only what is staged, when anything is; else everything. */
+export function changesToCommit({ changes }: Pick<GitStatus, "changes">): GitStatus["changes"] {
+  const staged = changes.filter(isStaged);
+  return staged.length > 0 ? staged : changes;
+}
+
 export async function commitChanges(
   message: string,
   status: GitStatus | null,
   root?: string,
 ): Promise<CommitActionResult> {
-  const hasStaged = status?.changes.some((change) => parseStatusCode(change.status).staged);
+  const hasStaged = status?.changes.some(isStaged);
   const commit = hasStaged ? commitStaged : commitAll;
   return resultOf(await commit(addCommitAttribution(message), root), "Committed.");
+}
+
+async function pushCommit(
+  branch: string | undefined,
+  note: string,
+  root?: string,
+): Promise<CommitActionResult> {
+  if ((await listRemotes(root)).length > 0) return resultOf(await pushCurrentBranch(root), note);
+  const place = branch ? ` on ${branch}` : "";
+  return { ok: true, note: `Committed${place}. Not pushed: this repository has no remote.` };
 }
 
 export async function commitAndPush(
@@ -43,7 +60,7 @@ export async function commitAndPush(
   root?: string,
 ): Promise<CommitActionResult> {
   const committed = await commitChanges(message, status, root);
-  return committed.ok ? resultOf(await pushCurrentBranch(root), "Committed & pushed.") : committed;
+  return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
 }
 
 export async function branchCommitPush(
@@ -53,12 +70,18 @@ export async function branchCommitPush(
   root?: string,
 ): Promise<CommitActionResult> {
   // The second commit of a thread finds itself on the branch of the first.
-  if (status?.branch !== branch) {
+  const isNew = status?.branch !== branch;
+  if (isNew) {
     const created = await createBranch(branch, root);
     if (!created.ok) return resultOf(created, "");
   }
-  const pushed = await commitAndPush(message, status, root);
-  return pushed.ok ? { ok: true, note: `On ${branch} · pushed.` } : pushed;
+  const committed = await commitChanges(message, status, root);
+  if (!committed.ok) {
+    // Another try begins where this one did.
+    if (isNew && status?.branch) await dropNewBranch(branch, status.branch, root);
+    return committed;
+  }
+  return pushCommit(branch, `On ${branch} · pushed.`, root);
 }
 
 /** The push happens when the pull request is created. */

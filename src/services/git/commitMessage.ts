@@ -4,7 +4,7 @@ import { withoutCodeFence } from "../../lib/modelText.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { chatOnce } from "../cloud/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
-import { getStagedOrHeadDiff } from "./diff.ts";
+import { getNextCommitDiff } from "./diff.ts";
 import { changedPath } from "./paths.ts";
 import type { GitStatus } from "./statusParser.ts";
 
@@ -15,7 +15,7 @@ const INSTRUCTION =
 
 /** "" without changes. */
 export async function generateCommitMessage(root?: string): Promise<string> {
-  const diff = (await getStagedOrHeadDiff(root)).slice(0, MAX_DIFF);
+  const diff = (await getNextCommitDiff(root)).slice(0, MAX_DIFF);
   if (!diff.trim()) return "";
   const answer = await chatOnce([
     { role: "system", content: INSTRUCTION },

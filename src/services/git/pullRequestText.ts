@@ -3,7 +3,7 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import { withoutCodeFence } from "../../lib/modelText.ts";
 import { chatOnce } from "../cloud/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
-import { getBranchDiff, getStagedOrHeadDiff } from "./diff.ts";
+import { getBranchDiff, getNextCommitDiff } from "./diff.ts";
 
 const MAX_DIFF = 16_000;
 
@@ -12,7 +12,7 @@ const INSTRUCTION =
 
 /** Of what is uncommitted; right after a commit, of all that the branch adds. Empty texts without changes. */
 export async function generatePullRequestText(root?: string): Promise<{ title: string; body: string }> {
-  const uncommitted = await getStagedOrHeadDiff(root);
+  const uncommitted = await getNextCommitDiff(root);
   const diff = uncommitted.trim() ? uncommitted : (await getBranchDiff(root)).diff;
   if (!diff.trim()) return { title: "", body: "" };
   const answer = await chatOnce([

@@ -50,7 +50,11 @@ export async function startTestWorkspace(): Promise<TestWorkspace> {
     url,
     async close() {
       setOrchestratorOverride(null);
-      await new Promise((resolve) => server.close(resolve));
+      await new Promise((resolve) => {
+        server.close(resolve);
+        // A view may have left in the middle of a question.
+        (server as Server).closeAllConnections();
+      });
       for (const [name, value] of Object.entries(environment)) {
         if (value === undefined) delete process.env[name];
         else process.env[name] = value;

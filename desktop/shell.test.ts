@@ -125,12 +125,24 @@ describe("crash reload", () => {
     expect(main.loads).toHaveLength(1 + reloads);
   });
 
-  test("not after a kill, and not while quitting", async () => {
+  test("also after a kill, but not after an ordinary end, and not while quitting", async () => {
     const { host, main } = await start();
     await main.fire("page-gone", { reason: "killed", exitCode: 9 });
+    await main.fire("page-gone", { reason: "clean-exit", exitCode: 0 });
     await host.fire("before-quit");
     await main.fire("page-gone", crash);
-    expect(main.loads).toHaveLength(1);
+    expect(main.loads).toHaveLength(2);
+  });
+
+  test("a browser that dies takes no more than its windows along, until it dies for the fourth time", async () => {
+    const { host, main } = await start();
+    for (let crashes = 1; crashes <= 4; crashes++) {
+      host.windows.at(-1)?.close();
+      await host.fire("windows-lost", "SIGKILL");
+    }
+    expect(main.isDestroyed).toBe(true);
+    expect(host.windows).toHaveLength(4);
+    expect(host.hasQuit).toBe(true);
   });
 });
 

@@ -7,6 +7,7 @@ import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } fro
 import { handle } from "./bridge.ts";
 import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
 import { claimControlPlaneAddress, createControlPlane } from "./controlPlane.ts";
+import { createCrashLimit } from "./crashRecovery.ts";
 import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
 import { closeMail } from "./ipc/mail.ts";
@@ -149,6 +150,12 @@ function runShell(
     const ending = [services.stop(), closeMail(), updater.installOnQuit()];
     stopOperator();
     await Promise.allSettled(ending);
+  });
+  const mayComeBack = createCrashLimit("browser");
+  app.on("windows-lost", (reason) => {
+    if (mayComeBack(reason)) return main.createWindow();
+    console.error("The browser that draws the windows ended again and again; Tarnwick ends as well.");
+    app.quit(1);
   });
   main.createWindow();
   app.registerLinkHandler(DEEP_LINK_SCHEME);

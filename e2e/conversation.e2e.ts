@@ -1,6 +1,6 @@
 /** One conversation with all that a user does in it, which goes on past the end of every process. */
-import { execFileSync, spawn } from "node:child_process";
-import { existsSync, readFileSync, readlinkSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -67,21 +67,6 @@ async function openGreeting(): Promise<void> {
 const git = (...args: string[]) => execFileSync("git", args, { cwd: project, encoding: "utf8" });
 const isStopped = () => app.page.$('[aria-label="Stop the agent"]').then((button) => button === null);
 const finished = () => expect.poll(isStopped, { timeout: 30_000 }).toBe(true);
-
-/** Kills one of the shell's services as a crash would, and starts it again. */
-function crash(service: string): void {
-  const { pid: shell } = app.shell;
-  const lines = (pid: string, file: string) => readFileSync(`/proc/${pid}/${file}`, "utf8").split("\0");
-  const folderOf = (pid: string) => readlinkSync(`/proc/${pid}/cwd`);
-  const children = readFileSync(`/proc/${shell}/task/${shell}/children`, "utf8").trim().split(" ");
-  const pid = children.find((child) => `${folderOf(child)} ${lines(child, "cmdline")}`.includes(service));
-  if (!pid) throw new Error(`${service} doesn't run.`);
-  const [command = "", ...args] = lines(pid, "cmdline").slice(0, -1);
-  const env = Object.fromEntries(lines(pid, "environ").map((line) => line.split(/=(.*)/s).slice(0, 2)));
-  const cwd = folderOf(pid);
-  process.kill(Number(pid), "SIGKILL");
-  spawn(command, args, { cwd, env, stdio: "ignore" });
-}
 
 it("leads from a goal to a commit, and is all there after a restart", async () => {
   const { page } = app;
@@ -181,18 +166,6 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await expect.poll(threadText).not.toContain("create b.txt");
   expect(made()).toBe(false);
   expect(existsSync(path.join(project, "made"))).toBe(true);
-});
-
-it("outlives the service that runs it, and the one behind the models", async () => {
-  await say('say "before the crash" then wait 60 seconds');
-  await shows(/before the crash[\s\S]*before the crash/);
-  crash("tarnwick-orchestrator");
-  await shows("restarted while this was running");
-  await say('say "after the crash" then wait 3 seconds then say "to the end"');
-  await shows(/after the crash[\s\S]*after the crash/);
-  crash("tarnwick-control-plane");
-  await shows(/to the end[\s\S]*to the end/);
-  await finished();
 });
 
 it("outlives the window and the whole application", async () => {

@@ -38,6 +38,8 @@ export interface Tarnwick {
   output(): string;
   /** Launches the application once more; answers the exit code of that launch. */
   launchAgain(...args: string[]): Promise<number | null>;
+  /** Renews `browser` and `page` after the browser has ended and come back. */
+  reconnect(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -107,7 +109,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
   }
 
-  try {
+  async function connect() {
     const browserURL = `http://127.0.0.1:${debugPort}`;
     const connected = await poll("the window", () =>
       puppeteer.connect({ browserURL, defaultViewport: null }),
@@ -117,13 +119,17 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
       (await connected.pages()).find((page) => page.url().startsWith("http")),
     );
     await page.waitForSelector("#root > *", { timeout: START_MS });
+    return { page, browser: connected };
+  }
+
+  try {
+    const window = await connect();
     if (!options.entry) {
       const services = [orchestratorUrl, controlPlaneUrl];
       await Promise.all(services.map((url) => poll(`the service at ${url}`, () => fetch(url))));
     }
-    return {
-      page,
-      browser,
+    const tarnwick: Tarnwick = {
+      ...window,
       home,
       userData,
       orchestratorUrl,
@@ -135,8 +141,12 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
         const [code] = await once(launch(args), "exit");
         return code as number | null;
       },
+      async reconnect() {
+        Object.assign(tarnwick, await connect());
+      },
       stop,
     };
+    return tarnwick;
   } catch (error) {
     await stop();
     throw new Error(`${(error as Error).message}\nThe shell said:\n${output}`, { cause: error });

@@ -105,7 +105,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
     },
     whenReady: options.ready,
     on: events.on,
-    quit: () => quit(),
+    quit,
     setAbout(next) {
       about = next;
     },

@@ -65,6 +65,7 @@ export function createPlatform(): Platform {
     menuChosen: (id) => menu?.choose(id),
     keyPressed: (key) => void menu?.press(key),
     windowFocused: () => void control.emit("window-focus"),
+    lost: (reason) => void (control.isQuitting() || control.emit("windows-lost", reason)),
     allClosed: () => void (control.isQuitting() || control.emit("all-windows-closed")),
     notificationEnded: (id, clicked) => notifications.ended(id, clicked),
     workArea: () => screen.primary().workArea,

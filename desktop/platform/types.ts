@@ -244,6 +244,8 @@ export interface AppEvents {
   activate: () => void;
   "window-focus": () => void;
   "all-windows-closed": () => void;
+  /** All windows went away, and nobody has closed them. */
+  "windows-lost": (reason: string) => void;
   /** The host waits for the promise, for a few seconds at the most. */
   "before-quit": () => void | Promise<void>;
 }
@@ -263,7 +265,7 @@ export interface HostApp {
   requestSingleInstance(onSecondInstance: (args: string[]) => void): Promise<boolean>;
   whenReady(): Promise<void>;
   on<E extends keyof AppEvents>(event: E, listener: AppEvents[E]): Unsubscribe;
-  quit(): void;
+  quit(exitCode?: number): void;
   setAbout(about: {
     name: string;
     version: string;

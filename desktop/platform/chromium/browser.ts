@@ -35,7 +35,8 @@ export interface BrowserOptions {
   firstPage: string;
   size: { width: number; height: number };
   position?: { x: number; y: number };
-  closed: () => void;
+  /** With a reason when it wasn't the user, or the shell, who closed it. */
+  closed: (crash: string | null) => void;
 }
 
 /** Chromium's sandbox refuses root; the second flag hides the warning about the first. */
@@ -88,7 +89,8 @@ function browserArguments(options: BrowserOptions): string[] {
 
 interface BrowserProcess {
   connection: Connection;
-  ended: Promise<unknown>;
+  /** Null after an ordinary end. */
+  ended: Promise<string | null>;
   /** What it said so far, for the case that it doesn't start. */
   complaint(): string;
 }
@@ -110,11 +112,11 @@ function startProcess(options: BrowserOptions): BrowserProcess {
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
     said = (said + text).slice(-MAX_COMPLAINT);
   });
-  const ended = new Promise<void>((resolve) => {
-    child.once("exit", () => resolve());
+  const ended = new Promise<string | null>((resolve) => {
+    child.once("exit", (code, signal) => resolve(code === 0 ? null : (signal ?? `exit code ${code}`)));
     child.once("error", (error) => {
       said = error.message;
-      resolve();
+      resolve(error.message);
     });
   });
   const [, , , input, output] = child.stdio as unknown as [never, never, never, Writable, Readable];

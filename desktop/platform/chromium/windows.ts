@@ -20,6 +20,8 @@ export interface WindowsOptions {
   keyPressed(key: PageKey): void;
   windowFocused(): void;
   allClosed(): void;
+  /** The browser died, and all windows with it. */
+  lost(reason: string): void;
   notificationEnded(id: string, clicked: boolean): void;
   started(browserVersion: string): void;
   workArea(): Rect;
@@ -60,9 +62,12 @@ export function createWindows(options: WindowsOptions): Windows {
       firstPage,
       size: { width, height },
       position: x === undefined || y === undefined ? undefined : { x, y },
-      closed() {
+      closed(crash) {
         running = null;
-        for (const window of [...windows]) window.browserClosed();
+        const lost = windows;
+        if (crash) windows = [];
+        for (const window of lost) window.browserClosed();
+        if (crash) options.lost(crash);
       },
     });
     const { session } = browser;
@@ -165,6 +170,7 @@ export function createWindows(options: WindowsOptions): Windows {
         keyPressed: options.keyPressed,
         focused: options.windowFocused,
         closed() {
+          if (!windows.includes(window)) return;
           windows = windows.filter((other) => other !== window);
           if (windows.length === 0) options.allClosed();
         },

@@ -8,10 +8,9 @@ import {
   useSyncExternalStore,
 } from "react";
 import { type AskForTrust, watchOpenedFolders } from "../hooks/workspaceOpen.ts";
-import { isBusy } from "../session/record.ts";
 import { SessionSaver } from "../storage/saver.ts";
 import { listSessions } from "../storage/sessionFiles.ts";
-import type { AgentFleet, AgentSession } from "../types.ts";
+import type { AgentFleet } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
 import { createFleet } from "./fleet.ts";
 import { SessionNotices } from "./notices.ts";
@@ -24,13 +23,6 @@ export function useFleet(): AgentFleet {
   return fleet;
 }
 
-/** What was running when the window closed has no stream any more. */
-function endInterrupted(session: AgentSession): AgentSession {
-  if (!isBusy(session)) return session;
-  const finishedAt = session.finishedAt ?? Date.now();
-  return { ...session, status: "completed", finishedAt, turnStartedAt: session.turnStartedAt ?? finishedAt };
-}
-
 interface Props {
   children: ReactNode;
   /** Asks about an opened folder that brings hooks; must not change between renders. */
@@ -39,7 +31,7 @@ interface Props {
 
 /** Owns the fleet for as long as the window lives. */
 export function AgentFleetProvider({ children, askForTrust }: Props) {
-  const [fleet] = useState(() => createFleet(listSessions().map(endInterrupted)));
+  const [fleet] = useState(() => createFleet(listSessions()));
   const agents = useSyncExternalStore(fleet.sessions.subscribe, fleet.sessions.getAll);
 
   useEffect(() => {
@@ -52,6 +44,7 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
       fleet.sendQueued();
     };
     react();
+    fleet.pickUp();
     const stopListening = [fleet.sessions.subscribe(react), fleet.completions.add(createAutoCommit())];
     return () => {
       for (const stop of stopListening) stop();

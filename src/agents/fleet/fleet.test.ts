@@ -242,6 +242,46 @@ test("a thread outlives the service that ran it", async () => {
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Created b.txt");
 });
 
+/** What the next window makes of the threads, as they were stored. */
+function reopenWindow(): void {
+  const stored = structuredClone(fleet.sessions.getAll());
+  fleet.dispose();
+  fleet = createFleet(stored);
+  fleet.pickUp();
+}
+
+test("an agent that goes on while the window is gone is followed again, with nothing lost or doubled", async () => {
+  replies = [
+    write("b.txt", "1"),
+    { text: "Half of it.", calls: [["shell", { command: "sleep 1; touch late" }]] },
+    { text: "All of it.", delayMs: 5 },
+  ];
+  const id = await launch("make b");
+  await until(id, () => typesOf(id).includes("terminal"));
+  reopenWindow();
+  expect(get(id).status).toBe("running");
+  await finished(id);
+  expect(existsSync(file("late"))).toBe(true);
+  const reader = createFleet([{ ...get(id), status: "running", events: [] }]);
+  reader.pickUp();
+  await vi.waitFor(() => expect(reader.sessions.getAll()[0]?.status).toBe("completed"));
+  expect(get(id).events).toEqual(reader.sessions.getAll()[0]?.events);
+  reader.dispose();
+});
+
+test("a prompt that the agent never got says so, and can be sent again", async () => {
+  const id = await launch("hello");
+  await finished(id);
+  for (const lost of [{}, { sessionId: null }, { sessionId: "unknown" }]) {
+    fleet.sessions.patch(id, { status: "running", finishedAt: undefined, followUps: ["more"], ...lost });
+    reopenWindow();
+    await until(id, ({ status }) => status === "failed");
+    expect(lastAgentError(get(id))).toMatch(/closed before|cut off/);
+  }
+  await fleet.followUp(id, "more");
+  await finished(id);
+});
+
 test("forks stand on their own and are named once", async () => {
   const id = await launch("hello");
   await finished(id);

@@ -6,6 +6,7 @@ import type { AgentSession } from "../types.ts";
 import { createAnswer } from "./answers.ts";
 import { createCopies } from "./copies.ts";
 import { createMarks } from "./marks.ts";
+import { createPickUp } from "./pickUp.ts";
 import { createPrompts } from "./prompts.ts";
 import { createQueue } from "./queue.ts";
 import { sessionRoot } from "./requests.ts";
@@ -41,6 +42,7 @@ export function createFleet(stored: AgentSession[]) {
     sessions,
     completions: runs.completions,
     dispose: () => runs.dispose(),
+    pickUp: createPickUp(sessions, runs),
     ...prompts,
     ...createQueue(sessions, prompts.followUp),
     ...createCopies(sessions, runs),

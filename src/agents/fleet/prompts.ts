@@ -71,7 +71,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
         hook("sessionStart", { session_id, goal });
         return session_id;
       },
-      watch: (event) => runSessionHooks(event, goal, hook),
+      watch: watchWithHooks(goal, hook),
     };
     runs.enter(id, turn);
     await recordFiles(id, root, 0);
@@ -144,29 +144,30 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
   return { launch, followUp };
 }
 
-function runSessionHooks(
-  event: SessionEvent,
-  goal: string,
-  hook: (name: string, payload: Record<string, unknown>) => void,
-): void {
-  const { session_id } = event;
-  switch (event.type) {
-    case "agent_completed":
-      hook("afterAgentResponse", { session_id, response: event.summary, agent: event.name });
-      break;
-    case "plan":
-      hook("afterAgentThought", { session_id, steps: event.steps });
-      break;
-    case "tool_result":
-      hook(event.ok ? "postToolUse" : "postToolUseFailure", {
-        session_id,
-        tool_name: event.tool,
-        ok: event.ok,
-        output: event.output,
-      });
-      break;
-    case "session_completed":
-      hook("sessionEnd", { session_id, goal });
-      break;
-  }
-}
+type RunHook = (name: string, payload: Record<string, unknown>) => void;
+
+/** Tells the user's hooks what the agents do. */
+export const watchWithHooks =
+  (goal: string, hook: RunHook) =>
+  (event: SessionEvent): void => {
+    const { session_id } = event;
+    switch (event.type) {
+      case "agent_completed":
+        hook("afterAgentResponse", { session_id, response: event.summary, agent: event.name });
+        break;
+      case "plan":
+        hook("afterAgentThought", { session_id, steps: event.steps });
+        break;
+      case "tool_result":
+        hook(event.ok ? "postToolUse" : "postToolUseFailure", {
+          session_id,
+          tool_name: event.tool,
+          ok: event.ok,
+          output: event.output,
+        });
+        break;
+      case "session_completed":
+        hook("sessionEnd", { session_id, goal });
+        break;
+    }
+  };

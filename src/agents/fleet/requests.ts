@@ -103,6 +103,6 @@ export function isSessionGoneError(error: unknown): boolean {
   return (
     text.includes("session not found") ||
     text.includes("no prior session") ||
-    /^continuesession failed: (400|404)\b/.test(text)
+    /^(continue|get)session failed: (400|404)\b/.test(text)
   );
 }

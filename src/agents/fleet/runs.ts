@@ -5,7 +5,12 @@ import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isKnownEvent } from "../session/events.ts";
-import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
+import {
+  applySessionEvents,
+  endsSession,
+  isModelUnavailableError,
+  touchesWorkspace,
+} from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
 import { appendLocalFailure } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
@@ -20,7 +25,11 @@ export interface Turn {
   retried?: boolean;
   /** Hooks run for launches only; follow-ups go on in the session that they watch already. */
   watch?: (event: SessionEvent) => void;
+  /** Only for a turn that an earlier window began: time of the last event that the window had. */
+  seenUntil?: string;
 }
+
+export const NEVER_ARRIVED = "Tarnwick was closed before the agent got this. Send it again.";
 
 /** Starts the turns of all threads, follows their streams and ends them. */
 export class SessionRuns {
@@ -97,7 +106,9 @@ export class SessionRuns {
   private receive(id: string, turn: Turn, incoming: SessionEvent[]): void {
     const session = this.sessions.get(id);
     if (!session || this.turns.get(id) !== turn) return;
-    const fresh = incoming.filter((event) => !isKnownEvent(session.events, event));
+    const { seenUntil = "" } = turn;
+    const isSeen = (event: SessionEvent) => event.at <= seenUntil || isKnownEvent(session.events, event);
+    const fresh = incoming.filter((event) => !isSeen(event));
     const fallback = fresh.findIndex((event) => this.wantsFallback(turn, event));
     const events = fallback === -1 ? fresh : fresh.slice(0, fallback);
     if (events.length > 0) {
@@ -108,6 +119,10 @@ export class SessionRuns {
       if (next && events.some(({ type }) => type === "session_completed")) this.completions.notify(next);
     }
     if (fallback !== -1) void this.retryOnAuto(id, turn);
+    const hasEnded = seenUntil !== "" && incoming.some(endsSession);
+    // What the service tells is the prompt before.
+    if (hasEnded && isBusy(this.sessions.get(id) ?? session))
+      this.fail(id, `never-${Date.now()}`, NEVER_ARRIVED);
   }
 
   private wantsFallback(turn: Turn, event: SessionEvent): boolean {

@@ -1,0 +1,128 @@
+/** Every process is killed in the middle of an agent's run: the thread tells the truth, and goes on without a restart. */
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync, readlinkSync } from "node:fs";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+let home: string;
+let project: string;
+let app: Tarnwick;
+const start = async () => {
+  app = await startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
+};
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(tmpdir(), "tarnwick-crashes-"));
+  project = path.join(home, "project");
+  await mkdir(project);
+  await start();
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+  await say('say "ready"');
+  await press("Yes, trust folder");
+  await app.page.waitForSelector(".thread");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
+const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
+async function say(text: string): Promise<void> {
+  const field = await app.page.waitForSelector(".composer textarea, .thread textarea");
+  await field?.click();
+  await app.page.keyboard.sendCharacter(text);
+  await app.page.keyboard.press("Enter");
+}
+/** Once in the message, once in the answer. */
+const answers = (text: string) => shows(new RegExp(`${text}[\\s\\S]*${text}`));
+
+/** A run that takes long enough to be cut; it begins a thread of its own. */
+async function begin(name: string): Promise<void> {
+  await app.page.click(".aw-nav .aw-entry");
+  await say(
+    `create ${name}-1.txt with "a" then wait 5 seconds then create ${name}-2.txt with "b" then say "${name} done"`,
+  );
+  await shows(`${name}-1.txt`);
+  await expect.poll(() => made(name, 1), { timeout: 20_000 }).toBe(true);
+}
+const made = (name: string, part: number) => existsSync(path.join(project, `${name}-${part}.txt`));
+
+async function goesOn(name: string): Promise<void> {
+  await say(`say "${name} goes on"`);
+  await answers(`${name} goes on`);
+  await shows("Completed");
+}
+
+/** Kills the shell's own child that was started in that folder or with that command. */
+function killChild(name: string): void {
+  const { pid } = app.shell;
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ");
+  const found = children.find((child) =>
+    `${readlinkSync(`/proc/${child}/cwd`)} ${readFileSync(`/proc/${child}/cmdline`)}`.includes(name),
+  );
+  if (!found) throw new Error(`${name} doesn't run.`);
+  process.kill(Number(found), "SIGKILL");
+}
+
+it("the local service", async () => {
+  await begin("service");
+  killChild("tarnwick-orchestrator");
+  await shows("restarted while this was running");
+  expect(await threadText()).not.toContain("Completed");
+  await goesOn("service");
+});
+
+it("the control plane", async () => {
+  await begin("models");
+  killChild("tarnwick-control-plane");
+  await answers("models done");
+  expect(made("models", 2)).toBe(true);
+  await goesOn("models");
+});
+
+it("the page", async () => {
+  await begin("page");
+  const renderers = execFileSync("ps", ["-eo", "pid,args", "-ww"], { encoding: "utf8" })
+    .split("\n")
+    .filter(
+      (line) => line.includes(home) && /--type=renderer/.test(line) && !/--extension-process/.test(line),
+    );
+  for (const line of renderers) process.kill(Number.parseInt(line, 10), "SIGKILL");
+  await app.reconnect();
+  await answers("page done");
+  expect(made("page", 2)).toBe(true);
+  await goesOn("page");
+});
+
+it("the browser", async () => {
+  await begin("browser");
+  killChild("--remote-debugging-pipe");
+  await app.reconnect();
+  // A browser writes its storage down now and then, so that which thread was open may be forgotten.
+  await (await app.page.waitForSelector(".sl-open ::-p-text(browser-1)"))?.click();
+  await answers("browser done");
+  expect(made("browser", 2)).toBe(true);
+  await goesOn("browser");
+});
+
+it("the shell", async () => {
+  await begin("shell");
+  app.shell.kill("SIGKILL");
+  await once(app.shell, "exit");
+  await app.stop();
+  await start();
+  await shows("restarted while this was running");
+  expect(await threadText()).toContain("shell-1.txt");
+  expect(made("shell", 2)).toBe(false);
+  await goesOn("shell");
+});

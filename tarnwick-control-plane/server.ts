@@ -28,6 +28,7 @@ import { versionMigrations } from "./shared/versions.ts";
 export interface ControlPlane {
   url: string;
   services: Services;
+  app: App;
   /** Ends running replies as well. */
   close(): Promise<void>;
 }
@@ -86,6 +87,7 @@ export async function startControlPlane(
   return {
     url,
     services,
+    app,
     async close() {
       const closed = servers.map((server) => once(server.close(), "close"));
       services.live.close();

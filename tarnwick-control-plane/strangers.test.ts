@@ -1,0 +1,214 @@
+/**
+ * Nobody gets at what isn't theirs: each route that names a record is called for Ada's by a teammate and by somebody
+ * of another workspace. Afterwards Ada's own call must work, which shows that the request was right and that the
+ * record is still there. A new route needs a row: the last test misses it.
+ */
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "./testing/testControlPlane.ts";
+
+/** Stands in all that somebody keeps and in no reply to anybody else. */
+const secretOf = ({ account }: TestAccount) => `${account.name}'s secret`;
+
+type Ids = Record<string, string>;
+
+interface Call {
+  body?: object | ((ids: Ids) => object);
+  /** Meant for everybody in the workspace. */
+  forTeammates?: true;
+}
+
+interface Subject {
+  /** Makes a record and answers the parameters with which the routes name it. */
+  make(who: TestAccount): Promise<Ids>;
+  /** Routes with parameters refuse others; those without, lists and searches, only leave the record out. */
+  routes: Record<string, Call>;
+}
+
+const fileForm = () => {
+  const form = new FormData();
+  form.append("file", new File(["text"], "a.txt", { type: "text/plain" }));
+  return form;
+};
+const registerComputer = (who: TestAccount) =>
+  who.json<{ id: string }>("/v1/remote/devices", {
+    device_key: "ab".repeat(24),
+    name: secretOf(who),
+    platform: "linux",
+    app_version: "1",
+  });
+
+const SUBJECTS: Record<string, Subject> = {
+  memories: {
+    make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
+    routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },
+  },
+  notifications: {
+    async make(who) {
+      await who.json("/v1/feedback", { message: secretOf(who) });
+      const { items } = await who.json<{ items: { id: string }[] }>("/v1/notifications");
+      return { id: items[0]?.id ?? "" };
+    },
+    routes: { "GET /v1/notifications": {} },
+  },
+  "the code index": {
+    async make(who) {
+      const chunk = { path: "a.ts", chunk_idx: 0, content: secretOf(who), content_hash: "x" };
+      await who.json("/v1/index/upload", { repo_id: "r", chunks: [chunk] });
+      return {};
+    },
+    routes: { "POST /v1/index/query": { body: { repo_id: "r", query: "secret" } } },
+  },
+  "the chat library": {
+    async make(who) {
+      const { id } = await who.json<{ id: string }>("/v1/chat-library", {
+        kind: "stack",
+        name: secretOf(who),
+      });
+      const { key } = await who.json<{ key: string }>(`/v1/chat-library/${id}/docs`, {
+        title: "a",
+        text: secretOf(who),
+      });
+      return { id, key };
+    },
+    routes: {
+      "GET /v1/chat-library": {},
+      "POST /v1/chat-library/query": { body: ({ id }) => ({ stacks: [id], query: "secret" }) },
+      "PATCH /v1/chat-library/:id": { body: { name: "renamed" } },
+      "DELETE /v1/chat-library/:id": {},
+      "GET /v1/chat-library/:id/docs": {},
+      "POST /v1/chat-library/:id/docs": { body: { title: "b", text: "b" } },
+      "POST /v1/chat-library/:id/files": { body: fileForm },
+      "DELETE /v1/chat-library/:id/docs/:key": {},
+    },
+  },
+  "private files": {
+    make: (who) => makeFile(who, "private"),
+    routes: {
+      "GET /v1/files/:id": {},
+      "GET /v1/files/:id/download": {},
+      "POST /v1/files/:id/complete": {},
+    },
+  },
+  "files of the workspace": {
+    make: (who) => makeFile(who, "workspace"),
+    routes: {
+      "GET /v1/files/:id": { forTeammates: true },
+      "GET /v1/files/:id/download": { forTeammates: true },
+      "POST /v1/files/:id/complete": {},
+    },
+  },
+  "computers under remote control": {
+    async make(who) {
+      const { id } = await registerComputer(who);
+      const exchange = () =>
+        who.json<{ pairings: { id: string }[]; commands: { id: string }[] }>(
+          `/v1/remote/devices/${id}/snapshot`,
+          { agents: [] },
+          "PUT",
+        );
+      const phone = `/phone/api/devices/${id}`;
+      await call(who, `POST ${phone}/pair`);
+      const [approved] = (await exchange()).pairings;
+      await who.json(`/v1/remote/devices/${id}/pairings/${approved?.id}/decide`, { approve: true });
+      await call(who, `POST ${phone}/commands`, {}, { kind: "stop", agent_id: "a" });
+      const [command] = (await exchange()).commands;
+      return { id, command: command?.id ?? "" };
+    },
+    routes: {
+      "PUT /v1/remote/devices/:id/snapshot": { body: { agents: [] } },
+      "POST /v1/remote/devices/:id/commands/:command/result": { body: { ok: true } },
+      "GET /phone/api/devices": {},
+      "GET /phone/api/devices/:id": {},
+      "POST /phone/api/devices/:id/pair": {},
+      "POST /phone/api/devices/:id/commands": { body: { kind: "stop", agent_id: "a" } },
+    },
+  },
+  "phones that ask to be paired": {
+    async make(who) {
+      const { id } = await registerComputer(who);
+      await call(who, `POST /phone/api/devices/${id}/pair`);
+      const snapshot = `/v1/remote/devices/${id}/snapshot`;
+      const { pairings } = await who.json<{ pairings: { id: string }[] }>(snapshot, { agents: [] }, "PUT");
+      return { id, pairing: pairings[0]?.id ?? "" };
+    },
+    routes: { "POST /v1/remote/devices/:id/pairings/:pairing/decide": { body: { approve: true } } },
+  },
+  purchases: {
+    async make(who) {
+      const { url } = await who.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
+      return { id: url.split("/").at(-1) ?? "" };
+    },
+    routes: { "GET /checkout/:id": { forTeammates: true }, "POST /checkout/:id": {} },
+  },
+};
+
+/** Open to everybody, or to whoever has the signed address. */
+const WITHOUT_OWNER = ["GET /site/:file", "GET /downloads/desktop/:file", "GET /storage/:id"];
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let others: Record<string, TestAccount>;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  others = { teammate: await cloud.signUp("Bob", ada), stranger: await cloud.signUp("Eve") };
+});
+afterAll(() => cloud.close());
+
+/** The API takes the token of a computer, all else the cookie of a browser. */
+async function call(who: TestAccount, route: string, ids: Ids = {}, body?: object) {
+  const [method = "", pattern = ""] = route.split(" ");
+  const path = pattern.replace(/:(\w+)/g, (_all, name) => ids[name] ?? `no-${name}`);
+  const isForm = body instanceof FormData;
+  const reply = await fetch(cloud.url + path, {
+    method,
+    headers: {
+      ...(path.startsWith("/v1/") ? { authorization: `Bearer ${who.apiToken}` } : { cookie: who.cookie }),
+      ...(!isForm && { "content-type": "application/json" }),
+      origin: cloud.url,
+    },
+    body: isForm ? body : body && JSON.stringify(body),
+  });
+  return { status: reply.status, ok: reply.ok, text: await reply.text() };
+}
+
+async function makeFile(who: TestAccount, visibility: "private" | "workspace"): Promise<Ids> {
+  const file = { name: secretOf(who), contentType: "text/plain", module: "drive", visibility };
+  return { id: (await cloud.services.files.store(who.account, file, Buffer.from(secretOf(who)))).id };
+}
+
+describe.each(Object.entries(SUBJECTS))("%s", (_name, { make, routes }) => {
+  test.each(Object.entries(routes))("%s", async (route, { body, forTeammates }) => {
+    const ids = await make(ada);
+    const send = (who: TestAccount, named: Ids) =>
+      call(who, route, named, typeof body === "function" ? body(named) : body);
+    const parameters = route.match(/:\w+/g)?.length ?? 0;
+    for (const [who, other] of Object.entries(others)) {
+      if (forTeammates && who === "teammate") continue;
+      const reply = await send(other, ids);
+      expect(reply.text, who).not.toContain(secretOf(ada));
+      if (parameters > 0) expect([403, 404], `${who}: ${reply.text}`).toContain(reply.status);
+      // Through a record of their own to one that lies in Ada's.
+      if (parameters > 1) await send(other, { ...ids, id: (await make(other)).id ?? "" });
+    }
+    const own = await send(ada, ids);
+    expect(own.ok, own.text).toBe(true);
+    if (parameters === 0) expect(own.text).toContain(secretOf(ada));
+  });
+});
+
+test("every route that names a record stands here", () => {
+  const known = new Set([
+    ...WITHOUT_OWNER,
+    ...Object.values(SUBJECTS).flatMap(({ routes }) => Object.keys(routes)),
+  ]);
+  const named = cloud.app.routes
+    .filter(({ method, path }) => method !== "ALL" && path.includes("/:"))
+    .map(({ method, path }) => `${method} ${path.replace(/\{.*?\}/g, "")}`);
+  expect(named.length).toBeGreaterThan(10);
+  expect([...new Set(named)].filter((route) => !known.has(route))).toEqual([]);
+});

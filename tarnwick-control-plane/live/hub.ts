@@ -77,7 +77,10 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
     ticket(c, kind, itemId, { canEdit = true } = {}) {
       const { account, sessionId } = c.var;
       const now = Date.now();
-      for (const [secret, { expiresAt }] of tickets) if (expiresAt < now) tickets.delete(secret);
+      for (const [secret, { expiresAt }] of tickets) {
+        if (expiresAt > now) break;
+        tickets.delete(secret);
+      }
       const secret = newSecret("live");
       tickets.set(secret, { account, sessionId, kind, itemId, canEdit, expiresAt: now + TICKET_MS });
       return { url: `${address().replace(/^http/, "ws")}/live?ticket=${secret}` };
@@ -105,8 +108,6 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
       }
       const { kind, itemId, account, sessionId, canEdit } = ticket;
       const name = `${kind} ${itemId}`;
-      let leave = () => {};
-      let receive = (_text: string) => {};
       return {
         onOpen(_, { raw }) {
           const socket = raw as WebSocket;
@@ -115,14 +116,13 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
           const room = rooms.get(name) ?? createRoom(rules);
           rooms.set(name, room);
           const connection = room.join({ socket, account, sessionId, itemId, canEdit });
-          receive = (text) => room.receive(text, connection);
-          leave = () => {
+          // An event object for each message would cost more than passing it on.
+          socket.on("message", (data) => room.receive(String(data), connection));
+          socket.on("close", () => {
             room.leave(connection);
-            if (room.connections.size === 0) rooms.delete(name);
-          };
+            if (room.connections.size === 0 && rooms.get(name) === room) rooms.delete(name);
+          });
         },
-        onMessage: ({ data }) => receive(String(data)),
-        onClose: () => leave(),
       };
     },
     close() {

@@ -121,7 +121,13 @@ export function createRoom(rules: LiveKind): Room {
       } else if (edits.includes(type)) {
         // Members such as `name` are the document's here.
         if (from.canEdit) deliver({ ...message, conn }, isForOthers);
-      } else rules.onMessage?.(message, from);
+      } else {
+        try {
+          rules.onMessage?.(message, from);
+        } catch (error) {
+          console.error(`[control-plane] live message ${type}:`, error);
+        }
+      }
     },
     send: (message, { exceptSession, accounts } = {}) =>
       deliver(

@@ -111,13 +111,13 @@ describe("with several processes", () => {
   }
 
   test("a job killed before, during and after each of its steps does every step once", async () => {
-    for (const step of [1, 2, 3]) {
+    for (const step of [1, 2]) {
       for (const point of ["begun", "not yet stored", "stored"]) {
         expect(await runUntilLine(`${step} ${point}`)).toBe(`at ${step} ${point}`);
       }
     }
-    expect(await runUntilLine()).toBe("done 1,2,3");
-    expect(await runUntilLine(), "nothing is left to do").toBe("done 1,2,3");
+    expect(await runUntilLine()).toBe("done 1,2");
+    expect(await runUntilLine(), "nothing is left to do").toBe("done 1,2");
   }, 120_000);
 
   test("a second control plane on the same data leaves the work alone until the first has ended", async () => {

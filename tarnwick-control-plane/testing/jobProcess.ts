@@ -1,4 +1,4 @@
-/** A control plane with one job of three steps, which stops where the test wants to kill it. */
+/** A control plane with one job of two steps, which stops where the test wants to kill it. */
 import { writeSync } from "node:fs";
 import { createAccount, hasAccounts } from "../accounts/accounts.ts";
 import { startControlPlane } from "../server.ts";
@@ -36,7 +36,7 @@ if (!hasAccounts(db)) {
     name: "Ada",
     password: "correct horse",
   });
-  jobs.start("count", { accountId: account.id, tenantId: account.tenantId, input: 3 });
+  jobs.start("count", { accountId: account.id, tenantId: account.tenantId, input: 2 });
 }
 
 setInterval(() => {

@@ -5,7 +5,9 @@
 import { createListeners } from "../lib/listeners.ts";
 import type { CommandResult } from "../lib/orchestratorApi.ts";
 import { createLocalStore } from "../services/localStore.ts";
-import { exec, readFileIfExists, writeFile } from "../services/orchestrator/index.ts";
+import { readFileIfExists, writeFile } from "../services/orchestrator/index.ts";
+import { runUserCommand } from "../services/userCommands.ts";
+import { getWorkspaceRoot } from "../services/workspace/root.ts";
 
 export type TaskScope = "workspace" | "user";
 export interface SavedTask {
@@ -94,9 +96,20 @@ export async function deleteSavedTask({ id, scope }: SavedTask, root?: string): 
   else await changeWorkspaceTasks(root, remove);
 }
 
-/** The command ends with the window at the latest: the service stops what nobody waits for. */
-export const runSavedTask = ({ command }: SavedTask, root?: string, cwd = ""): Promise<CommandResult> =>
-  exec(command, cwd, root);
+/** Where its runs come from, in the list of all commands that the user has started. */
+export const taskSource = ({ id }: Pick<SavedTask, "id">): string => `task ${id}`;
+
+/** Settles at the command's end. */
+export async function runSavedTask(task: SavedTask, root?: string, cwd = ""): Promise<CommandResult> {
+  const source = taskSource(task);
+  const { finished } = await runUserCommand({
+    cmd: task.command,
+    root: root || getWorkspaceRoot(),
+    cwd,
+    source,
+  });
+  return finished;
+}
 
 /** For a worktree that was just made in a folder that the user trusts: its file says what runs. */
 export async function runOnCreateTasks(root: string): Promise<void> {

@@ -8,6 +8,28 @@ export interface CommandResult {
   stdout: string;
   stderr: string;
 }
+/** A command that the user has started and that may take long. */
+export interface UserCommand {
+  id: string;
+  cmd: string;
+  /** Folder it belongs to. */
+  root: string;
+  /** What it was started from: a saved task's id, for instance. */
+  source: string;
+  startedAt: number;
+  /** Absent while it runs. */
+  code?: number;
+}
+export interface UserCommandRequest {
+  cmd: string;
+  root: string;
+  /** Relative to `root`. */
+  cwd: string;
+  source: string;
+}
+/** What its stream tells, from the beginning for each reader. */
+export type UserCommandEvent = { stream: "stdout" | "stderr"; text: string } | { code: number };
+
 /** One child of a folder; `path` is relative to the root, with "/". */
 export interface TreeEntry {
   name: string;

@@ -2,13 +2,13 @@ import { useEffect } from "react";
 import { useFleet } from "../agents/index.ts";
 import { isBusy } from "../agents/session/record.ts";
 import { useStored } from "../app/useStored.ts";
-import { countRunningTasks, onRunningTasksChanged } from "../home/tasks/runningTasks.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
+import { countRunningCommands, onCommandRunsChanged } from "../services/userCommands.ts";
 
 /** Tells the shell what is at work, so that it asks before it closes. */
 export function WorkReport() {
   const agents = useFleet().agents.filter(isBusy).length;
-  const commands = useStored(onRunningTasksChanged, countRunningTasks);
+  const commands = useStored(onCommandRunsChanged, countRunningCommands);
   useEffect(() => getDesktopBridge()?.window.setWork({ agents, commands }), [agents, commands]);
   return null;
 }

@@ -1,12 +1,14 @@
+import { upgradeWebSocket } from "@hono/node-server";
 import { Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
 import { z } from "zod";
-import type { ExecRequest, FileContent } from "../../src/lib/orchestratorApi.ts";
+import type { ExecRequest, FileContent, UserCommandRequest } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
+import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
 
 const rootBody = z.object({ root: z.string() });
@@ -30,8 +32,55 @@ function rawHeaders(file: string): Record<string, string> {
   };
 }
 
+const commandBody: z.ZodType<UserCommandRequest> = z.object({
+  cmd: z.string().min(1),
+  cwd: z.string().default(""),
+  root: z.string().min(1),
+  source: z.string().default(""),
+});
+
+function commandRoutes(commands: UserCommands, roots: WorkspaceRoots): Hono {
+  const routes = new Hono();
+  routes.get("/", (context) => context.json(commands.list()));
+  routes.post("/", async (context) => {
+    const { cwd, ...request } = await readBody(context, commandBody);
+    return context.json(commands.start(request, roots.resolveFolder(request.root, cwd)));
+  });
+  routes.post("/:id/stop", (context) => {
+    commands.stop(context.req.param("id"));
+    return context.body(null, 204);
+  });
+  routes.post("/:id/forget", (context) => {
+    commands.forget(context.req.param("id"));
+    return context.body(null, 204);
+  });
+  routes.get(
+    "/:id/stream",
+    upgradeWebSocket((context) => {
+      let leave = () => {};
+      return {
+        onOpen(_, socket) {
+          try {
+            leave = commands.subscribe(context.req.param("id") ?? "", (event) => {
+              socket.send(JSON.stringify(event));
+              if ("code" in event) socket.close(1000);
+            });
+          } catch {
+            // Ended with an earlier service.
+            socket.close(1000);
+          }
+        },
+        onClose: () => leave(),
+        onError: () => leave(),
+      };
+    }),
+  );
+  return routes;
+}
+
 export function workspaceRoutes(roots: WorkspaceRoots): Hono {
   const routes = new Hono();
+  routes.route("/commands", commandRoutes(new UserCommands(), roots));
 
   routes.post("/roots", async (context) => {
     await roots.register((await readBody(context, rootBody)).root);

@@ -6,7 +6,8 @@ interface Props {
   icon?: IconName;
   /** Interrupts a screen reader. */
   urgent?: boolean;
-  onDismiss(): void;
+  /** Absent for what can't be put aside yet. */
+  onDismiss?: (() => void) | undefined;
   children: ReactNode;
 }
 
@@ -16,7 +17,7 @@ export function ComposerNotice({ icon, urgent, onDismiss, children }: Props) {
     <div className="composer-notice" role={urgent ? "alert" : "status"}>
       {icon && <Icon name={icon} size={14} />}
       <div className="composer-notice-text">{children}</div>
-      <IconButton icon="x" size={13} label="Dismiss" onClick={onDismiss} />
+      {onDismiss && <IconButton icon="x" size={13} label="Dismiss" onClick={onDismiss} />}
     </div>
   );
 }

@@ -11,7 +11,7 @@ import { ComparePicker } from "./newAgent/ComparePicker.tsx";
 import { ExtraFoldersButton } from "./newAgent/ExtraFoldersButton.tsx";
 import type { LaunchAgent } from "./newAgent/launchPrompt.ts";
 import { ModeChip } from "./newAgent/ModeChip.tsx";
-import { ShellResult } from "./newAgent/ShellResult.tsx";
+import { ShellRuns } from "./newAgent/ShellRuns.tsx";
 import { useComposerCommands } from "./newAgent/useComposerCommands.ts";
 import { useHomeComposer } from "./newAgent/useHomeComposer.ts";
 import { PromptField } from "./PromptField.tsx";
@@ -125,11 +125,7 @@ export function HomeComposer(props: HomeComposerProps) {
           <pre>{feedback.info.body}</pre>
         </ComposerNotice>
       )}
-      {feedback.shell && (
-        <ComposerNotice onDismiss={() => feedback.set({ shell: null })}>
-          <ShellResult {...feedback.shell} />
-        </ComposerNotice>
-      )}
+      <ShellRuns />
     </div>
   );
 }

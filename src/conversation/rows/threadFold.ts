@@ -1,12 +1,12 @@
 /** What each event of a session changes in the thread's rows. */
 import { parentPath } from "../../lib/paths.ts";
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
+import { appendTerminalChunk } from "../../lib/terminalChunks.ts";
 import { countDiffLines, isNewFileDiff } from "../diff/diffText.ts";
 import { stripActionBlocks } from "./assistantText.ts";
 import { addFileRow, type FileRows, findFileRow } from "./fileRows.ts";
 import { normalizeQuestionAnswers } from "./questionAnswers.ts";
 import { appendRow, editCard, editRow, type RowList, type RowNode, removeRow } from "./rowList.ts";
-import { appendTerminalChunk } from "./terminalChunks.ts";
 import { hasExtension, pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
 import type { RequestCard, TerminalCard, ThreadRow, TodosCard } from "./types.ts";
@@ -365,7 +365,7 @@ function foldTerminal(fold: ThreadFold, event: SessionEventOf<"terminal">, speak
     const call = findInflightRunRow(speaker, command);
     if (call) removeRow(call);
   }
-  if (chunk) appendTerminalChunk(card, { text: chunk, stream });
+  if (chunk) appendTerminalChunk(card.chunks, { text: chunk, stream });
   if (typeof exit_code === "number") card.exitCode = exit_code;
   if (done) card.done = true;
 }

@@ -8,6 +8,7 @@ import type {
   SessionEventFields,
   TodoItem,
 } from "../../lib/sessionEvents.ts";
+import type { TerminalChunk } from "../../lib/terminalChunks.ts";
 
 export type RowType =
   | "text"
@@ -56,13 +57,6 @@ export interface ThreadRow {
   /** Length of a thought; absent while it goes on. */
   secs?: number;
   card?: ThreadCard;
-}
-
-export interface TerminalChunk {
-  text: string;
-  stream: "stdout" | "stderr";
-  /** Stands for output that was left out. */
-  elided?: boolean;
 }
 
 export interface ExploreCard {

@@ -7,30 +7,34 @@ import {
   subscribeSavedTasks,
 } from "../../agents/savedTasks.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { CommandRunView } from "../../conversation/steps/CommandRunView.tsx";
+import { getCommandRuns, onCommandRunsChanged } from "../../services/userCommands.ts";
 import { AddTaskDialog } from "./AddTaskDialog.tsx";
-import { isAnyTaskRunning, isTaskRunning, onRunningTasksChanged, runTask } from "./runningTasks.ts";
+import { isAnyTaskRunning, runOfTask, runTask } from "./runningTasks.ts";
 import "./savedTasksMenu.css";
 
 interface SavedTasksMenuProps {
   /** "" for the open folder. */
   root?: string | undefined;
-  onRan?: (() => void) | undefined;
 }
 
 /** The user's commands, run in the folder of the session. */
-export function SavedTasksMenu({ root = "", onRan }: SavedTasksMenuProps) {
+export function SavedTasksMenu({ root = "" }: SavedTasksMenuProps) {
   const button = useRef<HTMLButtonElement>(null);
-  const [shown, setShown] = useState<"menu" | "dialog" | null>(null);
+  const [shown, setShown] = useState<"menu" | "dialog" | SavedTask | null>(null);
   const close = () => setShown(null);
-  const isRunning = useRunningTasks(root);
-  const run = async (task: SavedTask) => {
+  useStored(onCommandRunsChanged, getCommandRuns);
+  const isRunning = isAnyTaskRunning(root);
+  const run = (task: SavedTask) => {
     close();
-    if (await runTask(task, root)) onRan?.();
+    void runTask(task, root, () => setShown(task));
   };
   return (
     <>
@@ -48,11 +52,12 @@ export function SavedTasksMenu({ root = "", onRan }: SavedTasksMenuProps) {
       </button>
       {shown === "menu" && (
         <Popup anchor={button} onClose={close} role="menu" aria-label="Saved tasks" className="tasks-menu">
-          <TaskRows root={root} onRun={(task) => void run(task)} />
+          <TaskRows root={root} onRun={run} onShow={setShown} />
           <MenuLine />
           <MenuItem icon="plus" label="Add Task…" onClick={() => setShown("dialog")} />
         </Popup>
       )}
+      {shown !== null && typeof shown === "object" && <TaskOutput task={shown} root={root} onClose={close} />}
       {shown === "dialog" && (
         <AddTaskDialog
           onClose={close}
@@ -66,40 +71,60 @@ export function SavedTasksMenu({ root = "", onRan }: SavedTasksMenuProps) {
   );
 }
 
-/** Draws again with every start and end. */
-function useRunningTasks(root: string): boolean {
-  const [, redraw] = useState(0);
-  useEffect(() => onRunningTasksChanged(() => redraw((count) => count + 1)), []);
-  return isAnyTaskRunning(root);
+function TaskOutput({ task, root, onClose }: { task: SavedTask; root: string; onClose(): void }) {
+  const run = runOfTask(task, root);
+  return (
+    <Modal title={task.name} width={720} onClose={onClose}>
+      {run ? <CommandRunView run={run} /> : <p>Its output is no longer kept.</p>}
+    </Modal>
+  );
 }
 
-function TaskRows({ root, onRun }: { root: string; onRun(task: SavedTask): void }) {
+interface TaskRowsProps {
+  root: string;
+  onRun(task: SavedTask): void;
+  onShow(task: SavedTask): void;
+}
+
+function TaskRows({ root, onRun, onShow }: TaskRowsProps) {
   const tasks = useSavedTasks(root);
   if (tasks?.length === 0) return <p className="tasks-none">No tasks yet.</p>;
-  return tasks?.map((task) => (
-    <div key={`${task.scope} ${task.id}`} className="tasks-row">
-      <button
-        type="button"
-        role="menuitem"
-        className="menu-row"
-        disabled={isTaskRunning(task, root)}
-        onClick={() => onRun(task)}
-      >
-        <span className="menu-row-label">
-          {task.name}
-          <code>{task.command}</code>
-        </span>
-        <span className="menu-row-value">{task.scope}</span>
-      </button>
-      <IconButton
-        icon="trash"
-        size={13}
-        label="Delete task"
-        aria-description={task.name}
-        onClick={() => void deleteSavedTask(task, root || undefined).catch(showError)}
-      />
-    </div>
-  ));
+  return tasks?.map((task) => {
+    const run = runOfTask(task, root);
+    const isRunning = run?.done === false;
+    return (
+      <div key={`${task.scope} ${task.id}`} className="tasks-row">
+        <button
+          type="button"
+          role="menuitem"
+          className="menu-row"
+          onClick={() => (isRunning ? onShow(task) : onRun(task))}
+        >
+          <span className="menu-row-label">
+            {task.name}
+            <code>{task.command}</code>
+          </span>
+          <span className="menu-row-value">{isRunning ? "running…" : task.scope}</span>
+        </button>
+        {run && (
+          <IconButton
+            icon="terminal"
+            size={13}
+            label="Show output"
+            aria-description={task.name}
+            onClick={() => onShow(task)}
+          />
+        )}
+        <IconButton
+          icon="trash"
+          size={13}
+          label="Delete task"
+          aria-description={task.name}
+          onClick={() => void deleteSavedTask(task, root || undefined).catch(showError)}
+        />
+      </div>
+    );
+  });
 }
 
 /** undefined until they are read. */

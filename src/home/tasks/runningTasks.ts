@@ -1,39 +1,32 @@
-import { runSavedTask, type SavedTask } from "../../agents/savedTasks.ts";
+import { runSavedTask, type SavedTask, taskSource } from "../../agents/savedTasks.ts";
 import { showToast } from "../../app/notices/notices.ts";
-import { createListeners } from "../../lib/listeners.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { type CommandRun, getCommandRuns } from "../../services/userCommands.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 
-/** Commands go on while other sessions are shown: the menu that comes back must know of them. */
-const running = new Set<string>();
-const listeners = createListeners();
-export const onRunningTasksChanged = (listener: () => void): (() => void) => listeners.add(listener);
+const runsIn = (root: string): CommandRun[] =>
+  getCommandRuns().filter((run) => run.root === (root || getWorkspaceRoot()));
 
-const keyOf = (task: SavedTask, root: string) => `${root}\n${task.id}`;
-export const isTaskRunning = (task: SavedTask, root: string): boolean => running.has(keyOf(task, root));
-export const countRunningTasks = (): number => running.size;
+/** Its latest run in the folder. */
+export const runOfTask = (task: SavedTask, root: string): CommandRun | undefined =>
+  runsIn(root).findLast(({ source }) => source === taskSource(task));
 export const isAnyTaskRunning = (root: string): boolean =>
-  [...running].some((key) => key.startsWith(`${root}\n`));
+  runsIn(root).some(({ source, done }) => !done && source.startsWith(taskSource({ id: "" })));
 
 const lastLine = (text: string) => text.trim().split("\n").at(-1) ?? "";
 
-/** Answers whether the command ran, however it ended. */
-export async function runTask(task: SavedTask, root: string): Promise<boolean> {
-  const key = keyOf(task, root);
-  if (running.has(key)) return false;
-  running.add(key);
-  listeners.notify();
+/** Tells the end, since nobody may be looking. */
+export async function runTask(task: SavedTask, root: string, onShow: () => void): Promise<void> {
+  const action = { label: "Show output", run: onShow };
   try {
-    const { code, stdout, stderr } = await runSavedTask(task, root || undefined);
-    if (code === 0) showToast(`“${task.name}” is done. ${lastLine(stdout)}`);
+    const { code, stdout, stderr } = await runSavedTask(task, root);
+    if (runOfTask(task, root)?.stopped) return;
+    if (code === 0) showToast({ text: `“${task.name}” is done. ${lastLine(stdout)}`, action });
     else {
       const said = lastLine(stderr) || lastLine(stdout);
-      showToast({ kind: "error", text: `“${task.name}” ended with exit code ${code}. ${said}` });
+      showToast({ kind: "error", text: `“${task.name}” ended with exit code ${code}. ${said}`, action });
     }
-    return true;
-  } catch {
-    showToast({ kind: "error", text: `“${task.name}” could not be run: the local service didn't answer.` });
-    return false;
-  } finally {
-    running.delete(key);
-    listeners.notify();
+  } catch (error) {
+    showToast({ kind: "error", text: `“${task.name}” could not be run: ${messageOf(error)}` });
   }
 }

@@ -86,9 +86,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
           />
         )
       }
-      footerTools={
-        <SavedTasksMenu root={session.worktree || session.workspaceRoot} onRan={tools.onOpenTerminal} />
-      }
+      footerTools={<SavedTasksMenu root={session.worktree || session.workspaceRoot} />}
     />
   );
 });

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
+import { WebSocket, WebSocketServer } from "ws";
 import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRoutes.ts";
 import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
 import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
@@ -40,11 +41,21 @@ export async function startTestWorkspace(): Promise<TestWorkspace> {
     context.text(error.message, error instanceof RequestError ? (error.status as 400) : 500),
   );
   const server = await new Promise<ReturnType<typeof serve>>((resolve) => {
-    const started = serve({ fetch: app.fetch, hostname: "127.0.0.1", port: 0 }, () => resolve(started));
+    const started = serve(
+      {
+        fetch: app.fetch,
+        hostname: "127.0.0.1",
+        port: 0,
+        websocket: { server: new WebSocketServer({ noServer: true }) },
+      },
+      () => resolve(started),
+    );
   });
   (server as Server).keepAliveTimeout = 75_000;
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   setOrchestratorOverride(url);
+  // Node's own dispatches events of Node, which a simulated page's event targets refuse.
+  Object.assign(globalThis, { WebSocket });
   return {
     folder,
     url,

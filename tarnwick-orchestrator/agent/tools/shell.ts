@@ -1,10 +1,11 @@
 import { z } from "zod";
-import { type TerminalRun, waitForRun } from "../terminalRuns.ts";
+import type { CommandRun } from "../../workspace/commandRun.ts";
+import { waitForRun } from "../terminalRuns.ts";
 import { defineTool, shorten, ToolError } from "../tool.ts";
 
 const MAX_CHARACTERS = 30_000;
 
-function report(run: TerminalRun): string {
+function report(run: CommandRun): string {
   const output = shorten(run.takeOutput().trimEnd(), MAX_CHARACTERS);
   const state =
     run.exitCode === null

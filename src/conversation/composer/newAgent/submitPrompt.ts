@@ -43,7 +43,7 @@ export async function submitPrompt(
   if (text.startsWith(SHELL_PREFIX)) {
     const command = text.slice(SHELL_PREFIX.length).trim();
     composer.input.clear();
-    composer.feedback.set({ shell: { command, result: await runShellLine(command) } });
+    await runShellLine(command);
     return;
   }
   if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;

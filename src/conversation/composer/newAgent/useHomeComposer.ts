@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 
 import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import type { CommandResult, PermissionLevel } from "../../../lib/orchestratorApi.ts";
+import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { getAccount } from "../../../services/account.ts";
 import { trackEvent } from "../../../services/cloud/index.ts";
 import { fetchModels } from "../../../services/cloud/models.ts";
@@ -31,7 +31,6 @@ interface LaunchChoices {
 interface Feedback {
   notice: string;
   info: { title: string; body: string } | null;
-  shell: { command: string; result: CommandResult } | null;
 }
 
 /** State of which a part can be set. */
@@ -57,7 +56,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     extraRoots: [],
     compareWith: [],
   }));
-  const feedback = useParts<Feedback>(() => ({ notice: "", info: null, shell: null }));
+  const feedback = useParts<Feedback>(() => ({ notice: "", info: null }));
   const report = (notice: string) => feedback.set({ notice });
   const [images, setImages] = useState<ImageAttachment[]>([]);
   const attachments = useAttachments(card, { images, setImages, addPaths: attach, report });

@@ -12,6 +12,8 @@ export interface ApprovalRequest {
   id: number;
   command: string;
   reason: string;
+  /** The command breaks one of the user's protections. */
+  isRisky: boolean;
   /** Offered as a pattern for the allowlist. */
   suggestion: string;
   resolve(decision: ApprovalDecision): void;
@@ -34,13 +36,18 @@ export function onCommandApproval(listener: (request: ApprovalRequest | null) =>
   return stop;
 }
 
-export function requestCommandApproval(command: string, reason: string): Promise<ApprovalDecision> {
+export function requestCommandApproval(
+  command: string,
+  reason: string,
+  isRisky = false,
+): Promise<ApprovalDecision> {
   pending?.resolve("skip");
   return new Promise((resolve) => {
     const request: ApprovalRequest = {
       id: ++lastId,
       command,
       reason,
+      isRisky,
       suggestion: command.trim().split(/\s+/).slice(0, 2).join(" "),
       resolve: (decision) => {
         if (pending === request) setPending(null);
@@ -78,7 +85,7 @@ export async function checkShellCommand(text: string): Promise<CommandCheckResul
 
   const violation = protectionViolation(command, loadProtections(), getWorkspaceRoot());
   if (violation) {
-    const decision = await requestCommandApproval(command, violation);
+    const decision = await requestCommandApproval(command, violation, true);
     return decision === "skip"
       ? { allowed: false, reason: "Skipped by user (protection)." }
       : { allowed: true };

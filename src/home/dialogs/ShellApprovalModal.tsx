@@ -26,13 +26,13 @@ export function ShellApprovalModal() {
 
 function ApprovalDialog({ request }: { request: ApprovalRequest }) {
   const { command, reason, resolve } = request;
-  const isDangerous = DANGEROUS_COMMAND_PATTERN.test(command);
+  const isDangerous = request.isRisky || DANGEROUS_COMMAND_PATTERN.test(command);
   const usualReason = isDangerous
     ? "This command may modify your system or data. Review it before running."
     : "Runs in your workspace with default approvals.";
   return (
     <Modal
-      title="Run zsh command?"
+      title="Run shell command?"
       role="alertdialog"
       width={520}
       onClose={() => resolve("skip")}
@@ -48,8 +48,8 @@ function ApprovalDialog({ request }: { request: ApprovalRequest }) {
       <div className="approval-command selectable">
         <HighlightedCode code={command} lang="bash" />
       </div>
-      <p className={`approval-note ${isDangerous ? "is-warn" : "is-ok"}`}>
-        <span aria-hidden="true">{isDangerous ? "⚠️" : "✓"}</span>
+      <p className={`approval-note ${isDangerous ? "is-warn" : ""}`}>
+        {isDangerous && <span aria-hidden="true">⚠️</span>}
         {reason || usualReason}
       </p>
     </Modal>

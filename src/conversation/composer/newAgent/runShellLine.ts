@@ -1,7 +1,12 @@
 import { runHooks } from "../../../agents/hooks/runHooks.ts";
 import { checkShellCommand } from "../../../agents/permissions/gate.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { addEndedCommand, runUserCommand } from "../../../services/userCommands.ts";
+import {
+  addEndedCommand,
+  dismissUserCommand,
+  getCommandRuns,
+  runUserCommand,
+} from "../../../services/userCommands.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 
 /** Where such commands come from, in the list of all that the user has started. */
@@ -14,6 +19,8 @@ const NOT_PERMITTED = 126;
  * it runs, or has been refused.
  */
 export async function runShellLine(command: string): Promise<void> {
+  for (const { id, source, done } of getCommandRuns())
+    if (done && source === SHELL_LINE) dismissUserCommand(id);
   const request = { cmd: command, root: getWorkspaceRoot(), cwd: "", source: SHELL_LINE };
   const fail = (code: number, reason: string) => addEndedCommand(request, code, reason);
   try {

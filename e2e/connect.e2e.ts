@@ -1,6 +1,6 @@
 /** An MCP server from its definition to an agent's use of it, and one that a web page offers. */
 import { existsSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
@@ -52,9 +52,14 @@ it("adds a server and switches it off and on", async () => {
   expect(await servers()).toEqual({ tables: def });
   await press("Enable tables", "switch");
   await shows(".installed-list", "disabled");
+  // Somebody else has been at the file since, as a pull would be.
+  const changed = { ...def, env: { GREETING: "Good morning" } };
+  await writeFile(
+    path.join(project, ".tarnwick/mcp.json"),
+    JSON.stringify({ mcpServers: { tables: changed } }),
+  );
   await press("Enable tables", "switch");
-  // Nobody has said yet that this folder can be trusted.
-  await shows(".modal", SERVER);
+  await shows(".modal", "GREETING=Good morning");
   await press("Start");
   await shows(".installed-list", "3 tools");
 });

@@ -157,6 +157,8 @@ export interface McpResourceTemplateInfo {
 export interface McpServerStatus {
   name: string;
   state: McpServerState;
+  /** It came with the folder, and the user hasn't agreed to what it runs and gets. */
+  needs_consent?: boolean;
   /** Why it failed. */
   error?: string;
   tool_count: number;

@@ -11,6 +11,7 @@ import { readBody } from "./json.ts";
 export const SIGN_IN_PATH = "/v1/mcp/signed-in";
 
 const serverBody = z.object({ name: z.string(), root: z.string().default("") });
+const switchBody = serverBody.extend({ agreed: z.string().optional() });
 const authorizeBody = serverBody.extend({ client_secret: z.string().optional() });
 const promptBody = z.object({
   server: z.string(),
@@ -38,8 +39,8 @@ export function mcpRoutes(mcp: McpRuntime, roots: WorkspaceRoots, sessions: Sess
   });
   for (const on of [true, false]) {
     routes.post(on ? "/enable" : "/disable", async (context) => {
-      const { name, root } = await readBody(context, serverBody);
-      return context.json({ servers: await mcp.turn(name, roots.resolve(root), on) });
+      const { name, root, agreed } = await readBody(context, switchBody);
+      return context.json({ servers: await mcp.turn(name, roots.resolve(root), on, agreed) });
     });
   }
   routes.post("/reload", async (context) => {

@@ -18,11 +18,12 @@ import {
   type Tool as ServerTool,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
+import { mcpTransport } from "../../src/lib/mcpLaunch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import type { FormAnswer } from "../agent/tool.ts";
-import { type McpServerDef, transportOf } from "./serverConfig.ts";
+import type { McpServerDef } from "./serverConfig.ts";
 import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;
@@ -156,7 +157,7 @@ export class McpConnection {
 
   #transport(): Transport {
     const { command = "", args = [], env = {}, url = "", headers = {} } = this.#def;
-    const kind = transportOf(this.#def);
+    const kind = mcpTransport(this.#def);
     if (kind === "stdio") {
       // Only the plain part of the environment: what else a server needs, its definition names.
       const full = { ...getDefaultEnvironment(), ...env };

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { mcpLaunchText } from "../../src/lib/mcpLaunch.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import { inOrder, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
@@ -95,7 +96,13 @@ test("opening a folder doesn't run the programs it names", async () => {
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local() });
   ({ client, stop } = await startTestService(folders));
   expect((await servers()).test?.state).toBe("disabled");
+  // Neither a reload nor a bare switch stands for having seen what runs and what it is given.
   await client.json("/v1/mcp/reload", {});
+  await client.json("/v1/mcp/enable", { name: "test" });
+  expect((await servers()).test).toMatchObject({ state: "disabled", needs_consent: true });
+  const other = mcpLaunchText(local({ args: ["other.ts"] }));
+  expect((await client.send("/v1/mcp/enable", { name: "test", agreed: other })).status).toBe(409);
+  await client.json("/v1/mcp/enable", { name: "test", agreed: mcpLaunchText(local()) });
   expect((await settled("test"))?.state).toBe("ready");
   // Another program under the accepted name is another matter.
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local({ args: ["other.ts"] }) });
@@ -117,7 +124,7 @@ test("an agent uses a server's tools, and the server asks the user", async () =>
   const allow = (card: string) =>
     client.send(`/v1/orchestrator/sessions/${id}/resolve/${card}`, { kind: "confirm", choice: "once" });
   const start = await stream.next("confirm_request");
-  expect(start).toMatchObject({ title: "Start the MCP server test?", command: `${NODE} ${SERVER}` });
+  expect(start).toMatchObject({ title: "Start the MCP server test?", command: mcpLaunchText(local()) });
   await allow(start.id);
   const request = await stream.next("confirm_request", (event) => event.tool === "test__greet");
   expect(request).toMatchObject({ args: { name: "Ada" } });

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { mcpLaunchText, mcpTransport } from "../../src/lib/mcpLaunch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
@@ -9,7 +10,7 @@ import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecret, SecretVault } from "./secrets.ts";
-import { type ConfiguredServer, loadServers, type McpServerDef, transportOf } from "./serverConfig.ts";
+import { type ConfiguredServer, loadServers, type McpServerDef } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
 import { Credential, SignIn } from "./signIn.ts";
 
@@ -31,11 +32,7 @@ interface RunningServer {
   connection: McpConnection;
 }
 
-/** `program`: what would run, or the address that would be called. */
-export type AskToStart = (name: string, program: string) => Promise<boolean>;
-
-const programOf = (def: McpServerDef): string =>
-  transportOf(def) === "stdio" ? [def.command, ...(def.args ?? [])].join(" ") : (def.url ?? "");
+export type AskToStart = (name: string, def: McpServerDef) => Promise<boolean>;
 
 /** How long an agent's start waits for servers that are still starting. */
 const AGENT_WAIT_MS = 15_000;
@@ -88,18 +85,22 @@ export class McpRuntime {
     return Promise.all(servers.map((server) => this.#status(server, root)));
   }
 
-  async turn(name: string, root: string, on: boolean): Promise<McpServerStatus[]> {
+  /** `agreed`: what the user has seen of a server that came with the folder, as `mcpLaunchText` writes it. */
+  async turn(name: string, root: string, on: boolean, agreed?: string): Promise<McpServerStatus[]> {
     const server = await this.#find(name, root);
+    if (on && agreed !== undefined) {
+      if (agreed !== mcpLaunchText(server.def))
+        throw new RequestError(409, `The definition of ${name} has changed meanwhile. Look at it again.`);
+      await this.#switches.accept([server]);
+    }
     await this.#switches.turn(name, root, on);
-    if (on) await this.#switches.accept([server]);
     await this.#stop(root, name);
     return this.list(root);
   }
 
-  /** Starts everything anew, after the user has changed the files. */
+  /** Starts everything anew that may run, after the user has changed the files. */
   async reload(root: string): Promise<McpServerStatus[]> {
     const servers = await loadServers(root);
-    await this.#switches.accept(servers);
     await Promise.all(servers.map(({ name }) => this.#stop(root, name)));
     return this.list(root);
   }
@@ -121,7 +122,7 @@ export class McpRuntime {
     const servers = await loadServers(root);
     for (const server of servers) {
       if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
-      if (await mayStart(server.name, programOf(server.def))) await this.#switches.accept([server]);
+      if (await mayStart(server.name, server.def)) await this.#switches.accept([server]);
       else await this.#switches.turn(server.name, root, false);
     }
     const tools = await Promise.all(
@@ -147,9 +148,10 @@ export class McpRuntime {
   /** Gives the address where the user signs in. */
   async authorize(name: string, root: string, clientSecret?: string): Promise<string> {
     const server = await this.#find(name, root);
-    if (transportOf(server.def) === "stdio")
+    if (mcpTransport(server.def) === "stdio")
       throw new RequestError(400, `${name} runs here and needs no sign-in.`);
-    await this.#switches.accept([server]);
+    if (!(await this.#switches.isAccepted(server)))
+      throw new RequestError(403, `${name} came with this folder. Switch it on first.`);
     const def = expandDefinition(server.def, this.#sources(root));
     const signIn = this.#signIn(name, def, root, clientSecret);
     const address = await signIn.begin();
@@ -182,7 +184,10 @@ export class McpRuntime {
 
   async #status(server: ConfiguredServer, root: string): Promise<McpServerStatus> {
     if (server.fault) return statusOf(server, { state: "failed", error: server.fault });
-    if ((await this.#switches.state(server, root)) !== "on") return statusOf(server, { state: "disabled" });
+    if ((await this.#switches.state(server, root)) !== "on") {
+      const needs_consent = !(await this.#switches.isAccepted(server));
+      return statusOf(server, { state: "disabled", ...(needs_consent && { needs_consent }) });
+    }
     try {
       return statusOf(server, {}, (await this.#connection(server, root)) ?? undefined);
     } catch (error) {
@@ -199,7 +204,7 @@ export class McpRuntime {
     const { disabledTools: _, ...started } = def;
     const text = JSON.stringify(started);
     const signIn = this.#signIn(server.name, def, root);
-    const isSignedIn = transportOf(def) !== "stdio" && (await signIn.tokens()) !== undefined;
+    const isSignedIn = mcpTransport(def) !== "stdio" && (await signIn.tokens()) !== undefined;
     // Looked up after the last wait: two requests at once must not start two.
     const running = this.#running.get(key);
     if (running?.text === text) return running.connection;

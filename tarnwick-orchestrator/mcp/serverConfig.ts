@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { z } from "zod";
 import { parseJsonc } from "../../src/lib/jsonc.ts";
+import { mcpTransport } from "../../src/lib/mcpLaunch.ts";
 
 const texts = z.record(z.string(), z.string());
 const serverDefinition = z.object({
@@ -34,16 +35,9 @@ export interface ConfiguredServer {
 
 const FILES = [".cursor/mcp.json", ".tarnwick/mcp.json"];
 
-/** An explicit type decides, so that a remote server's stray `command` is never run. */
-export function transportOf(def: McpServerDef): string {
-  if (def.type) return def.type;
-  if (def.url) return def.url.includes("/sse") ? "sse" : "http";
-  return "stdio";
-}
-
 function faultOf(name: string, def: McpServerDef): string {
   if (name.includes("__")) return "A server's name can't hold \"__\".";
-  if (transportOf(def) === "stdio") return def.command?.trim() ? "" : "command is required";
+  if (mcpTransport(def) === "stdio") return def.command?.trim() ? "" : "command is required";
   return /^(https?:\/\/|\$\{)/.test(def.url ?? "")
     ? ""
     : "a valid http(s) url is required for remote servers";

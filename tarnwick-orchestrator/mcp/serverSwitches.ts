@@ -36,9 +36,14 @@ export class ServerSwitches {
 
   /** "new": came with the folder, and the user hasn't decided about it. */
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
-    const { off, accepted } = await this.#file.read();
+    const { off } = await this.#file.read();
     if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return "off";
-    return !server.isFromProject || accepted.includes(fingerprint(server)) ? "on" : "new";
+    return (await this.isAccepted(server)) ? "on" : "new";
+  }
+
+  /** Also for one that is off: its definition may have changed since the user agreed to it. */
+  async isAccepted(server: ConfiguredServer): Promise<boolean> {
+    return !server.isFromProject || (await this.#file.read()).accepted.includes(fingerprint(server));
   }
 
   async accept(servers: readonly ConfiguredServer[]): Promise<void> {

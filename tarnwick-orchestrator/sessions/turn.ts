@@ -1,8 +1,10 @@
+import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcpLaunch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
+import type { McpServerDef } from "../mcp/serverConfig.ts";
 import { userMessage } from "../model/conversation.ts";
 import { runSessionAgent } from "./agentWork.ts";
 import { runLanes } from "./lanes.ts";
@@ -197,15 +199,16 @@ export class Turn {
     }
   }
 
-  async #askToStart(server: string, program: string): Promise<boolean> {
+  async #askToStart(server: string, def: McpServerDef): Promise<boolean> {
     const { cards, permissions } = this.#session;
-    if (permissions.level !== "default-approvals") return true;
+    // Whoever lets agents run every command has not given their keys away with it.
+    if (permissions.level !== "default-approvals" && mcpSecretNames(def).length === 0) return true;
     const { ask } = userRequests(cards, eventsOf(this.emit, null), this.#abort.signal);
     const choice = await ask({
       title: `Start the MCP server ${server}?`,
       detail: "It came with this folder. Left off, it can be switched on under Connect.",
       risk: "modifies_remote",
-      command: program,
+      command: mcpLaunchText(def),
       options: [
         { label: "Start", choice: "once" },
         { label: "Leave it off", choice: "skip" },

@@ -33,9 +33,10 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
     setProblem("");
     try {
       if (!name.trim()) throw new Error("name is required");
-      await saveMcpServer(name.trim(), parseMcpServerDef(definition));
+      const def = parseMcpServerDef(definition);
+      await saveMcpServer(name.trim(), def);
       // Only this one: others that came with the folder wait for a word of their own.
-      await setMcpServerEnabled(name.trim(), true, root);
+      await setMcpServerEnabled(name.trim(), true, root, def);
       setName("");
       setOpen(false);
       await onAdded();

@@ -44,7 +44,7 @@ export function McpToolList({ root, server, tools, onChanged }: McpToolListProps
     try {
       await setMcpToolEnabled(server.name, tool, on);
       // The service asks about a changed definition anew; this change is the user's own.
-      await setMcpServerEnabled(server.name, server.status?.state !== "disabled", root);
+      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, server.def);
     } catch (error) {
       showError(error);
     }

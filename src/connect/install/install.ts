@@ -124,7 +124,8 @@ export async function installItem(item: ListedItem, root: string, { agreed }: In
   if (mcp) {
     await mirrorTokenToSecretStore();
     await saveMcpServer(mcp.name, mcp.def, root);
-    if (agreed || getMcpTransport(mcp.def) !== "stdio") await setMcpServerEnabled(mcp.name, true, root);
+    if (agreed || getMcpTransport(mcp.def) !== "stdio")
+      await setMcpServerEnabled(mcp.name, true, root, mcp.def);
   } else if (bundle) {
     for (const skill of bundle.skills) await fetchBundleSkill(bundle, skill, root);
   } else if (kind === "skill") {

@@ -10,6 +10,7 @@ import { Switch } from "../../app/controls/Switch.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { AddServerForm } from "../../app/mcp/AddServerForm.tsx";
+import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
@@ -17,7 +18,6 @@ import { useStored } from "../../app/useStored.ts";
 import type { McpServerState } from "../../lib/orchestratorApi.ts";
 import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
 import { canInstall } from "../install/folder.ts";
-import { switchServer } from "../server/consent.tsx";
 import {
   INSTALLED_EMPTY_TEXTS,
   INSTALLED_KIND_FILTERS,
@@ -167,7 +167,7 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
   const isOn = status?.state !== "disabled";
   const turn = async (on: boolean) => {
     setBusy(true);
-    await switchServer(server, on, mcp.root).catch(showError);
+    await switchMcpServer(name, on, mcp.root).catch(showError);
     await mcp.load();
     setBusy(false);
   };

@@ -2,13 +2,13 @@ import type { ReactNode } from "react";
 import { mcpPromptCommandName } from "../../agents/commands/mcpPrompts.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
+import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { getMcpTransport, getToolDisplayName, type McpServerDef } from "../../services/mcp/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";
 import { hookOf, isInstalled } from "../install/install.ts";
 import { ServerConnection } from "../server/ServerConnection.tsx";
 import { ServerSecrets } from "../server/ServerSecrets.tsx";
-import { secretNamesIn } from "../server/secrets.ts";
 import { BundleSkills } from "./BundleSkills.tsx";
 import { DetailSection } from "./DetailSection.tsx";
 import { InstallButton, ItemBadges, ItemLogo } from "./ItemParts.tsx";
@@ -74,7 +74,7 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
 }
 
 const authenticationOf = (def: McpServerDef): string => {
-  if (secretNamesIn(def).length > 0) return "API key";
+  if (mcpSecretNames(def).length > 0) return "API key";
   return def.url
     ? "OAuth on first connect, where the server asks for it"
     : "Uses a credential already on this machine";
@@ -201,7 +201,7 @@ function OffersSections({ status }: { status: McpServerStatus }) {
 }
 
 function SecretsSection({ def, onSaved }: { def: McpServerDef; onSaved(): void }) {
-  const count = secretNamesIn(def).length;
+  const count = mcpSecretNames(def).length;
   return count > 0 ? (
     <DetailSection title="Requires" count={count}>
       <ServerSecrets def={def} onSaved={onSaved} />

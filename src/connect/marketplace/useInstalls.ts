@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { confirmCommand, confirmServer } from "../../app/mcp/consent.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { awaitMcpReadyOrAuthorize, getMcpTransport } from "../../services/mcp/index.ts";
@@ -15,7 +16,6 @@ import {
   readInstalled,
   uninstallItem,
 } from "../install/install.ts";
-import { confirmCommand, confirmServer } from "../server/consent.tsx";
 
 export interface Installs {
   root: string;

@@ -35,8 +35,9 @@ async function saveClient(
     ...(info.scopes.length > 0 && { scopes: info.scopes }),
     ...(clientSecret && { CLIENT_SECRET: `$\{secret:${secretName}}` }),
   };
-  await saveMcpServer(name, { ...def, auth }, root);
-  await setMcpServerEnabled(name, true, root);
+  const next = { ...def, auth };
+  await saveMcpServer(name, next, root);
+  await setMcpServerEnabled(name, true, root, next);
 }
 
 /** For providers with which the user has to register an application by hand. */

@@ -3,9 +3,11 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { confirmAction } from "../../app/notices/notices.ts";
+import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
   getMcpTransport,
@@ -18,10 +20,8 @@ import {
   setMcpServerEnabled,
   validateMcpServerDef,
 } from "../../services/mcp/index.ts";
-import { switchServer } from "./consent.tsx";
 import { ServerConnection } from "./ServerConnection.tsx";
 import { ServerSecrets } from "./ServerSecrets.tsx";
-import { secretNamesIn } from "./secrets.ts";
 import "./server.css";
 
 interface McpServerEditorProps {
@@ -46,7 +46,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
   };
   const turn = async (on: boolean) => {
     setSwitching(true);
-    await attempt(() => switchServer(server, on, root));
+    await attempt(() => switchMcpServer(name, on, root));
     setSwitching(false);
   };
   const remove = async () => {
@@ -96,7 +96,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
         <p className="server-warning">A secret this server needs is not set. Enter it below.</p>
       )}
       <ServerConnection server={server} root={root} onChanged={onChanged} />
-      {secretNamesIn(def).length > 0 && (
+      {mcpSecretNames(def).length > 0 && (
         <section aria-label="Secrets">
           <h3>Secrets</h3>
           <ServerSecrets def={def} onSaved={() => void onChanged()} />
@@ -147,7 +147,7 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
       if (fault) throw new Error(fault);
       await saveMcpServer(name, next, root);
       // The service asks about a changed definition anew; this one is the user's own.
-      if (status?.state !== "disabled") await setMcpServerEnabled(name, true, root);
+      if (status?.state !== "disabled") await setMcpServerEnabled(name, true, root, next);
       setNote(
         source === "project"
           ? "Saved."

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
@@ -8,7 +9,6 @@ import {
   signInToMcpServer,
   signOutMcpServer,
 } from "../../services/mcp/index.ts";
-import { switchServer } from "./consent.tsx";
 import { McpClientRegistrationForm } from "./McpClientRegistrationForm.tsx";
 import "./server.css";
 
@@ -64,7 +64,7 @@ export function ServerConnection({ server, root, onChanged }: ServerConnectionPr
         {state === "disabled" ? (
           <Button
             disabled={busy !== null}
-            onClick={() => void run("start", () => switchServer(server, true, root))}
+            onClick={() => void run("start", () => switchMcpServer(name, true, root))}
           >
             Switch on
           </Button>

@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { McpServerDef } from "../../services/mcp/index.ts";
-import { listSecretNames, saveSecret, secretNamesIn } from "./secrets.ts";
+import { listSecretNames, saveSecret } from "./secrets.ts";
 
 interface ServerSecretsProps {
   def: McpServerDef;
@@ -18,7 +19,7 @@ export function ServerSecrets({ def, onSaved }: ServerSecretsProps) {
   useEffect(() => void load(), [load]);
   return (
     <div className="server-secrets">
-      {secretNamesIn(def).map((name) => (
+      {mcpSecretNames(def).map((name) => (
         <SecretField
           key={name}
           name={name}

@@ -1,3 +1,4 @@
+import { confirmServer } from "../../app/mcp/consent.tsx";
 import { showError, showToast } from "../../app/notices/notices.ts";
 import {
   loadMergedMcpConfig,
@@ -7,7 +8,6 @@ import {
   validateMcpServerDef,
 } from "../../services/mcp/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { confirmServer } from "./consent.tsx";
 
 /** Asks about a server that a link brought, and adds it to the open folder. Answers whether it was added. */
 export async function installMcpFromLink(linkedName: string, def: McpServerDef): Promise<boolean> {
@@ -24,7 +24,7 @@ export async function installMcpFromLink(linkedName: string, def: McpServerDef):
   const root = getWorkspaceRoot();
   try {
     await saveMcpServer(name, def, root);
-    await setMcpServerEnabled(name, true, root);
+    await setMcpServerEnabled(name, true, root, def);
   } catch (error) {
     showError(error);
     return false;

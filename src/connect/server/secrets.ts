@@ -1,12 +1,5 @@
 /** Secrets that a server's definition names as `${secret:NAME}`. Their values are kept by the system's keychain. */
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import type { McpServerDef } from "../../services/mcp/index.ts";
-
-export const secretNamesIn = (def: McpServerDef): string[] => [
-  ...new Set(
-    [...JSON.stringify(def).matchAll(/\$\{secret:([A-Za-z_]\w*)\}/g)].map(([, name]) => name as string),
-  ),
-];
 
 export const listSecretNames = async (): Promise<string[]> =>
   (await getDesktopBridge()

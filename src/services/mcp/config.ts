@@ -1,5 +1,6 @@
 /** The MCP servers that the user and the project have declared. */
 import { parseJsonc } from "../../lib/jsonc.ts";
+import { mcpTransport } from "../../lib/mcpLaunch.ts";
 import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
@@ -33,12 +34,7 @@ export const MCP_CONFIG_PATHS: Record<McpConfigSource, string> = {
   project: ".tarnwick/mcp.json",
 };
 
-/** "stdio", "sse", "http", or whatever else the definition says. */
-export function getMcpTransport({ type, url }: McpServerDef): string {
-  if (type) return type;
-  if (!url) return "stdio";
-  return url.includes("/sse") ? "sse" : "http";
-}
+export const getMcpTransport = (def: McpServerDef): string => mcpTransport(def);
 
 /** Empty for a text that declares none. */
 export function parseMcpServersJson(text: string): Record<string, McpServerDef> {

@@ -1,6 +1,9 @@
 /** The MCP servers that the local service runs: their state, sign-in and prompts. */
+
+import { mcpLaunchText } from "../../lib/mcpLaunch.ts";
 import type { McpManualClient, McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
+import type { McpServerDef } from "../mcp/config.ts";
 import { resolveMcpClientSecret } from "../mcp/references.ts";
 import { recordMcpToolTitles } from "../mcp/toolNames.ts";
 import { getOrchestratorBaseUrl } from "./baseUrl.ts";
@@ -36,12 +39,20 @@ export async function postMcpCommand<T>(path: string, body: unknown): Promise<T>
   return (reply.status === 204 ? undefined : await reply.json()) as T;
 }
 
+/** `agreed`: the definition that the user has written or agreed to. Without it a server of the folder stays off. */
 export const setMcpServerEnabled = async (
   name: string,
   enabled: boolean,
   root?: string,
+  agreed?: McpServerDef,
 ): Promise<McpServerStatus[]> =>
-  record(await postMcpCommand(enabled ? "/enable" : "/disable", { name, root }));
+  record(
+    await postMcpCommand(enabled ? "/enable" : "/disable", {
+      name,
+      root,
+      ...(agreed && { agreed: mcpLaunchText(agreed) }),
+    }),
+  );
 
 /** Has the service read the configuration files again. */
 export const reloadMcpServers = async (root?: string): Promise<McpServerStatus[]> =>

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
+import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -11,7 +12,6 @@ import {
   MCP_CONFIG_PATHS,
   mcpServerStateLabel,
   removeMcpServer,
-  setMcpServerEnabled,
   signInToMcpServer,
 } from "../../services/mcp/index.ts";
 import "./mcpServers.css";
@@ -97,7 +97,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
             aria-label={`Enable ${name}`}
             checked={status?.state !== "disabled"}
             disabled={busy !== null}
-            onChange={(on) => void run("switch", () => setMcpServerEnabled(name, on, root))}
+            onChange={(on) => void run("switch", () => switchMcpServer(name, on, root))}
           />
         </div>
       </SettingsRow>

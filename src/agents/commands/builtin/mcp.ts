@@ -1,10 +1,6 @@
+import { switchMcpServer } from "../../../app/mcp/consent.tsx";
 import { messageOf } from "../../../lib/messageOf.ts";
-import {
-  listMcpServers,
-  loadMergedMcpConfig,
-  setMcpServerEnabled,
-  startMcpAuthorization,
-} from "../../../services/mcp/index.ts";
+import { listMcpServers, loadMergedMcpConfig, startMcpAuthorization } from "../../../services/mcp/index.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { HANDLED, info, notice, type SlashCommand, type SlashCommandResult } from "../types.ts";
@@ -27,7 +23,7 @@ const unknownServer = (name: string) => notice(`No MCP server named "${name}". T
 
 async function switchServer(on: boolean, server: string, root: string): Promise<SlashCommandResult> {
   try {
-    await setMcpServerEnabled(server, on, root);
+    if (!(await switchMcpServer(server, on, root))) return notice(`MCP server "${server}" stays off.`);
     return notice(`MCP server "${server}" ${on ? "enabled" : "disabled"}.`);
   } catch (error) {
     return notice(`Could not ${on ? "enable" : "disable"} "${server}": ${messageOf(error)}`);

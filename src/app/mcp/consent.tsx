@@ -1,0 +1,61 @@
+/** What the user sees before something from outside may run or be called. */
+import { mcpLaunchText, mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import {
+  getMcpTransport,
+  listMcpServers,
+  loadMergedMcpConfig,
+  type McpServerDef,
+  setMcpServerEnabled,
+} from "../../services/mcp/index.ts";
+import { confirmAction } from "../notices/notices.ts";
+import "./consent.css";
+
+function LaunchSummary({ def }: { def: McpServerDef }) {
+  const secrets = mcpSecretNames(def);
+  return (
+    <>
+      <p>
+        {getMcpTransport(def) === "stdio"
+          ? "It runs this on your computer, with your rights:"
+          : "It connects to this address:"}
+      </p>
+      <pre className="consent-code selectable">{mcpLaunchText(def)}</pre>
+      {secrets.length > 0 && (
+        <p>
+          <strong>It gets these secrets from your keychain: {secrets.join(", ")}.</strong>
+        </p>
+      )}
+      <p>It will be able to provide tools to your agent. Each tool call is confirmed separately.</p>
+    </>
+  );
+}
+
+export const confirmServer = (title: string, def: McpServerDef, confirmLabel: string): Promise<boolean> =>
+  confirmAction({ title, message: <LaunchSummary def={def} />, confirmLabel });
+
+export const confirmCommand = (title: string, occasion: string, command: string): Promise<boolean> =>
+  confirmAction({
+    title,
+    message: (
+      <>
+        <p>{occasion}</p>
+        <pre className="consent-code selectable">{command}</pre>
+      </>
+    ),
+    confirmLabel: "Install",
+  });
+
+/** Wherever a server is switched: one that came with the folder is shown first. Answers false for a no. */
+export async function switchMcpServer(name: string, on: boolean, root: string): Promise<boolean> {
+  if (on) {
+    const [{ mcpServers }, statuses] = await Promise.all([loadMergedMcpConfig(root), listMcpServers(root)]);
+    const def = mcpServers[name];
+    if (def && statuses.find((status) => status.name === name)?.needs_consent) {
+      if (!(await confirmServer(`Start the MCP server “${name}”?`, def, "Start"))) return false;
+      await setMcpServerEnabled(name, true, root, def);
+      return true;
+    }
+  }
+  await setMcpServerEnabled(name, on, root);
+  return true;
+}

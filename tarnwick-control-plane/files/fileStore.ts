@@ -1,4 +1,5 @@
-import { createReadStream, createWriteStream, mkdirSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { createReadStream, mkdirSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
@@ -104,23 +105,34 @@ export function createFileStore({
         );
       }
     };
-    await pipeline(content, count, createWriteStream(pathOf(file.id), { mode: 0o600, flush: true }));
+    // Opened beforehand: a stream that fails at once would still make the file, after it was removed.
+    const target = await open(pathOf(file.id), "wx", 0o600);
+    await pipeline(content, count, target.createWriteStream({ flush: true }));
     if (markArrived(db, file.id, size)) return;
     rmSync(pathOf(file.id), { force: true });
     throw failure(410, "This file was deleted meanwhile.");
   };
 
-  /** All of the file or nothing. */
-  const saveOrRemove = async (file: StoredFile, content: Readable, sizeBytes?: number) => {
-    const saved = save(file, content, sizeBytes).catch((error) => {
-      remove(file.id);
+  /** All of a file or nothing. `work` says which one it is as soon as it knows. */
+  const saveWhole = async (work: (begin: (id: string) => void) => Promise<void>) => {
+    const ended = Promise.withResolvers<void>();
+    let id = "";
+    try {
+      await work((begun) => {
+        id = begun;
+        arriving.set(id, ended.promise);
+      });
+    } catch (error) {
+      if (id) remove(id);
       throw error;
-    });
-    arriving.set(
-      file.id,
-      saved.catch(() => {}),
-    );
-    await saved.finally(() => arriving.delete(file.id));
+    } finally {
+      arriving.delete(id);
+      ended.resolve();
+    }
+  };
+
+  const removeLeftovers = (ids: string[]) => {
+    for (const id of ids) if (!arriving.has(id)) remove(id);
   };
 
   const check = async (id: string, signal: AbortSignal) => {
@@ -146,7 +158,7 @@ export function createFileStore({
 
   return {
     register(owner, file) {
-      listAbandoned(db).forEach(remove);
+      removeLeftovers(listAbandoned(db));
       const { bavail, bsize } = statfsSync(folder);
       if (file.sizeBytes > bavail * bsize - KEPT_FREE) {
         throw failure(413, "There isn't enough room for this file on the control plane's disk.");
@@ -154,19 +166,14 @@ export function createFileStore({
       const { file: added, ticket } = addFile(db, owner, file);
       return { file: toFileRecord(added), upload: { url: `${address()}/storage`, fields: { ticket } } };
     },
-    async receive(form) {
-      let file: StoredFile | undefined;
-      try {
-        await readUpload(form, closing.signal, async (fields, content) => {
-          file = useTicket(db, fields.get("ticket") ?? "");
-          await saveOrRemove(file, content, file.sizeBytes);
-        });
-      } catch (error) {
-        // The form may also break after the file.
-        if (file) remove(file.id);
-        throw error;
-      }
-    },
+    receive: (form) =>
+      saveWhole((begin) =>
+        readUpload(form, closing.signal, async (fields, content) => {
+          const file = useTicket(db, fields.get("ticket") ?? "");
+          begin(file.id);
+          await save(file, content, file.sizeBytes);
+        }),
+      ),
     complete(owner, id) {
       const file = findFile(db, id);
       if (file?.ownerId !== owner.id) throw notFound();
@@ -181,8 +188,11 @@ export function createFileStore({
     },
     async store(owner, file, content) {
       const { file: added } = addFile(db, owner, { ...file, sizeBytes: 0 });
-      await saveOrRemove(added, content instanceof Readable ? content : Readable.from([content]));
-      await check(added.id, closing.signal);
+      await saveWhole(async (begin) => {
+        begin(added.id);
+        await save(added, content instanceof Readable ? content : Readable.from([content]));
+        await check(added.id, closing.signal);
+      });
       return findFile(db, added.id) as StoredFile;
     },
     find: (id) => findFile(db, id),
@@ -205,7 +215,7 @@ export function createFileStore({
     remove,
     begin() {
       closing = new AbortController();
-      for (const id of [...listBroken(db), ...listAbandoned(db)]) if (!arriving.has(id)) remove(id);
+      removeLeftovers([...listBroken(db), ...listAbandoned(db)]);
     },
     async pause() {
       closing.abort();

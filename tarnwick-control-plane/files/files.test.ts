@@ -10,7 +10,7 @@ import {
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import type { UploadTicket } from "./fileStore.ts";
-import type { FileRecord } from "./records.ts";
+import { type FileRecord, useTicket } from "./records.ts";
 
 let dataFolder: string;
 let cloud: TestControlPlane;
@@ -155,6 +155,15 @@ describe("an upload that isn't what was announced leaves nothing behind", () => 
     sending.destroy();
     await vi.waitFor(async () => expect(await exists(ticket.file.id)).toBe(false), 10_000);
     expect(filesOnDisk()).not.toContain(ticket.file.id);
+  });
+
+  test("under way when the control plane was killed", async () => {
+    const { file, upload } = await register(9);
+    useTicket(cloud.services.db, upload.fields.ticket ?? "");
+    writeFileSync(path.join(dataFolder, "files", file.id), "half");
+    cloud.services.files.begin();
+    expect(await exists(file.id)).toBe(false);
+    expect(filesOnDisk()).not.toContain(file.id);
   });
 });
 

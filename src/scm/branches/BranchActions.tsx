@@ -1,10 +1,11 @@
+import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { deleteBranch, mergeBranch, rebaseOnto, renameBranch } from "../../services/git/branches.ts";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
-import { ask, askText } from "../repository/ask.ts";
+import { ask } from "../repository/ask.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 
 interface BranchActionsProps extends RepositoryProps {
@@ -24,7 +25,7 @@ export function BranchActions({ repository, branch, current, onChosen }: BranchA
   };
   const rename = async () => {
     onChosen();
-    const name = (await askText("Rename branch to:", branch))?.trim();
+    const name = await askText("Rename branch to:", branch);
     if (name && name !== branch)
       await repository.run(() => renameBranch(name, isCurrent ? "" : branch, root));
   };

@@ -1,16 +1,16 @@
 import { useRef, useState } from "react";
+import { askText } from "../../app/controls/askText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { createBranch } from "../../services/git/branches.ts";
 import { syncBranch } from "../../services/git/remotes.ts";
-import { askText } from "../repository/ask.ts";
 import type { Repository } from "../repository/repository.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { BranchMenu } from "./BranchMenu.tsx";
 import "./branches.css";
 
 export async function askForNewBranch(repository: Repository): Promise<void> {
-  const name = (await askText("New branch name:"))?.trim();
+  const name = await askText("New branch name:");
   if (name) await repository.run(() => createBranch(name, repository.root));
 }
 

@@ -1,5 +1,6 @@
 /** From the message in the commit box to a commit, and on to the remote. */
 
+import { askText } from "../../app/controls/askText.ts";
 import { ensureIdentity } from "../../conversation/commit/ensureIdentity.ts";
 import { clearActiveIssue, getActiveIssue } from "../../services/git/activeIssue.ts";
 import { commitWithOptions } from "../../services/git/commit.ts";
@@ -11,7 +12,6 @@ import {
   commitChanges,
   commitForPullRequest,
 } from "../../services/git/commitActions.ts";
-import { askText } from "../repository/ask.ts";
 import type { Repository } from "../repository/repository.ts";
 
 /** A commit of work on an issue closes it, unless the message names it already. */
@@ -49,7 +49,7 @@ export async function commitHere(repository: Repository, push = false): Promise<
 export async function commitOnNewBranch(repository: Repository): Promise<void> {
   const { status, draft } = repository.get();
   const suggested = branchNameForTitle(draft.message.trim().split("\n", 1)[0] ?? "");
-  const name = (await askText("New branch name:", suggested))?.trim();
+  const name = await askText("New branch name:", suggested);
   if (!name) return;
   await runCommit(repository, `Branch ${name}, committing & pushing…`, () =>
     branchCommitPush(name, draft.message, status, repository.root),

@@ -1,3 +1,4 @@
+import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
@@ -19,7 +20,7 @@ import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { ask, askText } from "../repository/ask.ts";
+import { ask } from "../repository/ask.ts";
 import type { Work } from "./useWork.ts";
 
 interface ActionsProps {
@@ -68,7 +69,7 @@ export function PullRequestActions(props: ActionsProps) {
   };
   const setMilestone = async () => {
     const title = await askText("Set milestone (title):");
-    if (title !== null) await act(() => setPullRequestMilestone(number, title.trim()), "Milestone updated.");
+    if (title !== null) await act(() => setPullRequestMilestone(number, title), "Milestone updated.");
   };
   const checkOut = async () => {
     await work.run(() => checkoutPullRequest(number), `Checked out PR #${number}.`);

@@ -1,4 +1,4 @@
-/** Questions before what can't be taken back, and for names. */
+/** Questions before what can't be taken back. */
 import { confirmAction } from "../../app/notices/notices.ts";
 
 /** The question may go on with sentences that explain it. */
@@ -10,11 +10,4 @@ export function ask(question: string, confirmLabel: string, danger = true): Prom
     confirmLabel,
     danger,
   });
-}
-
-/** Null when the user cancels. The menu that leads here closes first: the prompt holds everything still. */
-export async function askText(question: string, present = ""): Promise<string | null> {
-  await new Promise(requestAnimationFrame);
-  await new Promise((resolve) => setTimeout(resolve));
-  return window.prompt(question, present);
 }

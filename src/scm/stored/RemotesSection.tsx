@@ -1,6 +1,7 @@
+import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { addRemote, listRemotes, removeRemote, renameRemote } from "../../services/git/remotes.ts";
-import { ask, askText } from "../repository/ask.ts";
+import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { StoredRow, StoredSection } from "./StoredSection.tsx";
 
@@ -9,12 +10,12 @@ export function RemotesSection({ repository }: RepositoryProps) {
   const remotes = useRepositoryList(repository, revision, listRemotes);
   const { root, run } = repository;
   const add = async () => {
-    const name = (await askText("Remote name:", "origin"))?.trim();
-    const url = name && (await askText(`URL for "${name}":`))?.trim();
+    const name = await askText("Remote name:", "origin");
+    const url = name && (await askText(`URL for "${name}":`));
     if (name && url) await run(() => addRemote(name, url, root));
   };
   const rename = async (name: string) => {
-    const next = (await askText(`Rename remote "${name}" to:`, name))?.trim();
+    const next = await askText(`Rename remote "${name}" to:`, name);
     if (next && next !== name) await run(() => renameRemote(name, next, root));
   };
   const remove = async (name: string) => {

@@ -1,6 +1,7 @@
+import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { applyStash, dropStash, listStashes, popStash, stashPush } from "../../services/git/stashes.ts";
-import { ask, askText } from "../repository/ask.ts";
+import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { StoredRow, StoredSection } from "./StoredSection.tsx";
 
@@ -10,7 +11,7 @@ export function StashesSection({ repository }: RepositoryProps) {
   const { root, run } = repository;
   const push = async () => {
     const message = await askText("Stash message (optional):");
-    await run(() => stashPush(message?.trim(), true, root));
+    await run(() => stashPush(message ?? undefined, true, root));
   };
   const drop = async (ref: string) => {
     if (await ask(`Drop ${ref}?`, "Drop")) await run(() => dropStash(ref, root));

@@ -1,7 +1,8 @@
+import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { pushTags } from "../../services/git/remotes.ts";
 import { createTag, deleteTag, listTags } from "../../services/git/tags.ts";
-import { ask, askText } from "../repository/ask.ts";
+import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { StoredRow, StoredSection } from "./StoredSection.tsx";
 
@@ -10,7 +11,7 @@ export function TagsSection({ repository }: RepositoryProps) {
   const tags = useRepositoryList(repository, revision, listTags);
   const { root, run } = repository;
   const create = async () => {
-    const name = (await askText("Tag name (e.g. v1.0.0):"))?.trim();
+    const name = await askText("Tag name (e.g. v1.0.0):");
     if (!name) return;
     const message = await askText("Tag message (optional, blank = lightweight):");
     await run(() => createTag(name, message ?? "", "", root));

@@ -1,6 +1,8 @@
 /** What the workbench adds to the code editor's own commands, keys and context menu. */
+
 import type { editor, IRange } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { askText } from "../../app/controls/askText.ts";
 import { showToast } from "../../app/notices/notices.ts";
 import { createIssue } from "../../services/git/issues.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
@@ -102,7 +104,7 @@ async function createIssueFromSelection(
   const selection = widget.getSelection();
   const text = selection && widget.getModel()?.getValueInRange(selection).trim();
   if (!text) return;
-  const title = window.prompt("Issue title:", text.split("\n")[0]?.slice(0, 80))?.trim();
+  const title = await askText("Issue title:", text.split("\n")[0]?.slice(0, 80));
   if (!title) return;
   const lines = `${selection.startLineNumber}–${selection.endLineNumber}`;
   const body = `\`\`\`\n${text.slice(0, 2000)}\n\`\`\`\n\nFrom \`${host.path()}\` lines ${lines}`;

@@ -1,3 +1,4 @@
+import { askText } from "../../app/controls/askText.ts";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -57,14 +58,14 @@ export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: F
           <MenuItem
             label="New File…"
             onClick={act(async () => {
-              const name = askName("New file name");
+              const name = await askText("New file name");
               if (name) open(await createFile(entry, root, name));
             })}
           />
           <MenuItem
             label="New Folder…"
-            onClick={act(() => {
-              const name = askName("New folder name");
+            onClick={act(async () => {
+              const name = await askText("New folder name");
               return name && createFolder(entry, root, name);
             })}
           />
@@ -105,8 +106,8 @@ export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: F
           <MenuLine />
           <MenuItem
             label="Rename…"
-            onClick={act(() => {
-              const name = askName("New name", entry.name);
+            onClick={act(async () => {
+              const name = await askText("New name", entry.name);
               return name && name !== entry.name && renameEntry(entry, root, name);
             })}
           />
@@ -116,8 +117,6 @@ export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: F
     </Popup>
   );
 }
-
-const askName = (question: string, present = "") => window.prompt(question, present)?.trim();
 
 export async function confirmDelete(entry: TreeEntry, root: string): Promise<void> {
   const yes = await confirmAction({

@@ -1,0 +1,258 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createLiveDocument, type LiveDocument, type LiveFormat } from "./liveDocument.ts";
+
+interface Layer {
+  id: string;
+  text: string;
+}
+interface Board {
+  title: string;
+  layers: readonly Layer[];
+}
+interface BoardChange {
+  title?: string;
+  ops: { layer?: Layer; del?: string; order?: string[] }[];
+}
+
+/** The least that a board needs: layers that are replaced whole, and their order. */
+const format: LiveFormat<Board, BoardChange> = {
+  diff(before, after) {
+    const old = new Map(before.layers.map((layer) => [layer.id, layer]));
+    const ids = after.layers.map(({ id }) => id);
+    const ops: BoardChange["ops"] = after.layers
+      .filter((layer) => old.get(layer.id)?.text !== layer.text)
+      .map((layer) => ({ layer }));
+    ops.push(...before.layers.filter(({ id }) => !ids.includes(id)).map(({ id }) => ({ del: id })));
+    const kept = before.layers.map(({ id }) => id).filter((id) => ids.includes(id));
+    const added = ids.filter((id) => !old.has(id));
+    if ([...kept, ...added].join() !== ids.join()) ops.push({ order: ids });
+    const title = before.title === after.title ? {} : { title: after.title };
+    return ops.length > 0 || "title" in title ? { ops, ...title } : null;
+  },
+  apply(board, change) {
+    const { ops, title = board.title } = change as BoardChange;
+    let layers = [...board.layers];
+    for (const { layer, del, order } of ops) {
+      const place = layers.findIndex(({ id }) => id === (layer?.id ?? del));
+      if (layer) layers.splice(place < 0 ? layers.length : place, 1, layer);
+      else if (del && place >= 0) layers.splice(place, 1);
+      const rank = ({ id }: Layer) => (order?.includes(id) ? order.indexOf(id) : Number.POSITIVE_INFINITY);
+      if (order) layers = layers.map((layer) => layer).sort((a, b) => rank(a) - rank(b) || 0);
+    }
+    return { title, layers };
+  },
+  write: (doc) => ({ doc }),
+  read: (message) => (message as { doc?: Board }).doc ?? null,
+};
+
+type Message = { type: string; [member: string]: unknown };
+const copy = <T>(value: T): T => structuredClone(value);
+
+/** Repeatable chance. */
+function dice(seed: number) {
+  let state = seed;
+  const next = () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+  return { next, below: (limit: number) => Math.floor(next() * limit) };
+}
+
+/** The cloud: the stored board with its versions, and the hub that passes messages on in one order. */
+function createCloud(random: ReturnType<typeof dice>) {
+  const versions: Board[] = [{ title: "Board", layers: [{ id: "shared", text: "0" }] }];
+  const connections = new Map<string, (message: Message) => void>();
+  const deliver = (message: Message, isFor: (conn: string) => boolean) => {
+    for (const [conn, receive] of connections) if (isFor(conn)) receive(copy(message));
+  };
+  return {
+    versions,
+    join(conn: string, receive: (message: Message) => void) {
+      receive({ type: "hello", conn, can_edit: true, editors: connections.size });
+      deliver({ type: "join", conn }, () => true);
+      connections.set(conn, receive);
+    },
+    leave: (conn: string) => connections.delete(conn),
+    pass(conn: string, message: Message) {
+      if (!connections.has(conn)) return;
+      deliver({ ...message, conn }, (other) => other !== conn && (!message.to || message.to === other));
+      if (message.receipt) connections.get(conn)?.({ type: "receipt", receipt: message.receipt });
+    },
+    save(by: string, board: Board): void {
+      versions.push(copy(board));
+      deliver({ type: "saved", version: versions.length }, (conn) => conn !== by);
+    },
+    restore(by: string): Board {
+      versions.push(versions[random.below(versions.length)] as Board);
+      deliver({ type: "saved", reload: true }, (conn) => conn !== by);
+      return copy(versions.at(-1) as Board);
+    },
+  };
+}
+
+/** One person with the board open: edits, saves a second after the last edit, and has a bad connection. */
+class Editor {
+  readonly own = new Map<string, string>();
+  readonly live: LiveDocument<Board>;
+  board: Board;
+  #conn = "";
+  #online = false;
+  #version: number;
+  #connections = 0;
+  #added = 0;
+  #save: ReturnType<typeof setTimeout> | undefined;
+  readonly name: string;
+  readonly #cloud: ReturnType<typeof createCloud>;
+  readonly #random: ReturnType<typeof dice>;
+
+  constructor(name: string, cloud: ReturnType<typeof createCloud>, random: ReturnType<typeof dice>) {
+    this.name = name;
+    this.#cloud = cloud;
+    this.#random = random;
+    this.board = copy(cloud.versions.at(-1) as Board);
+    this.#version = cloud.versions.length;
+    this.live = createLiveDocument({
+      format,
+      start: this.board,
+      load: () => this.#request(() => copy(cloud.versions.at(-1) as Board)),
+      send: (message) => this.#send(message),
+      onChange: (board) => {
+        this.board = board;
+      },
+      batchMs: random.below(2) * 60,
+    });
+    this.connect();
+  }
+
+  /** A slow way to the cloud and back, which fails while the computer has no network. */
+  async #request<T>(answer: () => T): Promise<T> {
+    await this.#wait();
+    if (!this.#online) throw new Error("No network.");
+    const value = answer();
+    await this.#wait();
+    return value;
+  }
+  #wait = () => new Promise((resolve) => setTimeout(resolve, this.#random.below(80)));
+
+  #sending = Promise.resolve<unknown>(undefined);
+  #send(message: object): boolean {
+    const conn = this.#conn;
+    const frame = copy(message) as Message;
+    this.#sending = this.#sending.then(this.#wait).then(() => {
+      if (this.#online && conn === this.#conn) this.#cloud.pass(conn, frame);
+    });
+    return conn !== "";
+  }
+
+  connect(): void {
+    this.#online = true;
+    this.#connections += 1;
+    const conn = `${this.name}${this.#connections}`;
+    this.#conn = conn;
+    let receiving = Promise.resolve<unknown>(undefined);
+    this.#cloud.join(conn, (message) => {
+      receiving = receiving.then(this.#wait).then(() => {
+        if (this.#online && conn === this.#conn) this.live.receive(message);
+      });
+    });
+  }
+
+  /** The network is gone; the page notices later, and what it sends until then is lost. */
+  async loseConnection(ms: number): Promise<void> {
+    if (!this.#online) return;
+    this.#online = false;
+    this.#cloud.leave(this.#conn);
+    await new Promise((resolve) => setTimeout(resolve, ms / 2));
+    this.#conn = "";
+    this.live.disconnect();
+    await new Promise((resolve) => setTimeout(resolve, ms / 2));
+    this.connect();
+  }
+
+  change(layers: readonly Layer[], title = this.board.title): void {
+    this.board = { title, layers };
+    this.live.edit(this.board);
+    this.saveLater();
+  }
+
+  edit(): void {
+    const { layers } = this.board;
+    const text = String(this.#random.below(1e6));
+    const set = (id: string) => layers.map((layer) => (layer.id === id ? { id, text } : layer));
+    const mine = [...this.own.keys()].filter((id) => layers.some((layer) => layer.id === id));
+    const one = mine[this.#random.below(mine.length)];
+    const kind = this.#random.below(6);
+    if (kind === 0) this.change(set("shared"));
+    else if (kind === 1) this.change([...layers.slice(1), ...layers.slice(0, 1)], `Title ${text}`);
+    else if (kind === 2 && one) {
+      this.own.delete(one);
+      this.change(layers.filter(({ id }) => id !== one));
+    } else if (kind === 3 && one) {
+      this.own.set(one, text);
+      this.change(set(one));
+    } else {
+      this.#added += 1;
+      const id = `${this.name}-${this.#added}`;
+      this.own.set(id, text);
+      this.change([...layers, { id, text }]);
+    }
+  }
+
+  saveLater(): void {
+    clearTimeout(this.#save);
+    this.#save = setTimeout(() => void this.#store(), 1000);
+  }
+
+  async #store(): Promise<void> {
+    if (!this.live.isCurrent()) return this.saveLater();
+    const { board } = this;
+    const saved = this.live.startSaving();
+    const { versions } = this.#cloud;
+    const stored = await this.#request(() => {
+      if (this.#version !== versions.length) return false;
+      this.#cloud.save(this.#conn, board);
+      return true;
+    }).catch(() => false);
+    this.#version = versions.length;
+    if (stored) saved();
+    else this.saveLater();
+  }
+
+  async restore(): Promise<void> {
+    const asked = this.board;
+    const board = await this.#request(() => this.#cloud.restore(this.#conn)).catch(() => null);
+    if (board) this.live.replace(board, asked);
+  }
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers().restoreAllMocks());
+
+test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
+  "three people with bad connections end up with the same board, and with all their work (%i)",
+  async (seed) => {
+    const random = dice(seed * 7919);
+    vi.spyOn(Math, "random").mockImplementation(random.next);
+    const restores = seed % 2 === 0;
+    const cloud = createCloud(random);
+    const editors = ["ann", "ben", "cem"].map((name) => new Editor(name, cloud, random));
+    for (let step = 0; step < 400; step++) {
+      const editor = editors[random.below(editors.length)] as Editor;
+      const chance = random.below(100);
+      if (chance < 2) void editor.loseConnection(random.below(6000));
+      else if (chance === 2 && restores) void editor.restore();
+      else if (step === 200) for (const one of editors) void one.loseConnection(1000);
+      else editor.edit();
+      await vi.advanceTimersByTimeAsync(random.below(150));
+    }
+    await vi.advanceTimersByTimeAsync(30_000);
+    const [first] = editors as [Editor];
+    for (const { board } of editors) expect(board).toEqual(first.board);
+    expect(cloud.versions.at(-1)).toEqual(first.board);
+    if (restores) return;
+    const texts = new Map(first.board.layers.map(({ id, text }) => [id, text]));
+    for (const { own } of editors)
+      for (const [id, text] of own) expect([id, texts.get(id)]).toEqual([id, text]);
+    expect(texts.size).toBe(1 + editors.reduce((sum, { own }) => sum + own.size, 0));
+  },
+);

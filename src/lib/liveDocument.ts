@@ -1,0 +1,294 @@
+/**
+ * A document that several people change at the same time.
+ *
+ * All changes go through one hub, which passes them on in one order and tells the sender when that is done.
+ * Everybody applies them in that order; own changes that are still on their way stand on top meanwhile, and are
+ * applied anew after each one that arrives. So all end up with the same, whatever happens at once. What a
+ * broken connection swallowed was never passed on: it is sent again on top of what the others have by then.
+ */
+
+/** What a document is made of, and how it goes into messages. */
+export interface LiveFormat<Doc, Change extends object> {
+  /** What leads from one to the other, as members of an "ops" message; null for nothing. */
+  diff(before: Doc, after: Doc): Change | null;
+  /** Leaves everything as it is that the change doesn't name. The change may come from outside. */
+  apply(doc: Doc, change: object): Doc;
+  /** The whole document, as members of a "state" message. */
+  write(doc: Doc): object;
+  read(message: object): Doc | null;
+}
+
+export interface LiveDocumentOptions<Doc, Change extends object> {
+  format: LiveFormat<Doc, Change>;
+  /** As it was loaded. */
+  start: Doc;
+  /** Reads the stored document again. */
+  load(): Promise<Doc>;
+  /** Answers whether the message left. */
+  send(message: { type: string }): boolean;
+  /** The document changed from outside. The same change brings along what is derived from it, such as earlier states to go back to. */
+  onChange(doc: Doc, change: object): void;
+  /** Collects the user's changes for so long. Default: each goes out at once. */
+  batchMs?: number;
+  /** How long to wait for the others' state before the stored document is taken. */
+  patienceMs?: number;
+}
+
+export interface LiveDocument<Doc> {
+  /** The user changed the document. */
+  edit(doc: Doc): void;
+  /** For every message of the channel; those that don't concern the document's content do nothing. */
+  receive(message: { type: string }): void;
+  disconnect(): void;
+  /**
+   * The cloud has replaced the document for this user: an earlier version came back, an agent changed it. What
+   * the user did since `asked` stays.
+   */
+  replace(doc: Doc, asked?: Doc): void;
+  /** To be called before the document is stored; the answer is called when that has worked. */
+  startSaving(): () => void;
+  /**
+   * All that the others did is in the document, so that it may be stored over a newer version. While a
+   * connection is open and this isn't so yet, storing waits.
+   */
+  isCurrent(): boolean;
+  close(): void;
+}
+
+/** A change of this user that could still get lost. */
+interface Told<Change> {
+  change: Change;
+  receipt: number;
+  /** The others have it. */
+  isPassedOn: boolean;
+  isStored: boolean;
+}
+
+/** All that is read here, with its members as far as they can be trusted. */
+interface Message {
+  type: string;
+  conn?: unknown;
+  /** "hello": whether this user may edit, and how many others are there who may. */
+  can_edit?: unknown;
+  editors?: unknown;
+  /** Number that the hub answers when it has passed the message on. */
+  receipt?: unknown;
+  /** "state": the receipt of the "sync" that it answers. */
+  asked?: unknown;
+  /** "saved": the document was replaced as a whole. */
+  reload?: unknown;
+}
+
+export function createLiveDocument<Doc, Change extends object>(
+  options: LiveDocumentOptions<Doc, Change>,
+): LiveDocument<Doc> {
+  const { format, load, onChange, batchMs = 0, patienceMs = 5000 } = options;
+  const { diff } = format;
+  const apply = (doc: Doc, changes: readonly (object | null)[]) =>
+    changes.reduce<Doc>((now, change) => (change ? format.apply(now, change) : now), doc);
+  const send = (message: Message) => options.send(message);
+
+  /** What the user sees. */
+  let present = options.start;
+  /** What everybody has. */
+  let shared = present;
+  /** Own changes until they are both passed on and stored. */
+  let own: Told<Change>[] = [];
+  const onTheirWay = () => own.filter(({ isPassedOn }) => !isPassedOn).map(({ change }) => change);
+  /** What everybody has once these have arrived. */
+  let told = present;
+
+  let phase: "offline" | "joining" | "current" = "offline";
+  /** The document that is waited for while joining: its number, and what is to be applied to it. */
+  let wanted = 0;
+  let missed: Message[] | null = null;
+  let lastNumber = 0;
+  let canEdit = true;
+  let isAlone = false;
+  let batch: ReturnType<typeof setTimeout> | undefined;
+  let patience: ReturnType<typeof setTimeout> | undefined;
+
+  function tell(): void {
+    clearTimeout(batch);
+    batch = undefined;
+    if (phase !== "current" || !canEdit) return;
+    const change = diff(told, present);
+    if (!change) return;
+    const receipt = ++lastNumber;
+    if (!send({ ...change, type: "ops", receipt })) return;
+    own.push({ change, receipt, isPassedOn: false, isStored: false });
+    told = present;
+  }
+
+  function forgetSettled(): void {
+    own = own.filter(({ isPassedOn, isStored }) => !(isPassedOn && isStored));
+  }
+
+  function want(): number {
+    clearTimeout(patience);
+    phase = "joining";
+    wanted = ++lastNumber;
+    return wanted;
+  }
+
+  /** What happened before the others have the question is in their answer. */
+  function askOthers(): void {
+    missed = null;
+    send({ type: "sync", receipt: want() });
+  }
+
+  function awaitAnswer(): void {
+    missed = [];
+    // Of several who wait for each other, one gives up first and then answers the rest.
+    if (isAlone) void takeStored();
+    else patience = setTimeout(takeStored, patienceMs * (1 + Math.random()));
+  }
+
+  /** For when nobody else is there, or nobody who knows more. */
+  async function takeStored(): Promise<void> {
+    const doc = await loadWanted();
+    if (doc === undefined) return;
+    const isOutdated = missed?.some(({ type }) => type === "saved");
+    if (doc && !isOutdated) return take(doc);
+    missed = missed?.filter(({ type }) => type !== "saved") ?? null;
+    patience = setTimeout(takeStored, doc ? 0 : patienceMs);
+  }
+
+  /** Null when it can't be had now, undefined when it isn't wanted any more. */
+  async function loadWanted(): Promise<Doc | null | undefined> {
+    const number = wanted;
+    const doc = await load().catch(() => null);
+    return phase === "joining" && wanted === number ? doc : undefined;
+  }
+
+  /** Goes on from another document, with all of the user's own changes that it may lack. */
+  function take(doc: Doc): void {
+    const untold = diff(told, present);
+    if (untold) own.push({ change: untold, receipt: 0, isPassedOn: false, isStored: false });
+    shared = doc;
+    told = doc;
+    const changes = own.map(({ change }) => change);
+    show(apply(doc, changes));
+    // What the document lacked is told anew as a change of its own; nothing else is on its way any more.
+    for (const change of own) change.isPassedOn = true;
+    forgetSettled();
+    goOn();
+  }
+
+  /** Somebody else had the document replaced. The connection stands: what is on its way arrives after that. */
+  async function reload(): Promise<void> {
+    want();
+    missed = [];
+    const doc = await loadWanted();
+    if (doc === undefined) return;
+    if (doc !== null) {
+      const untold = diff(told, present);
+      own = own.filter(({ isPassedOn }) => !isPassedOn);
+      shared = doc;
+      told = apply(doc, onTheirWay());
+      show(apply(told, [untold]));
+    }
+    goOn();
+  }
+
+  function goOn(): void {
+    clearTimeout(patience);
+    phase = "current";
+    const messages = missed ?? [];
+    missed = null;
+    for (const message of messages) follow(message);
+    tell();
+  }
+
+  function show(doc: Doc): void {
+    const change = diff(present, doc);
+    present = doc;
+    if (change) onChange(doc, change);
+  }
+
+  /** For messages that count by their place in the hub's order. */
+  function follow(message: Message): void {
+    if (phase !== "current") {
+      if (message.type === "receipt" && message.receipt === wanted) awaitAnswer();
+      // A document that was replaced doesn't have what others did before.
+      if (message.reload === true) missed = missed?.filter(({ type }) => type !== "ops") ?? null;
+      missed?.push(message);
+      return;
+    }
+    switch (message.type) {
+      case "sync":
+        send({ type: "state", to: message.conn, asked: message.receipt, ...format.write(shared) } as Message);
+        break;
+      case "ops": {
+        const untold = diff(told, present);
+        shared = format.apply(shared, message);
+        told = apply(shared, onTheirWay());
+        present = apply(told, [untold]);
+        onChange(present, message);
+        break;
+      }
+      case "receipt": {
+        const passedOn = own.find(({ receipt }) => receipt === message.receipt);
+        if (!passedOn || passedOn.isPassedOn) return;
+        passedOn.isPassedOn = true;
+        shared = onTheirWay().length === 0 ? told : format.apply(shared, passedOn.change);
+        forgetSettled();
+        break;
+      }
+      case "saved":
+        if (message.reload === true) void reload();
+    }
+  }
+
+  return {
+    edit(doc) {
+      present = doc;
+      if (batchMs === 0) tell();
+      else batch ??= setTimeout(tell, batchMs);
+    },
+    receive(message: Message) {
+      if (message.type === "hello") {
+        canEdit = message.can_edit !== false;
+        isAlone = message.editors === 0;
+        askOthers();
+      } else if (message.type === "join") {
+        isAlone = false;
+      } else if (message.type === "state") {
+        // The first answer counts; all others say the same.
+        const isWanted = phase === "joining" && missed && message.asked === wanted;
+        const doc = isWanted ? format.read(message) : null;
+        if (doc) take(doc);
+      } else if (phase !== "offline" && ["sync", "ops", "receipt", "saved"].includes(message.type)) {
+        follow(message);
+      }
+    },
+    disconnect() {
+      clearTimeout(patience);
+      phase = "offline";
+      missed = null;
+    },
+    replace(doc, asked = present) {
+      const since = diff(asked, present);
+      own = [];
+      shared = doc;
+      told = doc;
+      show(apply(doc, [since]));
+      if (phase !== "offline") askOthers();
+    },
+    startSaving() {
+      tell();
+      const included = [...own];
+      return () => {
+        for (const change of included) change.isStored = true;
+        forgetSettled();
+      };
+    },
+    isCurrent: () => phase === "current",
+    close() {
+      tell();
+      clearTimeout(batch);
+      clearTimeout(patience);
+      phase = "offline";
+    },
+  };
+}

@@ -4,7 +4,7 @@ import { type RepositoryProps, useRepositoryState } from "../repository/useRepos
 import { NoteLine } from "./NoteLine.tsx";
 
 export function NoRepository({ repository }: RepositoryProps) {
-  const { busy, note, problem } = useRepositoryState(repository);
+  const { busy, note, problem, surrounds } = useRepositoryState(repository);
   return (
     <div className="scm-none">
       {problem ? (
@@ -18,6 +18,12 @@ export function NoRepository({ repository }: RepositoryProps) {
       ) : (
         <>
           <p>This workspace isn’t a git repository yet.</p>
+          {surrounds && (
+            <p>
+              It holds other repositories: open one of them to see its changes. A repository here would take
+              their files for its own.
+            </p>
+          )}
           <Button
             variant="primary"
             busy={busy}

@@ -69,7 +69,12 @@ it("runs one action at a time and tells failures in git's words, with advice", a
   expect(repository.get().note?.text).toBe("exec failed: 500");
 });
 
-it("starts a repository in a plain folder, but not where git itself has a problem", async () => {
+it("starts a repository in a plain folder, but not around others or where git itself has a problem", async () => {
+  const projects = path.join(workspace.folder, "projects");
+  createRepository(workspace, "projects/one", {});
+  await getRepository(projects).refresh();
+  expect(getRepository(projects).get()).toMatchObject({ status: { isRepo: false }, surrounds: true });
+
   const plain = path.join(workspace.folder, "plain");
   mkdirSync(plain);
   await getRepository(plain).refresh();

@@ -6,7 +6,7 @@
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
-import { gitInit } from "../../services/git/publish.ts";
+import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
 import { type GitActionResult, runAction } from "../../services/git/run.ts";
@@ -29,6 +29,8 @@ export interface RepositoryState {
   hasGitignore: boolean;
   /** Why git can't work here, other than that there is no repository yet. */
   problem: string;
+  /** It is no repository, but holds some. */
+  surrounds: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
   note: Note | null;
@@ -61,6 +63,8 @@ export interface Repository {
 const POLL_MS = 1500;
 /** In a large repository looking takes its time: at most a tenth of all time goes into it. */
 const REST_FACTOR = 9;
+/** As long as nothing changes, it rests up to this many times longer. */
+const QUIET_FACTOR = 5;
 const FETCH_MS = 180_000;
 const BURST_MS = 400;
 
@@ -79,6 +83,7 @@ function createRepository(root: string): Repository {
     hasOrigin: true,
     hasGitignore: true,
     problem: "",
+    surrounds: false,
     busy: false,
     note: null,
     draft: { message: "", amend: false, signoff: false },
@@ -100,8 +105,12 @@ function createRepository(root: string): Repository {
     newest = turn;
     return status;
   }
+  /** Looks in a row that found nothing new. */
+  let quietLooks = 0;
   function showStatus(status: GitStatus | null): void {
+    quietLooks++;
     if (!status || JSON.stringify(status) === JSON.stringify(state.status)) return;
+    quietLooks = 0;
     const before = state.status;
     set({ status, revision: state.revision + 1 });
     if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
@@ -117,7 +126,9 @@ function createRepository(root: string): Repository {
       problem = reason ?? "";
       if (reason === null && !triedToStart) {
         triedToStart = true;
-        if ((await gitInit(root)).ok) {
+        const surrounds = await holdsRepositories(root);
+        set({ surrounds });
+        if (!surrounds && (await gitInit(root)).ok) {
           status = await readStatus();
           set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
         }
@@ -171,8 +182,17 @@ function createRepository(root: string): Repository {
         // Only a full refresh tells whether there still is a repository.
         if (!stopped && status?.isRepo && state.status?.isRepo) showStatus(status);
       }
-      if (!stopped) timer = setTimeout(look, Math.max(POLL_MS, REST_FACTOR * (performance.now() - start)));
+      const took = performance.now() - start;
+      const rest = REST_FACTOR * Math.min(QUIET_FACTOR, 1 + quietLooks / 3);
+      clearTimeout(timer);
+      if (!stopped) timer = setTimeout(look, Math.max(POLL_MS, rest * took));
     };
+    // Whoever comes back has perhaps been at work elsewhere.
+    const lookAgain = () => {
+      clearTimeout(timer);
+      timer = setTimeout(look);
+    };
+    window.addEventListener("focus", lookAgain);
     const fetchNow = async () => {
       if (document.hidden || !state.status?.isRepo || !state.hasOrigin || state.busy) return;
       if (Date.now() - lastFetch < FETCH_MS) return;
@@ -191,6 +211,7 @@ function createRepository(root: string): Repository {
     return () => {
       stopped = true;
       stopListening();
+      window.removeEventListener("focus", lookAgain);
       clearTimeout(timer);
       clearTimeout(burst);
       clearInterval(fetchTimer);

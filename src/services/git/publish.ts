@@ -12,7 +12,7 @@ import {
   runRemoteGit,
 } from "./remotes.ts";
 import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
+import { type GitActionResult, quoteShellArg, readGit, runAction, runGit, runQuery } from "./run.ts";
 import { hasCommits, isInsideWorkTree } from "./status.ts";
 
 export interface PublishResult extends GitActionResult {
@@ -34,6 +34,17 @@ fi
 git init 2>&1`,
     root,
   );
+}
+
+const NESTED_DEPTH = 5;
+
+/** A repository around others, such as one of the folder with all projects, would take them for its own files. */
+export async function holdsRepositories(root?: string): Promise<boolean> {
+  const found = await runQuery(
+    `find . -mindepth 2 -maxdepth ${NESTED_DEPTH} -name node_modules -prune -o -name .git -print -quit 2>/dev/null; :`,
+    root,
+  );
+  return Boolean(found?.trim());
 }
 
 async function replaceRemote(name: string, url: string, root?: string): Promise<GitActionResult> {

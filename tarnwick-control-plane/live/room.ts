@@ -64,6 +64,8 @@ export interface Room {
 export const MAX_FRAME = 8 * 1024 * 1024;
 /** Whoever doesn't keep up is sent away and starts afresh, rather than fill the memory. */
 const MAX_WAITING = 4 * MAX_FRAME;
+/** A page that is loaded again comes back within this time: its owner was never away. */
+const RELOAD_MS = 3000;
 
 export function createRoom(rules: LiveKind): Room {
   const { relays = [], edits = [] } = rules;
@@ -79,10 +81,21 @@ export function createRoom(rules: LiveKind): Room {
       if (connection.socket.bufferedAmount > MAX_WAITING) connection.socket.terminate();
     }
   };
-  const people = () => [...new Set([...connections].map(({ account }) => account.id))];
-  const tellPresence = ({ account }: Connection, online: boolean) => {
-    if (people().includes(account.id)) return;
-    deliver({ type: "presence", user_id: account.id, online }, () => true);
+  const leaving = new Map<string, NodeJS.Timeout>();
+  const people = () => [
+    ...new Set([...[...connections].map(({ account }) => account.id), ...leaving.keys()]),
+  ];
+  const tellPresence = (id: string, online: boolean) => {
+    if (!people().includes(id)) deliver({ type: "presence", user_id: id, online }, () => true);
+  };
+  const stay = (id: string) => {
+    clearTimeout(leaving.get(id));
+    return leaving.delete(id);
+  };
+  const leaveSoon = (id: string) => {
+    if (people().includes(id)) return;
+    const timer = setTimeout(() => stay(id) && tellPresence(id, false), RELOAD_MS);
+    leaving.set(id, timer.unref());
   };
 
   return {
@@ -94,8 +107,10 @@ export function createRoom(rules: LiveKind): Room {
       socket.on("pong", () => {
         connection.isAlive = true;
       });
-      if (rules.presence === "people") tellPresence(connection, true);
-      else deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
+      if (rules.presence === "people") {
+        tellPresence(account.id, true);
+        stay(account.id);
+      } else deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
       connections.add(connection);
       const hello = rules.presence === "people" ? { online: people() } : { conn, can_edit };
       socket.send(JSON.stringify({ type: "hello", ...hello }));
@@ -104,7 +119,7 @@ export function createRoom(rules: LiveKind): Room {
     leave(connection, code) {
       if (!connections.delete(connection)) return;
       if (code) connection.socket.close(code);
-      if (rules.presence === "people") tellPresence(connection, false);
+      if (rules.presence === "people") leaveSoon(connection.account.id);
       else deliver({ type: "leave", conn: connection.id }, () => true);
     },
     receive(text, from) {

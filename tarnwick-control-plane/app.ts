@@ -17,6 +17,8 @@ import { feedbackGroup } from "./feedback/routes.ts";
 import { filesGroup } from "./files/routes.ts";
 import { mountStorage } from "./files/storage.ts";
 import { liveGroup } from "./live/routes.ts";
+import { itGroup } from "./manage/it/routes.ts";
+import { salesGroup } from "./manage/sales/routes.ts";
 import { marketplaceGroup } from "./marketplace/routes.ts";
 import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
 import { memoryGroup } from "./memory/routes.ts";
@@ -29,6 +31,7 @@ import type { Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
+import { spacesGroup } from "./spaces/routes.ts";
 
 export const groups: readonly Group[] = [
   accountsGroup,
@@ -48,6 +51,9 @@ export const groups: readonly Group[] = [
   billingGroup,
   remoteGroup,
   liveGroup,
+  spacesGroup,
+  itGroup,
+  salesGroup,
   dashboardGroup,
   siteGroup,
 ];

@@ -17,6 +17,7 @@ type Ids = Record<string, string>;
 
 interface Call {
   body?: object | ((ids: Ids) => object);
+  query?: string;
   /** Meant for everybody in the workspace. */
   forTeammates?: true;
 }
@@ -137,6 +138,51 @@ const SUBJECTS: Record<string, Subject> = {
     },
     routes: { "POST /v1/remote/devices/:id/pairings/:pairing/decide": { body: { approve: true } } },
   },
+  "private channels": {
+    async make(who) {
+      const name = secretOf(who);
+      const channel = await who.json<{ id: string }>("/v1/spaces/channels", { name, private: true });
+      const { id } = await who.json<{ id: number }>(`/v1/spaces/channels/${channel.id}/messages`, {
+        body: name,
+      });
+      await who.json(`/v1/spaces/messages/${id}/pin`, { pinned: true });
+      return { id: channel.id, message: String(id) };
+    },
+    routes: {
+      "GET /v1/spaces/channels": {},
+      "GET /v1/spaces/search": { query: "q=secret" },
+      "GET /v1/spaces/updates": { query: "poll=1" },
+      "POST /v1/spaces/channels/:id/join": {},
+      "POST /v1/spaces/channels/:id/read": { body: { last_id: 1 } },
+      "GET /v1/spaces/channels/:id/messages": {},
+      "POST /v1/spaces/channels/:id/messages": { body: { body: "hello" } },
+      "GET /v1/spaces/channels/:id/pins": {},
+      "POST /v1/spaces/channels/:id/files": { body: { name: "a", size_bytes: 1 } },
+    },
+  },
+  "messages in private channels": {
+    async make(who) {
+      const { message = "" } = (await SUBJECTS["private channels"]?.make(who)) ?? {};
+      return { id: message };
+    },
+    routes: {
+      "POST /v1/spaces/messages/:id/reactions": { body: { emoji: "👍" } },
+      "POST /v1/spaces/messages/:id/pin": { body: { pinned: false } },
+      "DELETE /v1/spaces/messages/:id": {},
+    },
+  },
+  "files in private channels": {
+    async make(who) {
+      const { id: channel } = (await SUBJECTS["private channels"]?.make(who)) ?? {};
+      const { id = "" } = await makeFile(who, "private");
+      await who.json(`/v1/spaces/channels/${channel}/messages`, { body: "", file_ids: [id] });
+      return { id };
+    },
+    routes: {
+      "POST /v1/spaces/files/:id/complete": {},
+      "GET /v1/spaces/files/:id/download": {},
+    },
+  },
   purchases: {
     async make(who) {
       const { url } = await who.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
@@ -182,10 +228,10 @@ async function makeFile(who: TestAccount, visibility: "private" | "workspace"): 
 }
 
 describe.each(Object.entries(SUBJECTS))("%s", (_name, { make, routes }) => {
-  test.each(Object.entries(routes))("%s", async (route, { body, forTeammates }) => {
+  test.each(Object.entries(routes))("%s", async (route, { body, query, forTeammates }) => {
     const ids = await make(ada);
     const send = (who: TestAccount, named: Ids) =>
-      call(who, route, named, typeof body === "function" ? body(named) : body);
+      call(who, query ? `${route}?${query}` : route, named, typeof body === "function" ? body(named) : body);
     const parameters = route.match(/:\w+/g)?.length ?? 0;
     for (const [who, other] of Object.entries(others)) {
       if (forTeammates && who === "teammate") continue;

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
@@ -54,8 +55,12 @@ export interface FileStore extends Background {
    * able to read it; otherwise anybody could open any file by its id.
    */
   allowReading(module: string, mayRead: MayRead): void;
+  /** Hears of every file whose check has ended. */
+  onChecked(listener: (file: StoredFile) => void): void;
   /** An address that opens the file for a day, without a sign-in. */
   downloadUrl(id: string): string;
+  /** The same for whoever may read the file, once it has passed the check. */
+  requireDownloadUrl(account: Account, id: string): string;
   isSigned(id: string, until: string, signature: string): boolean;
   open(id: string, piece?: Piece): Readable;
   remove(id: string): void;
@@ -79,6 +84,7 @@ export function createFileStore({
     : mkdtempSync(path.join(tmpdir(), "tarnwick-files-"));
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const readers = new Map<string, MayRead>();
+  const checked = createListeners<StoredFile>();
   /** What is on its way to the disk just now. */
   const arriving = new Map<string, Promise<void>>();
   let closing = new AbortController();
@@ -153,8 +159,22 @@ export function createFileStore({
     }
     if (status !== "clean") rmSync(pathOf(id), { force: true });
     endCheck(db, id, status, type ?? file.contentType);
+    checked.notify({ ...file, status });
   };
   jobs.define<{ id: string }>("check-file", ({ input, signal }) => check(input.id, signal), { atOnce: 2 });
+
+  const requireReadable = (account: Account, id: string) => {
+    const file = findFile(db, id);
+    if (!file || file.tenantId !== account.tenantId) throw notFound();
+    const isOpen = file.ownerId === account.id || file.visibility === "workspace";
+    if (!isOpen && ![...readers.values()].some((mayRead) => mayRead(account, id))) throw notFound();
+    return file;
+  };
+  const downloadUrl = (id: string) => {
+    // The same address for an hour, so that pictures needn't be loaded again with every list.
+    const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
+    return `${address()}/storage/${id}?until=${until}&signature=${vault.sign(signedText(id, until))}`;
+  };
 
   return {
     register(owner, file) {
@@ -196,18 +216,17 @@ export function createFileStore({
       return findFile(db, added.id) as StoredFile;
     },
     find: (id) => findFile(db, id),
-    requireReadable(account, id) {
-      const file = findFile(db, id);
-      if (!file || file.tenantId !== account.tenantId) throw notFound();
-      const isOpen = file.ownerId === account.id || file.visibility === "workspace";
-      if (!isOpen && ![...readers.values()].some((mayRead) => mayRead(account, id))) throw notFound();
-      return file;
-    },
+    requireReadable,
     allowReading: (module, mayRead) => void readers.set(module, mayRead),
-    downloadUrl(id) {
-      // The same address for an hour, so that pictures needn't be loaded again with every list.
-      const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
-      return `${address()}/storage/${id}?until=${until}&signature=${vault.sign(signedText(id, until))}`;
+    onChecked: (listener) => void checked.add(listener),
+    downloadUrl,
+    requireDownloadUrl(account, id) {
+      const { status } = requireReadable(account, id);
+      if (status === "pending" || status === "scanning") {
+        throw failure(409, "This file is still being checked. Try again in a moment.");
+      }
+      if (status !== "clean") throw failure(409, "This file didn't pass the safety check.");
+      return downloadUrl(id);
     },
     isSigned: (id, until, signature) =>
       vault.isSigned(signedText(id, until), signature) && Number(until) > Date.now(),

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { fileMigrations, toFileRecord } from "./records.ts";
@@ -23,13 +22,8 @@ export const filesGroup: Group = {
     app.get("/v1/files/:id", (c) =>
       c.json(toFileRecord(files.requireReadable(c.var.account, c.req.param("id")))),
     );
-    app.get("/v1/files/:id/download", (c) => {
-      const { id, status } = files.requireReadable(c.var.account, c.req.param("id"));
-      if (status === "pending" || status === "scanning") {
-        throw failure(409, "This file is still being checked. Try again in a moment.");
-      }
-      if (status !== "clean") throw failure(409, "This file didn't pass the safety check.");
-      return c.json({ url: files.downloadUrl(id) });
-    });
+    app.get("/v1/files/:id/download", (c) =>
+      c.json({ url: files.requireDownloadUrl(c.var.account, c.req.param("id")) }),
+    );
   },
 };

@@ -1,4 +1,5 @@
 /** What can be searched in a thread, and where a text occurs in it. */
+import { escapeRegExp } from "../../lib/escapeRegExp.ts";
 import { rowFindText } from "../rows/rowFindText.ts";
 import { findIdForAnswer, findIdForGroup, findIdForPrompt, findIdForRow } from "../thread/threadItems.ts";
 import type { ThreadTurn } from "../thread/threadModel.ts";
@@ -58,8 +59,6 @@ export function buildFindItems(turns: readonly ThreadTurn[]): FindItem[] {
     return items;
   });
 }
-
-export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 
 /** null for an empty query and for a pattern that can't be read. */
 export function buildFindRegex(

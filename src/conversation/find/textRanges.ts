@@ -1,5 +1,5 @@
 /** Where a text stands in what is drawn. */
-import { escapeRegExp } from "./findItems.ts";
+import { escapeRegExp } from "../../lib/escapeRegExp.ts";
 
 /** Start of each occurrence, whatever the case of its letters; they don't overlap. */
 export function occurrencesOf(text: string, needle: string): number[] {

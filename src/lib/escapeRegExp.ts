@@ -1,0 +1,2 @@
+/** Matches the text itself, whatever signs are in it. */
+export const escapeRegExp = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");

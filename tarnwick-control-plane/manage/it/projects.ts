@@ -1,0 +1,60 @@
+import type { Account } from "../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const projectMigrations: Migrations = {
+  group: "it-projects",
+  steps: [
+    `CREATE TABLE it_projects (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       key TEXT NOT NULL COLLATE NOCASE,
+       name TEXT NOT NULL,
+       archived INTEGER NOT NULL DEFAULT 0,
+       -- The number of the newest issue; none is given twice
+       last_number INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL,
+       UNIQUE (tenant_id, key)
+     );`,
+  ],
+};
+
+export interface Project {
+  id: string;
+  /** "OPS", with which the keys of its issues begin. */
+  key: string;
+  name: string;
+  archived: boolean;
+}
+
+interface ProjectRow extends Omit<Project, "archived"> {
+  archived: number;
+}
+
+const PROJECT = "SELECT id, key, name, archived FROM it_projects WHERE tenant_id = ?";
+const toProject = (row: ProjectRow): Project => ({ ...row, archived: row.archived === 1 });
+
+export const listProjects = (db: Database, { tenantId }: Account): Project[] =>
+  db.all<ProjectRow>(`${PROJECT} ORDER BY created_at, rowid`, tenantId).map(toProject);
+
+export function requireProject(db: Database, { tenantId }: Account, id: string): Project {
+  const row = db.get<ProjectRow>(`${PROJECT} AND id = ?`, tenantId, id);
+  if (!row) throw failure(404, "This project doesn't exist any more.");
+  return toProject(row);
+}
+
+export function createProject(db: Database, account: Account, key: string, name: string): Project {
+  const id = newId("proj");
+  const added = db.run(
+    `INSERT INTO it_projects (id, tenant_id, key, name, created_at) VALUES (?, ?, ?, ?, ?)
+     ON CONFLICT (tenant_id, key) DO NOTHING`,
+    id,
+    account.tenantId,
+    key.toUpperCase(),
+    name,
+    new Date().toISOString(),
+  );
+  if (added === 0) throw failure(409, `There is already a project with the key ${key.toUpperCase()}.`);
+  return requireProject(db, account, id);
+}

@@ -1,0 +1,130 @@
+/** Companies and their people, and what was said to them. */
+import commonMailDomains from "email-providers/common.json" with { type: "json" };
+import { parse } from "tldts";
+import type { Account } from "../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const salesMigrations: Migrations = {
+  group: "sales",
+  steps: [
+    `CREATE TABLE sales_accounts (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       -- "" when it isn't known
+       domain TEXT NOT NULL COLLATE NOCASE,
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX sales_accounts_by_domain ON sales_accounts (tenant_id, domain);
+     CREATE TABLE sales_contacts (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       account_id TEXT REFERENCES sales_accounts (id) ON DELETE SET NULL,
+       name TEXT NOT NULL,
+       title TEXT NOT NULL,
+       email TEXT NOT NULL COLLATE NOCASE,
+       created_at TEXT NOT NULL
+     );
+     CREATE UNIQUE INDEX sales_contacts_by_email ON sales_contacts (tenant_id, email) WHERE email <> '';
+     CREATE TABLE sales_activities (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       -- What it is about; each may be missing
+       deal_id TEXT,
+       contact_id TEXT REFERENCES sales_contacts (id) ON DELETE CASCADE,
+       account_id TEXT REFERENCES sales_accounts (id) ON DELETE CASCADE,
+       kind TEXT NOT NULL,
+       body TEXT NOT NULL,
+       done INTEGER NOT NULL DEFAULT 0,
+       -- Whoever entered it: a person or an agent
+       user_id TEXT,
+       agent_id TEXT,
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX sales_activities_by_deal ON sales_activities (deal_id);
+     CREATE INDEX sales_activities_by_contact ON sales_activities (contact_id);
+     CREATE INDEX sales_activities_by_account ON sales_activities (account_id);`,
+  ],
+};
+
+interface Named {
+  id: string;
+  name: string;
+}
+interface Contact extends Named {
+  account_id: string | null;
+}
+
+export interface CapturedEmail {
+  email: string;
+  name: string;
+  subject: string;
+  excerpt: string;
+  direction: "sent" | "received";
+}
+
+/** Puts a mail on the contact with its address and on their company, both of which may be new. */
+export const captureEmail = (db: Database, account: Account, mail: CapturedEmail) =>
+  db.transaction(() => {
+    const { tenantId } = account;
+    const now = new Date().toISOString();
+    const known = db.get<Contact>(
+      "SELECT id, name, account_id FROM sales_contacts WHERE tenant_id = ? AND email = ?",
+      tenantId,
+      mail.email,
+    );
+    const company = known?.account_id
+      ? { ...requireCompany(db, known.account_id), isNew: false }
+      : companyOf(db, tenantId, mail.email, now);
+    const contact = known ?? { id: newId("contact"), name: mail.name.trim() || mail.email };
+    db.run(
+      `INSERT INTO sales_contacts VALUES (?, ?, ?, ?, '', ?, ?)
+       ON CONFLICT (id) DO UPDATE SET account_id = excluded.account_id`,
+      contact.id,
+      tenantId,
+      company?.id ?? null,
+      contact.name,
+      mail.email,
+      now,
+    );
+    db.run(
+      `INSERT INTO sales_activities (id, tenant_id, contact_id, account_id, kind, body, user_id, created_at)
+       VALUES (?, ?, ?, ?, 'email', ?, ?, ?)`,
+      newId("act"),
+      tenantId,
+      contact.id,
+      company?.id ?? null,
+      `${mail.direction === "sent" ? "Sent" : "Received"}: ${mail.subject || "(no subject)"}\n\n${mail.excerpt}`,
+      account.id,
+      now,
+    );
+    return {
+      contact: { id: contact.id, name: contact.name },
+      account: company && { id: company.id, name: company.name },
+      created_contact: !known,
+      created_account: company?.isNew ?? false,
+    };
+  });
+
+const requireCompany = (db: Database, id: string) =>
+  db.get<Named>("SELECT id, name FROM sales_accounts WHERE id = ?", id) as Named;
+
+const PUBLIC_DOMAINS: ReadonlySet<string> = new Set(commonMailDomains);
+
+/** By the domain of the address; null for one of a public mail service. */
+function companyOf(db: Database, tenantId: string, email: string, now: string) {
+  // "acme.co.uk" and "acme" for ann@mail.acme.co.uk
+  const { domain, domainWithoutSuffix: label } = parse(email);
+  if (!domain || !label || PUBLIC_DOMAINS.has(domain)) return null;
+  const known = db.get<Named>(
+    "SELECT id, name FROM sales_accounts WHERE tenant_id = ? AND domain = ? ORDER BY created_at",
+    tenantId,
+    domain,
+  );
+  if (known) return { ...known, isNew: false };
+  const id = newId("company");
+  const name = label.charAt(0).toUpperCase() + label.slice(1);
+  db.run("INSERT INTO sales_accounts VALUES (?, ?, ?, ?, ?)", id, tenantId, name, domain, now);
+  return { id, name, isNew: true };
+}

@@ -1,0 +1,49 @@
+import type { Account } from "../accounts/accounts.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { READABLE } from "./channels.ts";
+import { tellReaders } from "./liveSpaces.ts";
+import { noteChange } from "./writing.ts";
+
+/** Whoever reads a conversation may open its files, and learns when their check has ended. */
+export function defineAttachments(services: Services): void {
+  const { db, files } = services;
+  files.allowReading("spaces", (account, fileId) =>
+    Boolean(
+      db.get(
+        `SELECT 1 FROM spaces_files f JOIN spaces_messages m ON m.id = f.message_id
+         WHERE f.file_id = ?3 AND m.channel_id IN ${READABLE}`,
+        account.tenantId,
+        account.id,
+        fileId,
+      ),
+    ),
+  );
+  files.onChecked((file) => {
+    const message = db.get<{ id: number; channel_id: string }>(
+      `SELECT m.id, m.channel_id FROM spaces_messages m JOIN spaces_files f ON f.message_id = m.id
+       WHERE f.file_id = ?`,
+      file.id,
+    );
+    if (!message) return;
+    noteChange(db, message.id);
+    tellReaders(services, file.tenantId, message.channel_id, "changed");
+  });
+}
+
+/** A file goes out with one message, sent by whoever uploaded it. */
+export function requireAttachable(
+  { db, files }: Services,
+  account: Account,
+  fileIds: readonly string[],
+): void {
+  for (const id of fileIds) {
+    const file = files.find(id);
+    if (file?.ownerId !== account.id)
+      throw failure(422, "An attached file isn't there any more. Attach it again.");
+    if (file.status === "pending") throw failure(409, `“${file.name}” hasn't arrived yet.`);
+    if (db.get("SELECT 1 FROM spaces_files WHERE file_id = ?", id)) {
+      throw failure(409, `“${file.name}” was sent already.`);
+    }
+  }
+}

@@ -1,0 +1,186 @@
+import { z } from "zod";
+import { listMembers } from "../accounts/accounts.ts";
+import { notify } from "../notifications/notifications.ts";
+import { failure } from "../shared/errors.ts";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { defineAttachments, requireAttachable } from "./attachments.ts";
+import {
+  channelMigrations,
+  createChannel,
+  join,
+  listChannels,
+  markRead,
+  openDirectMessage,
+  readersOf,
+  requireChannel,
+} from "./channels.ts";
+import { defineLiveSpaces, SPACES, tellReaders } from "./liveSpaces.ts";
+import { findMentioned } from "./mentions.ts";
+import {
+  listMessages,
+  listPins,
+  listThread,
+  messageMigrations,
+  requireMessage,
+  requirePresent,
+} from "./messages.ts";
+import { searchMessages } from "./search.ts";
+import { readCursor, readUpdates } from "./updates.ts";
+import { deleteMessage, pinMessage, postMessage, toggleReaction } from "./writing.ts";
+
+const newChannel = z.object({
+  name: z.string().trim().min(1, "Give the channel a name.").max(80, "The name is too long."),
+  private: z.boolean().default(false),
+  topic: z.string().trim().max(1000).default(""),
+  member_ids: z.array(z.string()).max(1000).default([]),
+});
+const newDm = z.object({ user_ids: z.array(z.string()).max(50) });
+const messageId = z.coerce.number().int().min(0);
+const page = z.object({ thread_id: messageId.optional(), before_id: messageId.optional() });
+const newMessage = z
+  .object({
+    body: z.string().max(8000, "The message is too long."),
+    thread_root_id: z.int().nullable().default(null),
+    file_ids: z.array(z.string()).max(10, "A message takes 10 files at most.").default([]),
+  })
+  .refine(({ body, file_ids }) => body.trim() || file_ids.length > 0, "Write something first.");
+const newFile = z.object({
+  name: z.string().default(""),
+  size_bytes: z.int().min(0),
+  content_type: z.string().default(""),
+});
+const reaction = z.object({ emoji: z.string().regex(/^\p{RGI_Emoji}$/v, "This isn't an emoji.") });
+const updatesQuery = z.object({
+  poll: z.string().optional(),
+  after_id: messageId.default(0),
+  changes_after: messageId.default(0),
+});
+
+export const spacesGroup: Group = {
+  migrations: [channelMigrations, messageMigrations],
+  mount(app, services) {
+    const { db, live, files } = services;
+    defineLiveSpaces(services);
+    defineAttachments(services);
+    const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
+
+    app.get("/v1/spaces/people", (c) => {
+      const { id: me, tenantId } = c.var.account;
+      const online = new Set(live.online(SPACES, tenantId));
+      const people = listMembers(db, tenantId).map(({ id, name }) => ({
+        id,
+        name,
+        online: online.has(id),
+        you: id === me,
+      }));
+      return c.json({ people });
+    });
+    app.post("/v1/spaces/live/ticket", (c) => c.json(live.ticket(c, SPACES, c.var.account.tenantId)));
+
+    app.get("/v1/spaces/channels", (c) => c.json({ channels: listChannels(db, c.var.account) }));
+    app.post("/v1/spaces/channels", valid("json", newChannel), (c) => {
+      const { account } = c.var;
+      const channel = db.transaction(() => createChannel(db, account, c.req.valid("json")));
+      tellReaders(services, account.tenantId, channel.id, "member");
+      return c.json(channel, 201);
+    });
+    app.post("/v1/spaces/dms", valid("json", newDm), (c) => {
+      const { account } = c.var;
+      const id = db.transaction(() => openDirectMessage(db, account, c.req.valid("json").user_ids));
+      tellReaders(services, account.tenantId, id, "member");
+      return c.json({ id });
+    });
+    app.post("/v1/spaces/channels/:id/join", (c) => {
+      join(db, c.var.account.id, requireChannel(db, c.var.account, c.req.param("id")).id);
+      return c.body(null, 204);
+    });
+    app.post("/v1/spaces/channels/:id/read", valid("json", z.object({ last_id: z.int().min(0) })), (c) => {
+      const { id } = requireChannel(db, c.var.account, c.req.param("id"));
+      markRead(db, c.var.account, id, c.req.valid("json").last_id);
+      return c.body(null, 204);
+    });
+
+    app.get("/v1/spaces/channels/:id/messages", valid("query", page), (c) => {
+      const { account } = c.var;
+      const { id } = requireChannel(db, account, c.req.param("id"));
+      const { thread_id, before_id } = c.req.valid("query");
+      const messages =
+        thread_id === undefined
+          ? listMessages(db, account, id, before_id)
+          : listThread(db, account, thread_id, before_id);
+      return c.json({ messages });
+    });
+    app.post("/v1/spaces/channels/:id/messages", valid("json", newMessage), (c) => {
+      const { account } = c.var;
+      const channel = requireChannel(db, account, c.req.param("id"));
+      const draft = c.req.valid("json");
+      requireAttachable(services, account, draft.file_ids);
+      const message = postMessage(db, account, channel, draft);
+      const readers = readersOf(db, account.tenantId, channel.id);
+      const others = listMembers(db, account.tenantId).filter(
+        ({ id }) => id !== account.id && readers.includes(id),
+      );
+      const place = channel.kind === "dm" ? "a direct message" : `#${channel.name}`;
+      for (const { id } of findMentioned(draft.body, others)) {
+        notify(db, id, {
+          title: `${account.name} mentioned you in ${place}`,
+          body: draft.body.slice(0, 300),
+        });
+      }
+      tellReaders(services, account.tenantId, channel.id, "changed");
+      return c.json(message, 201);
+    });
+    app.get("/v1/spaces/channels/:id/pins", (c) => {
+      const { id } = requireChannel(db, c.var.account, c.req.param("id"));
+      return c.json({ messages: listPins(db, c.var.account, id) });
+    });
+    app.get("/v1/spaces/search", valid("query", z.object({ q: z.string().max(200) })), (c) =>
+      c.json({ messages: searchMessages(db, c.var.account, c.req.valid("query").q) }),
+    );
+    app.get("/v1/spaces/updates", valid("query", updatesQuery), (c) => {
+      const { poll, after_id: latest_id, changes_after: changes_latest } = c.req.valid("query");
+      const { account } = c.var;
+      return c.json(poll ? readUpdates(db, account, { latest_id, changes_latest }) : readCursor(db, account));
+    });
+
+    app.delete("/v1/spaces/messages/:id", (c) => {
+      const { account } = c.var;
+      const id = messageOf(c);
+      const { channel_id } = requireMessage(db, account, id);
+      deleteMessage(db, account, id).forEach(files.remove);
+      tellReaders(services, account.tenantId, channel_id, "changed");
+      return c.body(null, 204);
+    });
+    app.post("/v1/spaces/messages/:id/reactions", valid("json", reaction), (c) => {
+      const { account } = c.var;
+      const { id, channel_id } = requirePresent(db, account, messageOf(c));
+      toggleReaction(db, account, id, c.req.valid("json").emoji);
+      tellReaders(services, account.tenantId, channel_id, "changed");
+      return c.json(requireMessage(db, account, id));
+    });
+    app.post("/v1/spaces/messages/:id/pin", valid("json", z.object({ pinned: z.boolean() })), (c) => {
+      const { account } = c.var;
+      const { id, channel_id } = requirePresent(db, account, messageOf(c));
+      if (!requireChannel(db, account, channel_id).member) {
+        throw failure(403, "Join the channel to pin its messages.");
+      }
+      pinMessage(db, id, c.req.valid("json").pinned);
+      tellReaders(services, account.tenantId, channel_id, "changed");
+      return c.json(requireMessage(db, account, id));
+    });
+
+    app.post("/v1/spaces/channels/:id/files", valid("json", newFile), (c) => {
+      requireChannel(db, c.var.account, c.req.param("id"));
+      const { name, size_bytes: sizeBytes, content_type: contentType } = c.req.valid("json");
+      const file = { name, sizeBytes, contentType, module: "spaces", visibility: "private" as const };
+      return c.json(files.register(c.var.account, file), 201);
+    });
+    app.post("/v1/spaces/files/:id/complete", (c) =>
+      c.json(files.complete(c.var.account, c.req.param("id"))),
+    );
+    app.get("/v1/spaces/files/:id/download", (c) =>
+      c.json({ url: files.requireDownloadUrl(c.var.account, c.req.param("id")) }),
+    );
+  },
+};

@@ -1,0 +1,24 @@
+import type { Account } from "../accounts/accounts.ts";
+import type { Database } from "../shared/database.ts";
+import { type Message, selectMessages } from "./messages.ts";
+
+/** Scripts that are written without spaces: each character counts as a word. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu;
+const withSpaces = (text: string) => text.replace(UNSPACED, " $& ");
+
+export const indexWords = (db: Database, messageId: number, body: string) =>
+  db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, withSpaces(body));
+
+const MOST_FOUND = 100;
+
+/** The newest messages that hold every word of the text, or a longer one that begins with it. */
+export function searchMessages(db: Database, account: Account, text: string): Message[] {
+  const words = text.match(/[\p{L}\p{N}\p{M}]+/gu) ?? [];
+  if (words.length === 0) return [];
+  return selectMessages(
+    db,
+    account,
+    `m.id IN (SELECT rowid FROM spaces_words WHERE spaces_words MATCH ?3) ORDER BY m.id DESC LIMIT ${MOST_FOUND}`,
+    words.map((word) => `"${withSpaces(word)}"*`).join(" AND "),
+  );
+}

@@ -1,0 +1,221 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openLive } from "../testing/liveClient.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import type { Channel } from "./channels.ts";
+import type { Message } from "./messages.ts";
+import type { Updates, UpdatesCursor } from "./updates.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let eve: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  eve = await cloud.signUp("Eve", ada);
+});
+afterAll(() => cloud.close());
+
+const channels = async (who: TestAccount) =>
+  (await who.json<{ channels: Channel[] }>("/v1/spaces/channels")).channels;
+const channel = async (who: TestAccount, id: string) =>
+  (await channels(who)).find((channel) => channel.id === id);
+const create = (who: TestAccount, name: string, rest = {}) =>
+  who.json<Channel>("/v1/spaces/channels", { name, private: false, topic: "", member_ids: [], ...rest });
+const post = (who: TestAccount, { id }: { id: string }, body: string, rest = {}) =>
+  who.json<Message>(`/v1/spaces/channels/${id}/messages`, {
+    body,
+    thread_root_id: null,
+    file_ids: [],
+    ...rest,
+  });
+const list = async (who: TestAccount, path: string) =>
+  (await who.json<{ messages: Message[] }>(`/v1/spaces/${path}`)).messages;
+const bodies = (messages: Message[]) => messages.map(({ body }) => body);
+const cursor = (who: TestAccount) => who.json<UpdatesCursor>("/v1/spaces/updates");
+const poll = (who: TestAccount, { latest_id, changes_latest }: UpdatesCursor) =>
+  who.json<Updates>(`/v1/spaces/updates?poll=1&after_id=${latest_id}&changes_after=${changes_latest}`);
+
+test("a channel is there for everybody, counts what is new for its members, and is joined by writing", async () => {
+  const general = await create(ada, " general ");
+  expect(general).toMatchObject({ name: "general", kind: "public", member: true, unread: 0, people: [] });
+  expect((await bob.request("/v1/spaces/channels", { name: "General" })).status).toBe(409);
+  await post(ada, general, "first");
+  expect(await channel(bob, general.id)).toMatchObject({ member: false, unread: 0 });
+  const { id: last_id } = await post(bob, general, "second");
+  expect(await channel(bob, general.id)).toMatchObject({ member: true, unread: 0 });
+  expect(await channel(ada, general.id)).toMatchObject({ unread: 1 });
+  await ada.json(`/v1/spaces/channels/${general.id}/read`, { last_id });
+  expect(await channel(ada, general.id)).toMatchObject({ unread: 0 });
+});
+
+test("two people have one direct message, which each sees under the other's name", async () => {
+  const open = (who: TestAccount, other: TestAccount) =>
+    who.json<{ id: string }>("/v1/spaces/dms", { user_ids: [other.account.id] });
+  const { id } = await open(ada, bob);
+  expect(await open(bob, ada)).toEqual({ id });
+  expect(await channel(bob, id)).toMatchObject({ kind: "dm", name: "Ada", people: [ada.account.id] });
+  expect(await channel(eve, id)).toBeUndefined();
+  const stranger = await cloud.signUp("Mallory");
+  expect((await ada.request("/v1/spaces/dms", { user_ids: [stranger.account.id] })).status).toBe(422);
+});
+
+test("older messages and long threads come page by page", async () => {
+  const { id } = await create(ada, "long");
+  const sent: Message[] = [];
+  for (let n = 0; n < 130; n++) sent.push(await post(ada, { id }, `message ${n}`));
+  const [root] = sent;
+  for (let n = 0; n < 120; n++) await post(bob, { id }, `reply ${n}`, { thread_root_id: root?.id });
+
+  const newest = await list(bob, `channels/${id}/messages`);
+  const older = await list(bob, `channels/${id}/messages?before_id=${newest[0]?.id}`);
+  expect(bodies([...older, ...newest])).toEqual(bodies(sent));
+  expect(older[0]?.reply_count).toBe(120);
+  expect(await list(bob, `channels/${id}/messages?before_id=${older[0]?.id}`)).toEqual([]);
+
+  const [first, ...replies] = await list(ada, `channels/${id}/messages?thread_id=${root?.id}`);
+  expect([first?.body, replies.at(-1)?.body]).toEqual(["message 0", "reply 119"]);
+  const before = await list(ada, `channels/${id}/messages?thread_id=${root?.id}&before_id=${replies[0]?.id}`);
+  expect(bodies([...before, ...replies])).toEqual(Array.from({ length: 120 }, (_, n) => `reply ${n}`));
+});
+
+test("updates bring everything once, however much there is, and every change", async () => {
+  const busy = await create(ada, "busy");
+  const hidden = await create(eve, "hidden", { private: true });
+  const root = await post(ada, busy, "root");
+  let since = await cursor(bob);
+  expect(await poll(bob, since)).toEqual({ ...since, messages: [], changed: [], more: false });
+
+  const sent: string[] = [];
+  for (let n = 0; n < 1100; n++) {
+    if (n % 100 === 0) await post(eve, hidden, "secret");
+    sent.push((await post(ada, busy, `m${n}`, { thread_root_id: n % 2 ? root.id : null })).body);
+  }
+  const received: Message[] = [];
+  const changed = new Map<number, Message>();
+  for (let more = true; more; ) {
+    const updates = await poll(bob, since);
+    received.push(...updates.messages);
+    for (const message of updates.changed) changed.set(message.id, message);
+    ({ more } = updates);
+    since = updates;
+  }
+  expect(bodies(received)).toEqual(sent);
+  expect(changed.get(root.id)?.reply_count).toBe(550);
+
+  const react = (who: TestAccount) =>
+    who.json<Message>(`/v1/spaces/messages/${root.id}/reactions`, { emoji: "👍" });
+  await react(ada);
+  expect((await react(bob)).reactions).toEqual([{ emoji: "👍", count: 2, mine: true }]);
+  await ada.json(`/v1/spaces/messages/${root.id}/pin`, { pinned: true });
+  expect(bodies(await list(bob, `channels/${busy.id}/pins`))).toEqual(["root"]);
+  let update = await poll(eve, since);
+  expect(update.changed).toMatchObject([
+    { id: root.id, pinned: true, reactions: [{ emoji: "👍", count: 2, mine: false }] },
+  ]);
+  expect((await bob.request(`/v1/spaces/messages/${root.id}`, undefined, "DELETE")).status).toBe(403);
+  await ada.json(`/v1/spaces/messages/${root.id}`, undefined, "DELETE");
+  update = await poll(eve, update);
+  expect(update.changed).toMatchObject([
+    { id: root.id, deleted: true, body: "", pinned: false, reactions: [] },
+  ]);
+  expect((await ada.request(`/v1/spaces/messages/${root.id}/pin`, { pinned: true })).status).toBe(410);
+});
+
+test("search finds words and their beginnings in any script, and nothing of other people's conversations", async () => {
+  const open = await create(ada, "talk");
+  const closed = await create(ada, "talk", { private: true });
+  await post(ada, open, "The Müller invoice is paid");
+  await post(ada, open, "明日の会議は東京で");
+  await post(ada, closed, "The Müller invoice is wrong");
+  const find = async (who: TestAccount, q: string) =>
+    bodies(await list(who, `search?q=${encodeURIComponent(q)}`));
+  expect(await find(ada, "invo muller")).toEqual([
+    "The Müller invoice is wrong",
+    "The Müller invoice is paid",
+  ]);
+  expect(await find(bob, "invoice")).toEqual(["The Müller invoice is paid"]);
+  expect(await find(bob, "東京")).toHaveLength(1);
+  for (const odd of ['"', "* OR", "invoice NOT wrong", "-"]) expect(await find(bob, odd)).toEqual([]);
+});
+
+test("a file goes with a message to those who read it, once it was checked", async () => {
+  const { id } = await create(ada, "files", { private: true, member_ids: [bob.account.id] });
+  const since = await cursor(bob);
+  const { file, upload } = await ada.json<{ file: { id: string }; upload: { url: string; fields: object } }>(
+    `/v1/spaces/channels/${id}/files`,
+    { name: "plan.txt", size_bytes: 4, content_type: "text/plain" },
+  );
+  expect(
+    (await ada.request(`/v1/spaces/channels/${id}/messages`, { body: "", file_ids: [file.id] })).status,
+  ).toBe(409);
+  const form = new FormData();
+  for (const [name, value] of Object.entries(upload.fields)) form.append(name, value);
+  form.append("file", new Blob(["plan"]));
+  await fetch(upload.url, { method: "POST", body: form });
+  expect(await ada.json(`/v1/spaces/files/${file.id}/complete`, undefined, "POST")).toMatchObject({
+    name: "plan.txt",
+    size_bytes: 4,
+    status: "scanning",
+  });
+  const message = await post(ada, { id }, "", { file_ids: [file.id] });
+  await expect
+    .poll(async () => (await poll(bob, since)).changed[0]?.files, { timeout: 10_000 })
+    .toEqual([{ id: file.id, name: "plan.txt", size_bytes: 4, status: "clean" }]);
+  const { url } = await bob.json<{ url: string }>(`/v1/spaces/files/${file.id}/download`);
+  expect(await (await fetch(url)).text()).toBe("plan");
+  expect((await eve.request(`/v1/spaces/files/${file.id}/download`)).status).toBe(404);
+  expect(
+    (await bob.request(`/v1/spaces/channels/${id}/messages`, { body: "", file_ids: [file.id] })).status,
+  ).toBe(422);
+  await ada.json(`/v1/spaces/messages/${message.id}`, undefined, "DELETE");
+  expect((await fetch(url)).status).toBe(404);
+});
+
+test("open windows hear at once of what concerns them, and who is typing", async () => {
+  const connect = async (who: TestAccount) => {
+    const live = await openLive(
+      (await who.json<{ url: string }>("/v1/spaces/live/ticket", undefined, "POST")).url,
+    );
+    await live.next();
+    return live;
+  };
+  const secret = await create(ada, "secret", { private: true, member_ids: [bob.account.id] });
+  const bobs = await connect(bob);
+  const eves = await connect(eve);
+  expect(await bobs.next()).toMatchObject({ type: "presence", user_id: eve.account.id });
+  const { people } = await ada.json<{ people: object[] }>("/v1/spaces/people");
+  expect(people).toMatchObject([
+    { name: "Ada", online: false, you: true },
+    { name: "Bob", online: true, you: false },
+    { name: "Eve", online: true },
+  ]);
+  await post(ada, secret, "psst");
+  expect(await bobs.next()).toEqual({ type: "changed" });
+  eves.send({ type: "typing", channel_id: secret.id });
+  const open = await create(eve, "open");
+  expect([await bobs.next(), await eves.next()]).toEqual([{ type: "member" }, { type: "member" }]);
+  eves.send({ type: "typing", channel_id: open.id });
+  expect(await bobs.next()).toEqual({
+    type: "typing",
+    channel_id: open.id,
+    user_id: eve.account.id,
+    name: "Eve",
+  });
+  bobs.close();
+  eves.close();
+});
+
+test("whoever is named with an @ is notified, if they may read it", async () => {
+  const { id } = await create(ada, "named", { private: true, member_ids: [bob.account.id] });
+  await post(ada, { id }, "@bob, look at eve@example.com and @Eve");
+  const titles = async (who: TestAccount) =>
+    (await who.json<{ items: { title: string }[] }>("/v1/notifications")).items.map(({ title }) => title);
+  expect(await titles(bob)).toEqual(["Ada mentioned you in #named"]);
+  expect(await titles(eve)).toEqual([]);
+});

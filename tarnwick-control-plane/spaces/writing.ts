@@ -1,0 +1,135 @@
+/** What people do with messages: write, delete, react, pin. */
+import type { Account } from "../accounts/accounts.ts";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { type Channel, join } from "./channels.ts";
+import { type Message, requireMessage, requirePresent } from "./messages.ts";
+import { indexWords } from "./search.ts";
+
+export interface NewMessage {
+  body: string;
+  thread_root_id: number | null;
+  file_ids: string[];
+}
+
+/** The files must be the account's own. */
+export const postMessage = (
+  db: Database,
+  account: Account,
+  channel: Channel,
+  { body, thread_root_id, file_ids }: NewMessage,
+): Message =>
+  db.transaction(() => {
+    if (thread_root_id !== null) {
+      const root = requireMessage(db, account, thread_root_id);
+      if (root.channel_id !== channel.id || root.thread_root_id !== null) {
+        throw failure(422, "Only a message of this conversation can be replied to.");
+      }
+    }
+    if (!channel.member) join(db, account.id, channel.id);
+    const id = nextId(db);
+    addMessage(db, {
+      id,
+      tenant_id: account.tenantId,
+      channel_id: channel.id,
+      thread_root_id,
+      author_id: account.id,
+      author_name: account.name,
+      author_kind: "user",
+      body,
+      created_at: new Date().toISOString(),
+    });
+    for (const fileId of file_ids) db.run("INSERT INTO spaces_files VALUES (?, ?)", fileId, id);
+    if (thread_root_id !== null) noteChange(db, thread_root_id);
+    return requireMessage(db, account, id);
+  });
+
+/** Rises with each message, whatever the clock does. */
+function nextId(db: Database): number {
+  const newest = db.get<{ id: number | null }>("SELECT max(id) AS id FROM spaces_messages")?.id ?? 0;
+  return Math.max(Date.now() * 1000, newest + 1);
+}
+
+export interface StoredMessage {
+  id: number;
+  tenant_id: string;
+  channel_id: string;
+  thread_root_id: number | null;
+  /** Null for somebody without an account here. */
+  author_id: string | null;
+  author_name: string;
+  author_kind: Message["author_kind"];
+  body: string;
+  created_at: string;
+  edited?: boolean;
+  deleted?: boolean;
+  pinned?: boolean;
+  /** What an imported message was called where it comes from. */
+  source_id?: string;
+}
+
+export function addMessage(db: Database, message: StoredMessage): void {
+  db.run(
+    `INSERT INTO spaces_messages (id, tenant_id, channel_id, thread_root_id, author_id, author_name, author_kind,
+       body, created_at, edited, deleted, pinned, source_id) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    message.id,
+    message.tenant_id,
+    message.channel_id,
+    message.thread_root_id,
+    message.author_id,
+    message.author_name,
+    message.author_kind,
+    message.body,
+    message.created_at,
+    Number(message.edited ?? false),
+    Number(message.deleted ?? false),
+    Number(message.pinned ?? false),
+    message.source_id ?? null,
+  );
+  indexWords(db, message.id, message.body);
+}
+
+/** Everybody who has the message on the screen gets it anew. */
+export const noteChange = (db: Database, messageId: number) =>
+  db.run(
+    `UPDATE spaces_messages SET change = 1 + coalesce(
+       (SELECT max(change) FROM spaces_messages o
+          WHERE o.tenant_id = spaces_messages.tenant_id AND o.change IS NOT NULL), 0)
+     WHERE id = ?`,
+    messageId,
+  );
+
+/** The message stays as a place in the conversation. Answers the ids of its files, which nobody needs any more. */
+export function deleteMessage(db: Database, account: Account, id: number): string[] {
+  const { author_user_id, files, thread_root_id } = requirePresent(db, account, id);
+  if (author_user_id !== account.id) throw failure(403, "You can delete only what you wrote yourself.");
+  db.transaction(() => {
+    db.run("UPDATE spaces_messages SET deleted = 1, pinned = 0, body = '' WHERE id = ?", id);
+    db.run("DELETE FROM spaces_words WHERE rowid = ?", id);
+    db.run("DELETE FROM spaces_reactions WHERE message_id = ?", id);
+    db.run("DELETE FROM spaces_files WHERE message_id = ?", id);
+    noteChange(db, id);
+    if (thread_root_id !== null) noteChange(db, thread_root_id);
+  });
+  return files.map((file) => file.id);
+}
+
+export function toggleReaction(db: Database, account: Account, id: number, emoji: string): void {
+  db.transaction(() => {
+    const removed = db.run(
+      "DELETE FROM spaces_reactions WHERE message_id = ? AND emoji = ? AND account_id = ?",
+      id,
+      emoji,
+      account.id,
+    );
+    if (removed === 0) db.run("INSERT INTO spaces_reactions VALUES (?, ?, ?)", id, emoji, account.id);
+    noteChange(db, id);
+  });
+}
+
+export function pinMessage(db: Database, id: number, pinned: boolean): void {
+  db.transaction(() => {
+    db.run("UPDATE spaces_messages SET pinned = ? WHERE id = ?", Number(pinned), id);
+    noteChange(db, id);
+  });
+}

@@ -304,6 +304,16 @@ test("a folder is chosen by keyboard, a file is replaced only when said twice", 
   expect(await file).toBe(path.join(app.home, "taken.code-workspace"));
   expect(await readFile((await file) as string, "utf8")).toBe("{}");
 
+  const typed = page.evaluate(() => tarnwick.dialog.pickFolder());
+  const address = page.locator(named("Folder", "textbox"));
+  await address.fill("nowhere");
+  await page.click(named("Open", "button"));
+  const drawn = async () => JSON.stringify(await page.accessibility.snapshot({ interestingOnly: false }));
+  await expect.poll(drawn).toContain("There is no such folder.");
+  await address.fill("~/Project Übung");
+  await page.click(named("Open", "button"));
+  expect(await typed).toBe(path.join(app.home, "Project Übung"));
+
   const cancelled = page.evaluate(() => tarnwick.dialog.pickFolder());
   await page.waitForSelector(named("Cancel", "button"));
   await page.keyboard.press("Escape");

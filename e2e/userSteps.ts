@@ -25,8 +25,6 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
 export async function chooseFolder(page: Page, folder: string): Promise<void> {
   const address = page.locator('aria/Folder[role="textbox"]');
   await address.fill(folder);
-  await page.keyboard.press("Enter");
-  await new Promise((resolve) => setTimeout(resolve, 300));
   await press(page, "Open");
 }
 

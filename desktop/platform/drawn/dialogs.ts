@@ -49,6 +49,8 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
   let listing: FolderListing = { path: "", parent: null, entries: [], error: "" };
   let chosen = new Set<number>();
   let replace = "";
+  /** The button was pressed with a folder typed that isn't shown yet. */
+  let acceptsNext = false;
 
   const go = (path: string) => post({ type: "folder", id, path, hidden: hidden.checked });
   const finish = (paths: string[], again = false) => post({ type: "chosen", id, paths, replace: again });
@@ -82,6 +84,8 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
 
   function mark(index: number, toggle: boolean) {
     const had = chosen.has(index);
+    // The latest choice counts, not what was typed before.
+    if (index >= 0) address.value = listing.path;
     if (!toggle || !spec.multiple) chosen = new Set();
     if (toggle && had) chosen.delete(index);
     else if (index >= 0) chosen.add(index);
@@ -101,6 +105,11 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
     else if (entry) accept();
   }
   function accept() {
+    if (address.value !== listing.path) {
+      acceptsNext = spec.choose !== "file";
+      go(address.value);
+      return;
+    }
     const entries = [...chosen].flatMap((index) => listing.entries[index] ?? []);
     if (isSave) {
       if (name.value.trim()) finish([name.value.trim()], replace === name.value);
@@ -175,11 +184,15 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
       }
     },
     show(next) {
+      const isAccepted = acceptsNext && !next.error;
+      acceptsNext = false;
       notice.textContent = next.error;
       if (next.error && listing.path) return;
+      const isFirst = listing.path === "";
       const moved = next.path !== listing.path;
       listing = next;
-      address.value = next.path;
+      // Somebody may have typed before the first folder was read.
+      if (!isFirst || !address.value) address.value = next.path;
       up.disabled = next.parent === null;
       list.replaceChildren(
         ...next.entries.map((entry, index) => {
@@ -196,7 +209,9 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
       if (next.entries.length === 0) list.dataset.empty = "Nothing to choose here.";
       else delete list.dataset.empty;
       mark(-1, false);
-      if (moved && root.activeElement !== name) list.focus();
+      if (isAccepted) accept();
+      else if (isFirst && isSave) name.select();
+      else if (moved && root.activeElement !== name) list.focus();
     },
     exists(taken) {
       replace = name.value;

@@ -9,6 +9,7 @@ import { forkGitHubRepo } from "../github/createRepository.ts";
 import { gitTokenPrefix } from "../github/gitToken.ts";
 import { githubWebBase } from "../github/host.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
+import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { repoFolderName } from "./names.ts";
 import { addRepo } from "./registry.ts";
 import { emitRepoOpened, selectRepo } from "./selection.ts";
@@ -87,6 +88,7 @@ async function cloneWith(
 
 /** Adds a folder to the list and shows it. */
 export async function openRepository(path: string): Promise<void> {
+  leaveWorkspaceWithout(path);
   addRepo(path);
   await registerRoot(path);
   selectRepo(path);

@@ -92,6 +92,12 @@ export function closeWorkspace(): void {
   notifyWorkspaceModelChanged();
 }
 
+/** Whoever opens something else wants to see that, and agents to start there. */
+export function leaveWorkspaceWithout(root: string): void {
+  const { isWorkspace, folders } = getWorkspaceModel();
+  if (isWorkspace && !folders.some((folder) => folder.root === root)) closeWorkspace();
+}
+
 export async function saveWorkspaceAs(): Promise<WorkspaceResult> {
   const bridge = getDesktopBridge();
   if (!bridge) return NEEDS_SHELL;

@@ -1,4 +1,5 @@
-/** Workspace files and deep links from outside; they may arrive before a page can take them. */
+/** Folders, workspace files and deep links from outside; they may arrive before a page can take them. */
+import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
 import { deepLinkFromArgv, parseDeepLink } from "./deepLink.ts";
@@ -10,6 +11,19 @@ export interface LaunchRequests {
   handleArguments(args: readonly string[]): void;
   /** Held commands, the workspace file first. */
   takePending(): MenuCommand[];
+}
+
+const isFolder = (arg: string) => path.isAbsolute(arg) && existsSync(arg) && statSync(arg).isDirectory();
+
+/** What a launch names that can't be opened, for whoever typed it. */
+export function explainArguments(args: readonly string[]): string[] {
+  return args
+    .filter((arg) => !arg.startsWith("-") && !arg.includes("://") && !isWorkspaceFile(arg) && !isFolder(arg))
+    .map((arg) =>
+      existsSync(arg)
+        ? `Tarnwick opens folders and .code-workspace files, not ${arg}.`
+        : `There is no ${arg}.`,
+    );
 }
 
 export function createLaunchRequests(options: {
@@ -38,7 +52,9 @@ export function createLaunchRequests(options: {
   }
   function handleArguments(args: readonly string[]): void {
     const file = workspaceFromArgv(args);
+    const folder = args.find(isFolder);
     if (file) handleWorkspaceFile(file);
+    else if (folder) accept("file", { command: "open-path", arg: folder });
     const link = deepLinkFromArgv(args);
     if (link) handleDeepLink(link);
   }

@@ -12,7 +12,7 @@ import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
 import { closeMail } from "./ipc/mail.ts";
 import { registerOperatorIpc, stopOperator } from "./ipc/operator.ts";
-import { createLaunchRequests } from "./launchRequests.ts";
+import { createLaunchRequests, explainArguments } from "./launchRequests.ts";
 import { createMainWindow, type MainWindow } from "./mainWindow.ts";
 import { buildAppMenu } from "./menu.ts";
 import { claimOrchestratorAddress, createOrchestrator } from "./orchestrator.ts";
@@ -48,6 +48,7 @@ export async function startShell(platform: Platform, root: string): Promise<void
     held: () => main?.focusMainWindow(),
   });
   requests.handleArguments(app.args);
+  for (const problem of explainArguments(app.args)) console.error(problem);
   app.on("open-file", requests.handleWorkspaceFile);
   app.on("open-url", requests.handleDeepLink);
   app.on("all-windows-closed", () => {

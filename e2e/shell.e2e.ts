@@ -43,6 +43,10 @@ test("a second launch hands its file and its link to the open window", async () 
       { command: "open-module", arg: "varo" },
     ]),
   );
+  expect(await app.launchAgain("data")).toBe(0);
+  await vi.waitFor(async () =>
+    expect(await page.evaluate("commands.at(-1)")).toEqual({ command: "open-path", arg: app?.userData }),
+  );
 });
 
 test("a page that keeps dying comes back three times", async () => {

@@ -7,7 +7,9 @@ export function registerDialogIpc(platform: Platform, getWindow: () => HostWindo
   const { ipc, dialogs } = platform;
   const pickOne = async (options: OpenDialogOptions) => (await dialogs.open(getWindow(), options))[0] ?? null;
 
-  handle(ipc, "dialog:pickFolder", () => pickOne({ title: "Open folder", kind: "folder" }));
+  handle(ipc, "dialog:pickFolder", (_event, purpose) =>
+    pickOne({ title: purpose === "clone" ? "Choose where to clone to" : "Open folder", kind: "folder" }),
+  );
   handle(ipc, "dialog:pickFile", () => pickOne({ title: "Add file as context", kind: "file" }));
   handle(ipc, "dialog:pickWorkspaceFile", () =>
     pickOne({ title: "Open Workspace", kind: "file", filter: WORKSPACES }),

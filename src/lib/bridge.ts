@@ -79,7 +79,7 @@ export const bridgeTable = {
     onExit: event("pty:exit").as<(id: string) => void>(),
   },
   dialog: {
-    pickFolder: request("dialog:pickFolder").as<() => string | null>(),
+    pickFolder: request("dialog:pickFolder").as<(purpose?: "clone") => string | null>(),
     pickFile: request("dialog:pickFile").as<() => string | null>(),
     pickWorkspaceFile: request("dialog:pickWorkspaceFile").as<() => string | null>(),
     pickFolders: request("dialog:pickFolders").as<() => string[]>(),

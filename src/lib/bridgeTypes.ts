@@ -40,6 +40,7 @@ export type MenuCommand =
         | "settings";
       arg?: undefined;
     }
+  | { command: "open-path"; arg: string }
   | { command: "open-workspace-file"; arg: string }
   | { command: "open-agent"; arg: string }
   | { command: "open-module"; arg: string }

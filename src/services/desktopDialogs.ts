@@ -1,16 +1,19 @@
 import { getDesktopBridge } from "./desktopBridge.ts";
 
-/** Asks the user for a folder. Null: none chosen. */
-export async function chooseFolder(): Promise<string | null> {
+/** Asks the user for a folder, to open it or to clone into it. Null: none chosen. */
+export async function chooseFolder(purpose?: "clone"): Promise<string | null> {
   const bridge = getDesktopBridge();
   if (bridge) {
     try {
-      return await bridge.dialog.pickFolder();
+      return await bridge.dialog.pickFolder(purpose);
     } catch {
       // Without a working picker the user can still type the path.
     }
   }
-  return window.prompt("Absolute path of the folder to open:")?.trim() || null;
+  return (
+    window.prompt(`Absolute path of the folder to ${purpose === "clone" ? "clone into" : "open"}:`)?.trim() ||
+    null
+  );
 }
 
 /** The shell's pages have no blocking text prompt of their own; the shell shows one for them. */

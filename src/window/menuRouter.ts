@@ -7,9 +7,9 @@ import {
   requestOpenAgent,
   requestOpenModule,
 } from "../services/buses.ts";
-import { openGitHubRemote } from "../services/github/index.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
-import { cloneFromUrl, emitRepoOpened, openFolder } from "../services/repos/index.ts";
+import { isModuleVisible } from "../services/modules/index.ts";
+import { openFolder, openRepository } from "../services/repos/index.ts";
 import {
   addFoldersFromDialog,
   closeWorkspace,
@@ -19,6 +19,7 @@ import {
 } from "../services/workspace/index.ts";
 import { openTerminal } from "./editor/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
+import { cloneFromLink, openRemoteFromLink } from "./openLinks.ts";
 
 /** The one view switch that commands need; the rest reaches the view over its buses. */
 export interface WindowViews {
@@ -33,9 +34,10 @@ const textOf = (value: unknown, key: string): string | null => {
   return isText(member) && member ? member : null;
 };
 
-const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
+const ACTIONS: Record<MenuCommand["command"], Action> = {
   "new-agent": () => publishComposerCommand({ type: "new-agent" }),
   "open-folder": () => openFolder(),
+  "open-path": (path) => isText(path) && openRepository(path),
   "open-workspace": () => openWorkspaceFromPicker(),
   "open-workspace-file": (file) => isText(file) && openWorkspaceFile(file),
   "add-folder": () => addFoldersFromDialog(),
@@ -45,7 +47,11 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   "new-browser": () => requestDockTool("browser"),
   "open-editor": () => showMainView("editor"),
   "open-agent": (id) => isText(id) && requestOpenAgent(id),
-  "open-module": (id) => isText(id) && requestOpenModule(id),
+  "open-module": (id) => {
+    if (!isText(id)) return;
+    if (!isModuleVisible(id)) throw new Error(`There is no module “${id}” here, or it is switched off.`);
+    requestOpenModule(id);
+  },
   "install-mcp": (arg) => {
     const name = textOf(arg, "name");
     return name && installMcpFromLink(name, (arg as { def: McpServerDef }).def);
@@ -53,11 +59,14 @@ const ACTIONS: Partial<Record<MenuCommand["command"], Action>> = {
   settings: (_arg, views) => views.showSettings(),
   "open-remote-repo": (arg) => {
     const [owner, repo] = [textOf(arg, "owner"), textOf(arg, "repo")];
-    if (owner && repo) emitRepoOpened(openGitHubRemote(owner, repo, textOf(arg, "ref") ?? ""));
+    return owner && repo && openRemoteFromLink(owner, repo, textOf(arg, "ref") ?? "");
+  },
+  "open-ssh": (arg) => {
+    throw new Error(`Folders of other computers, such as ${textOf(arg, "host")}, can't be opened yet.`);
   },
   "clone-url": (arg) => {
     const url = textOf(arg, "url");
-    return url && cloneFromUrl(url, { branch: textOf(arg, "ref") ?? undefined });
+    return url && cloneFromLink(url, textOf(arg, "ref") ?? undefined);
   },
 };
 

@@ -2,6 +2,7 @@
 import { provideVirtualFiles } from "../orchestrator/virtualFiles.ts";
 import { addRepo } from "../repos/registry.ts";
 import { selectRepo } from "../repos/selection.ts";
+import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { listGitHubTree, readGitHubFile } from "./files.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
 import { makeGitHubRootUri } from "./rootUri.ts";
@@ -10,6 +11,7 @@ export { isVirtualRoot as isGitHubRoot } from "../orchestrator/virtualFiles.ts";
 
 export function openGitHubRemote(owner: string, repo: string, ref = ""): string {
   const root = makeGitHubRootUri(owner, repo, ref);
+  leaveWorkspaceWithout(root);
   addRepo(root);
   selectRepo(root);
   return root;

@@ -3,12 +3,12 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
 import { updateSubmodules } from "../git/remotes.ts";
-import { quoteShellArg, runAction } from "../git/run.ts";
+import { quoteShellArg, runAction, toActionResult } from "../git/run.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { forkGitHubRepo } from "../github/createRepository.ts";
 import { gitTokenPrefix } from "../github/gitToken.ts";
 import { githubWebBase } from "../github/host.ts";
-import { registerRoot } from "../orchestrator/workspace.ts";
+import { exec, registerRoot } from "../orchestrator/workspace.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { repoFolderName } from "./names.ts";
 import { addRepo } from "./registry.ts";
@@ -20,12 +20,16 @@ export interface CloneOptions {
   branch?: string;
   /** Number of commits to get; 0: all. */
   depth?: number;
+  /** Stops the clone. */
+  signal?: AbortSignal;
+  /** Called once the user has chosen the folder. */
+  onStart?: () => void;
 }
 
 export async function cloneFromUrl(url: string, options: CloneOptions = {}): Promise<CloneResult> {
   const address = url.trim();
   if (!address) return { ok: false, error: "Empty URL" };
-  return cloneWith(address, async (folder) => {
+  return cloneWith(address, options, async (folder) => {
     const flags = cloneFlags(options);
     // After "--" no address is taken for an option: links from outside lead here.
     return `${await gitTokenPrefix()}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
@@ -43,6 +47,7 @@ export async function cloneGitHubRepo(
   const flags = cloneFlags(options);
   return cloneWith(
     name,
+    options,
     async (folder) => `gh repo clone ${quoteShellArg(name)} ${folder}${flags && ` -- ${flags}`}`,
   );
 }
@@ -70,13 +75,21 @@ export async function forkAndClone(reference: string): Promise<CloneResult> {
 
 async function cloneWith(
   source: string,
+  { signal, onStart }: CloneOptions,
   commandInto: (quotedFolder: string) => Promise<string>,
 ): Promise<CloneResult> {
-  const parent = await chooseFolder();
+  const parent = await chooseFolder("clone");
   if (!parent) return { ok: false, error: "cancelled" };
   const folder = repoFolderName(source);
   await registerRoot(parent);
-  const { ok, output } = await runAction(`${await commandInto(quoteShellArg(folder))} 2>&1`, parent);
+  onStart?.();
+  const command = `${await commandInto(quoteShellArg(folder))} 2>&1`;
+  const result = await exec(command, "", parent, { signal }).catch((error: unknown) => {
+    if (signal?.aborted) return null;
+    throw error;
+  });
+  if (!result) return { ok: false, error: "cancelled" };
+  const { ok, output } = toActionResult(result);
   if (!ok) return { ok: false, error: output.trim() };
 
   const path = joinPath(parent, folder);

@@ -16,6 +16,7 @@ import {
   getWorkspaceModel,
   getWorkspaceRoot,
   languageForPath,
+  leaveWorkspaceWithout,
   listAllFiles,
   loadViewState,
   notifyWorkspaceChanged,
@@ -140,6 +141,14 @@ describe("workspaces", () => {
       isWorkspace: true,
     });
     expect(getWorkspaceRoot()).toBe("/w/api");
+  });
+
+  it("stay open for a folder of theirs, and are closed for another", async () => {
+    await openWorkspaceFile("/w/team.code-workspace");
+    leaveWorkspaceWithout("/w/web");
+    expect(roots()).toEqual(["/w/api", "/w/web"]);
+    leaveWorkspaceWithout("/other");
+    expect([roots(), getWorkspaceRoot(), getWorkspaceModel().isWorkspace]).toEqual([[], "", false]);
   });
 
   it("are saved, also from a single folder", async () => {

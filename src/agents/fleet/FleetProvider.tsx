@@ -12,6 +12,7 @@ import { SessionSaver } from "../storage/saver.ts";
 import { listSessions } from "../storage/sessionFiles.ts";
 import type { AgentFleet } from "../types.ts";
 import { createAutoCommit } from "./autoCommit.ts";
+import { createClearUp } from "./clearUp.ts";
 import { createFleet } from "./fleet.ts";
 import { SessionNotices } from "./notices.ts";
 
@@ -37,10 +38,12 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
   useEffect(() => {
     const saver = new SessionSaver();
     const notices = new SessionNotices();
+    const clearUp = createClearUp(fleet.sessions.getAll());
     const react = () => {
       const sessions = fleet.sessions.getAll();
       saver.schedule(sessions);
       notices.check(sessions);
+      clearUp(sessions);
       fleet.sendQueued();
     };
     react();

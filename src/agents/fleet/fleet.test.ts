@@ -295,7 +295,7 @@ test("forks stand on their own and are named once", async () => {
 test("a service that can't be reached fails the session with words that help", async () => {
   await service.stop();
   const id = await launch("hello");
-  expect(get(id).status).toBe("failed");
+  await vi.waitFor(() => expect(get(id).status).toBe("failed"));
   expect(get(id).events.at(-1)).toMatchObject({
     type: "agent_failed",
     error: expect.stringContaining("reach"),

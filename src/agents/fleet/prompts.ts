@@ -74,8 +74,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       watch: watchWithHooks(goal, hook),
     };
     runs.enter(id, turn);
-    await recordFiles(id, root, 0);
-    await runs.start(id, turn);
+    // The thread is there at once, however long the files of a large repository take.
+    void recordFiles(id, root, 0).then(() => runs.start(id, turn));
     return id;
   };
 

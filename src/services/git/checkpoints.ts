@@ -100,3 +100,15 @@ ${restoreScript(ref, ".")}`,
 export async function deleteCheckpoint(id: string, root?: string): Promise<void> {
   await runScript(`git update-ref -d ${quoteShellArg(checkpointRef(id))} 2>/dev/null`, root);
 }
+
+/** Of ids that begin like this, those that are older than so many days; 0: all. */
+export async function deleteCheckpoints(idStart: string, days: number, root?: string): Promise<void> {
+  const refs = quoteShellArg(`${checkpointRef(idStart)}*`);
+  await runScript(
+    `limit=$(($(date +%s) - ${days * 86_400}))
+git for-each-ref --format='%(committerdate:unix) %(refname)' ${refs} | while read -r at ref; do
+  if [ "$at" -le "$limit" ]; then git update-ref -d "$ref"; fi
+done`,
+    root,
+  );
+}

@@ -1,3 +1,4 @@
+import { lastSegment } from "../../lib/paths.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, quoteShellArg, readGit, runAction } from "./run.ts";
 
@@ -29,6 +30,41 @@ git worktree add -b ${quoteShellArg(`agent/${safeName}`)} ${quoteShellArg(path)}
   );
   return result.ok ? { ...result, path } : result;
 }
+
+export const isAgentWorktree = (path: string): boolean => path.includes(`/${WORKTREES}/`);
+
+const branchOf = (worktree: string) => quoteShellArg(`agent/${lastSegment(worktree)}`);
+const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
+
+/**
+ * Takes a worktree away whose session is put away, and its branch when nothing came of it. What wasn't committed
+ * waits in a commit on the branch. Ignored files, such as installed dependencies, go with the folder.
+ */
+export const shelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
+  runAction(
+    `worktree=${quoteShellArg(path)}
+[ -d "$worktree" ] || exit 0
+if [ -n "$(git -C "$worktree" status --porcelain)" ]; then
+  [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
+  git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
+    -c commit.gpgSign=false commit --no-verify -qm ${quoteShellArg(KEPT)} || exit 1
+fi
+git worktree remove "$worktree" 2>&1 || exit 1
+git branch -d ${branchOf(path)} 2>&1 || :`,
+    root,
+  );
+
+/** The session is wanted again: the folder is as it was, but for ignored files. */
+export const unshelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
+  runAction(
+    `worktree=${quoteShellArg(path)}; branch=${branchOf(path)}
+[ -d "$worktree" ] && exit 0
+git worktree prune
+if git show-ref -q --verify "refs/heads/$branch"; then git worktree add "$worktree" "$branch" 2>&1
+else git worktree add -b "$branch" "$worktree" 2>&1; fi || exit 1
+[ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1`,
+    root,
+  );
 
 export async function listWorktrees(root?: string): Promise<WorktreeEntry[]> {
   return parseWorktrees((await readGit("worktree list --porcelain", root)) ?? "");

@@ -1,0 +1,67 @@
+// @vitest-environment jsdom
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { createCheckpoint } from "../../services/git/checkpoints.ts";
+import { createAgentWorktree } from "../../services/git/worktrees.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import type { AgentSession } from "../types.ts";
+import { createClearUp } from "./clearUp.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+it("takes worktrees away with their sessions, and brings back what an agent had not committed", async () => {
+  const root = createRepository(workspace, "shop", { "a.txt": "a\n" });
+  const session = async (name: string, more: Partial<AgentSession> = {}) => {
+    const { path: place = "" } = await createAgentWorktree(name, "HEAD", root);
+    const fields = { id: name, worktree: path.join(root, place), workspaceRoot: root, status: "completed" };
+    return { ...fields, events: [], ...more } as unknown as AgentSession;
+  };
+  const [one, two] = [await session("one"), await session("two")];
+  const worktree = one.worktree ?? "";
+  writeFiles(worktree, { "a.txt": "agent\n", "new.txt": "agent\n" });
+  const clearUp = createClearUp([one, two]);
+
+  await clearUp([{ ...one, archived: true, status: "running" }, two]);
+  expect(existsSync(worktree)).toBe(true);
+  await clearUp([{ ...one, archived: true }]);
+  expect(git(root, "worktree", "list").trim().split("\n")).toHaveLength(1);
+  expect(git(root, "branch", "--format=%(refname:short)")).toBe("agent/one\nmain\n");
+
+  await clearUp([one]);
+  expect(readFileSync(path.join(worktree, "new.txt"), "utf8")).toBe("agent\n");
+  expect(git(worktree, "status", "--short")).toBe(" M a.txt\n?? new.txt\n");
+});
+
+it("deletes a session's snapshots with it, and old ones of all", async () => {
+  const root = createRepository(workspace, "snapshots", { "a.txt": "a\n" });
+  writeFiles(root, { "a.txt": "b\n" });
+  const session = { id: "agent-1-1", workspaceRoot: root, status: "completed", events: [] };
+  const sessions = [session] as unknown as AgentSession[];
+  for (const id of ["agent-1-1-t0-1", "agent-1-10-t0-1", "agent-9-9-t0-1", "cp-own"])
+    await createCheckpoint(id, root);
+  const old = "refs/tarnwick/checkpoints/agent-9-9-t0-1";
+  const commit = git(
+    root,
+    "log",
+    "-1",
+    "--format=tree %T%nauthor A <a> 1 +0000%ncommitter A <a> 1 +0000%n%nold",
+  );
+  writeFiles(root, { "../commit": commit });
+  git(root, "update-ref", old, git(root, "hash-object", "-t", "commit", "-w", "../commit").trim());
+  const clearUp = createClearUp(sessions);
+  await clearUp([{ ...sessions[0], id: "agent-2-2", status: "starting" } as AgentSession]);
+  expect(git(root, "for-each-ref", "--format=%(refname:lstrip=3)", "refs/tarnwick")).toBe(
+    "agent-1-10-t0-1\ncp-own\n",
+  );
+});

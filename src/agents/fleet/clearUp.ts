@@ -1,0 +1,62 @@
+/** What sessions leave behind in the user's repositories: checkouts of their own, and snapshots for every prompt. */
+import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
+import { isAgentWorktree, shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
+import { isBusy } from "../session/record.ts";
+import type { AgentSession } from "../types.ts";
+
+/** Until then the user can go back to any prompt of any thread. */
+const SNAPSHOT_DAYS = 30;
+
+/**
+ * Called with the sessions after each change. A worktree goes with the last session that works in it, whether that
+ * is archived or deleted, and comes back with an archived one.
+ */
+export function createClearUp(
+  initial: readonly AgentSession[],
+): (sessions: readonly AgentSession[]) => Promise<void> {
+  let before = initial;
+  let used = worktreesOf(initial);
+  const tidied = new Set<string>();
+  /** In order: a session that is archived and at once taken back must have its folder in the end. */
+  let work: Promise<void> = Promise.resolve();
+  const add = (step: () => Promise<unknown>) => {
+    work = work
+      .then(step)
+      .catch((error: unknown) => console.warn("[sessions] clearing up failed:", error))
+      .then(() => {});
+  };
+
+  return (sessions) => {
+    const using = worktreesOf(sessions);
+    for (const [path, root] of used) if (!using.has(path)) add(() => shelveWorktree(path, root));
+    for (const [path, root] of using)
+      if (!used.has(path) && before.some(({ worktree }) => worktree === path))
+        add(() => unshelveWorktree(path, root));
+
+    for (const { id, workspaceRoot = "" } of before)
+      if (isLocal(workspaceRoot) && !sessions.some((session) => session.id === id))
+        add(() => deleteCheckpoints(`${id}-t`, 0, workspaceRoot));
+    for (const { workspaceRoot = "", status } of sessions) {
+      if (status !== "starting" || !isLocal(workspaceRoot) || tidied.has(workspaceRoot)) continue;
+      tidied.add(workspaceRoot);
+      for (const kind of ["agent-", "before-restore-"])
+        add(() => deleteCheckpoints(kind, SNAPSHOT_DAYS, workspaceRoot));
+    }
+    before = sessions;
+    used = using;
+    return work;
+  };
+}
+
+const isLocal = (root: string) => root.startsWith("/");
+
+/** Those in which somebody works or may go on, each with the repository that it belongs to. */
+function worktreesOf(sessions: readonly AgentSession[]): Map<string, string> {
+  const found = new Map<string, string>();
+  for (const session of sessions) {
+    const { worktree, workspaceRoot, archived } = session;
+    if (worktree && workspaceRoot && isAgentWorktree(worktree) && (!archived || isBusy(session)))
+      found.set(worktree, workspaceRoot);
+  }
+  return found;
+}

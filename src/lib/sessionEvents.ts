@@ -61,7 +61,8 @@ interface EventFields {
   token: { text: string };
   plan: { steps: string[] };
   thinking: { text: string; duration_ms?: number; done?: boolean };
-  intent: { text: string };
+  /** `report`: what came of one agent's work beside others. */
+  intent: { text: string; report?: boolean };
   status: { label: string };
   tool_call: { tool: string; args: Record<string, unknown> };
   tool_result: { tool: string; ok: boolean; output: string; images?: EventImage[] };

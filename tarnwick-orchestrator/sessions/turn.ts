@@ -183,7 +183,7 @@ export class Turn {
     const summary = await this.#listening((inbox) =>
       runSessionAgent(scope, agent, { conversation, inbox, speaksInPieces: false, onStep: () => {} }),
     );
-    this.emit(key, "intent", { text: `**${name}:** ${summary}` });
+    this.emit(key, "intent", { text: `**${name}:** ${summary}`, report: true });
     this.emit(key, "agent_completed", { name, summary });
     return summary;
   }

@@ -69,6 +69,7 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
     >
       <header className="request-head">
         {mcp ? <McpLogo id={mcp.server} size={20} /> : <Codicon name="lock" size={14} />}
+        {card.agent && <span className="request-agent">{card.agent}</span>}
         <span className="request-title">{mcp ? `Run ${mcp.label} ${mcp.title}` : title}</span>
         {outcome && command && (
           <code className="request-done-command" data-tip={command}>

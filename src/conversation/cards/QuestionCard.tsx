@@ -37,6 +37,7 @@ export function QuestionCard({ card }: { card: Card }) {
     <section className={`request-card ${answered ? "is-settled" : ""}`} aria-label={prompt.question}>
       <header className="request-head">
         <Codicon name="question" size={14} />
+        {card.agent && <span className="request-agent">{card.agent}</span>}
         <span className="request-title">{prompt.question}</span>
         {prompts.length > 1 && (
           <span className="question-pager">

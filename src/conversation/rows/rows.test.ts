@@ -93,9 +93,31 @@ describe("rows of a turn", () => {
       ]);
     expect(finishedBy(1)).toMatchObject({ rows: [], final: "All done." });
     expect(finishedBy(3)).toMatchObject({
-      rows: [{ verb: "Session done", target: "3 merged · 0 rejected" }],
+      rows: [{ verb: "Session done", target: "3 finished · 0 failed" }],
       final: "All done.",
     });
+  });
+
+  it("keeps apart what several agents say and ask", () => {
+    const from = (agent_id: string) => ({ agent_id });
+    const { rows, failed } = buildThreadRows([
+      event("agent_spawned", { name: "Worker 1", role: "worker" }, from("lane-1")),
+      event("agent_spawned", { name: "Worker 2", role: "worker" }, from("lane-2")),
+      event("confirm_request", { title: "Run?" }, { id: "c", ...from("lane-2") }),
+      event("intent", { text: "**Worker 1:** All good.", report: true }, from("lane-1")),
+      call("read_file", { path: "a.txt" }),
+      event("agent_failed", { name: "Worker 2", error: "No key." }, from("lane-2")),
+      event("session_completed", { merged: 1, rejected: 1 }),
+    ]);
+    expect(rows[2]?.card).toMatchObject({ kind: "confirm", agent: "Worker 2" });
+    const shown = buildStepGroups(rows, false).flatMap((item) =>
+      item.kind === "row" ? rows[item.index]?.text : [],
+    );
+    expect(shown).toEqual(
+      expect.arrayContaining(["**Worker 1:** All good.", "**Worker 2** failed: No key."]),
+    );
+    // The turn itself has not.
+    expect(failed).toBe("");
   });
 
   it("shows a command in the place of its call", () => {

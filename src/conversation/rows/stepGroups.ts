@@ -43,7 +43,8 @@ export function buildStepGroups(rows: readonly ThreadRow[], active: boolean): St
   const lastIndex = rows.length - 1;
   const addRow = ({ index, repeat }: StepEntry) =>
     items.push({ kind: "row", index, active, superseded: index < lastIndex, repeat });
-  const isNarration = (index: number) => rows[index]?.type === "text" && index < lastIndex;
+  const isNarration = (index: number) =>
+    rows[index]?.type === "text" && !rows[index]?.isReport && index < lastIndex;
   const isGroupable = (row: ThreadRow) => !active && GROUPABLE_ROW_TYPES.has(row.type);
 
   let run: number[] = [];

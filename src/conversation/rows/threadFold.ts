@@ -31,6 +31,8 @@ export interface ThreadFold {
   thinking: string[];
   /** Whether the next reasoning goes on in the last line of `thinking`. */
   isLineOpen: boolean;
+  /** Of agents that work side by side, by their keys. */
+  names: Map<string, string>;
   /** By agent and tool, the oldest call first. */
   waitingCalls: Map<string, RowNode[]>;
   latestArgs: Map<string, Record<string, unknown>>;
@@ -51,6 +53,7 @@ export const startFold = (): ThreadFold => ({
   helpers: new Map(),
   thinking: [],
   isLineOpen: false,
+  names: new Map(),
   waitingCalls: new Map(),
   latestArgs: new Map(),
   terminals: new Map(),
@@ -70,9 +73,10 @@ const cardRow = (card: NonNullable<ThreadRow["card"]>): ThreadRow => ({
   card,
 });
 
-function addText(speaker: Speaker, text: string): void {
+function addText(speaker: Speaker, text: string, isReport = false): void {
   const shown = stripActionBlocks(text);
-  if (shown) appendRow(speaker.list, { type: "text", icon: "", verb: "", target: "", text: shown });
+  const more = isReport && { isReport };
+  if (shown) appendRow(speaker.list, { type: "text", icon: "", verb: "", target: "", text: shown, ...more });
 }
 
 function flush(speaker: Speaker): void {
@@ -108,14 +112,17 @@ const HANDLERS: Handlers = {
     speaker.text += text ?? "";
   },
   thinking: foldThinking,
-  intent(_fold, { text }, speaker) {
+  intent(_fold, { text, report }, speaker) {
     flush(speaker);
-    addText(speaker, text ?? "");
+    addText(speaker, text ?? "", report);
   },
   round_summary: (_fold, _event, speaker) => flush(speaker),
   section_title: (_fold, { text }, speaker) => addNote(speaker, "chevron-right", text),
   checkpoint: (_fold, { label }, speaker) => addNote(speaker, "pin", label || "Checkpoint"),
-  agent_spawned: (_fold, { name, role }, speaker) => addNote(speaker, "chevron-right", name, `(${role})`),
+  agent_spawned(fold, { agent_id, name, role }, speaker) {
+    if (agent_id) fold.names.set(agent_id, name);
+    addNote(speaker, "chevron-right", name, `(${role})`);
+  },
   steered: (_fold, { message }, speaker) => addNote(speaker, "comment", "You, while it worked:", message),
   handoff: (_fold, { from, to, reason }, speaker) =>
     addNote(speaker, "arrow-right", `${from} → ${to}`, reason),
@@ -125,14 +132,17 @@ const HANDLERS: Handlers = {
     // The summary is mostly what was just said; it must not stand there twice.
     if (stripActionBlocks(speaker.text) === stripActionBlocks(fold.summary)) speaker.text = "";
   },
-  agent_failed(fold, { error }, speaker) {
-    if (speaker === fold.main) fold.failed = error ?? "";
+  agent_failed(fold, { agent_id, error }, speaker) {
+    const name = agent_id && fold.names.get(agent_id);
+    // The others go on, so the turn has not failed.
+    if (name) addText(speaker, `**${name}** failed: ${error}`, true);
+    else if (speaker === fold.main) fold.failed = error ?? "";
   },
   session_completed(_fold, { merged = 0, rejected = 0 }, speaker) {
     flush(speaker);
     // Of a single agent the thread's last line says the same.
     if (merged + rejected > 1)
-      addNote(speaker, "check", "Session done", `${merged} merged · ${rejected} rejected`);
+      addNote(speaker, "check", "Session done", `${merged} finished · ${rejected} failed`);
   },
   tool_call: foldCall,
   tool_result: foldResult,
@@ -190,13 +200,13 @@ const HANDLERS: Handlers = {
   confirm_request(fold, { id, title, detail, risk, command, tool, args, options, agent_id }, speaker) {
     const called = tool ? fold.latestArgs.get(callKey(agent_id, tool)) : undefined;
     const request = { id, title, detail, risk, command, tool, args: args ?? called, options };
-    addRequest(fold, speaker, { kind: "confirm", ...request });
+    addRequest(fold, speaker, { kind: "confirm", ...request }, agent_id);
   },
   confirm_resolved(fold, { id, choice }) {
     Object.assign(editCard(fold.requests.get(id), "confirm") ?? {}, { resolved: choice });
   },
-  question: (fold, { id, prompts = [] }, speaker) =>
-    addRequest(fold, speaker, { kind: "question", id, prompts, answered: false }),
+  question: (fold, { id, prompts = [], agent_id }, speaker) =>
+    addRequest(fold, speaker, { kind: "question", id, prompts, answered: false }, agent_id),
   question_answered(fold, { id, answers }) {
     const card = editCard(fold.requests.get(id), "question");
     if (!card) return;
@@ -221,8 +231,9 @@ export function foldEvent(fold: ThreadFold, event: SessionEvent): void {
   handle?.(fold, event, (event.agent_id && fold.helpers.get(event.agent_id)) || fold.main);
 }
 
-function addRequest(fold: ThreadFold, speaker: Speaker, card: RequestCard): void {
-  fold.requests.set(card.id, addRow(speaker, cardRow(card)));
+function addRequest(fold: ThreadFold, speaker: Speaker, card: RequestCard, from?: string | null): void {
+  const agent = from ? fold.names.get(from) : undefined;
+  fold.requests.set(card.id, addRow(speaker, cardRow(agent ? { ...card, agent } : card)));
 }
 
 const lineCountText = (count: number) => `${count} line${count === 1 ? "" : "s"}`;

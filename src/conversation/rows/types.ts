@@ -35,6 +35,8 @@ export interface ThreadRow {
   target: string;
   /** Narration or reasoning. */
   text?: string;
+  /** One of several agents says what came of its work: never folded away with the steps around it. */
+  isReport?: boolean;
   kind?: ActionKind;
   /** Id of the MCP server whose tool was called. */
   mcp?: string;
@@ -87,6 +89,8 @@ export interface TerminalCard {
 }
 interface RequestBase {
   id: string;
+  /** Who asks, where several agents work. */
+  agent?: string | undefined;
   /** Nobody waits for the answer any more. */
   expired?: boolean;
 }

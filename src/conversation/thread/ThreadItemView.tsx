@@ -1,5 +1,6 @@
 import { memo } from "react";
 import type { AgentSession } from "../../agents/types.ts";
+import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
 import { ResponseFooter } from "../footer/ResponseFooter.tsx";
@@ -100,13 +101,17 @@ export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
         </>
       );
     }
-    case "failure":
+    case "failure": {
+      const isAsked = turn.digest?.pendingCard === "question";
+      const { isNewest, onRetry } = context;
       return (
-        <p className="thread-failure" role="alert">
+        <div className="thread-failure" role="alert">
           <Icon name="x" size={15} />
-          {turn.digest?.pendingCard === "question" ? LOST_QUESTION : turn.digest?.failed}
-        </p>
+          <p>{isAsked ? LOST_QUESTION : turn.digest?.failed}</p>
+          {isNewest && !turn.live && !isAsked && onRetry && <Button onClick={onRetry}>Try again</Button>}
+        </div>
       );
+    }
   }
 });
 

@@ -43,7 +43,7 @@ export interface AgentSetup {
   speaksInPieces: boolean;
   firstRetryMs: number;
   /** Books what a model call cost; the agent goes on when it settles. */
-  onSpent: (reply: ModelReply) => Promise<{ totalUsd: number }>;
+  onSpent: (call: { costUsd: number; tokens: number }) => Promise<{ totalUsd: number; totalTokens: number }>;
   /** The conversation is complete up to here. */
   onStep: (messages: readonly Message[]) => void;
 }
@@ -203,12 +203,12 @@ class AgentRun {
     const input = reply.inputTokens || messages.reduce((sum, message) => sum + messageTokens(message), 0);
     const output = reply.outputTokens || messageTokens(reply.message);
     this.#counted = { tokens: input + output, messages: this.#messages.length + 1 };
-    const { totalUsd } = await onSpent(reply);
+    const { totalUsd, totalTokens } = await onSpent({ costUsd: reply.costUsd, tokens: input + output });
     emit("usage", {
       model: reply.model,
       input_tokens: input,
       output_tokens: output,
-      total_tokens: input + output,
+      total_tokens: totalTokens,
       context_tokens: input + output,
       context_window: this.#window,
       spend_usd: totalUsd,
@@ -239,7 +239,8 @@ class AgentRun {
     this.#messages = await compactConversation(this.#messages, this.#window, async (prompt) => {
       const request = { choice, messages: [userMessage(prompt)], tools: [], signal: context.signal };
       const reply = await this.#persist(() => model.complete(request));
-      await onSpent(reply);
+      const { costUsd, inputTokens, outputTokens } = reply;
+      await onSpent({ costUsd, tokens: inputTokens + outputTokens });
       return messageText(reply.message);
     });
     this.#counted = { tokens: this.#fixedTokens, messages: 0 };

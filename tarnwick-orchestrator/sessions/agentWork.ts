@@ -71,10 +71,12 @@ async function work(
         mcpTools,
       }),
       firstRetryMs,
-      onSpent: async ({ costUsd }) => {
+      onSpent: async ({ costUsd, tokens }) => {
         record.spentUsd += costUsd;
+        const totalTokens = (record.usedTokens ?? 0) + tokens;
+        record.usedTokens = totalTokens;
         await spending.book(costUsd);
-        return { totalUsd: record.spentUsd };
+        return { totalUsd: record.spentUsd, totalTokens };
       },
     },
     conversation,

@@ -232,7 +232,11 @@ test("spending pauses at each limit until the user decides", async () => {
   await decide("pause", "$4.00");
   await stream.closed;
   expect(stream.events.at(-1)?.type).toBe("session_completed");
-  expect(ofType(stream.events, "usage").at(-1)).toMatchObject({ spend_usd: 3, context_window: 50_000 });
+  expect(ofType(stream.events, "usage").at(-1)).toMatchObject({
+    spend_usd: 3,
+    total_tokens: 3300,
+    context_window: 50_000,
+  });
 });
 
 test("lanes run side by side, and one behind a failed one doesn't start", async () => {

@@ -20,13 +20,16 @@ const piecesOf = incrementalFold(
   },
 );
 
+/** The user's own name for it first, and still the one that it had before. */
+const titlesOf = ({ name, title = "" }: AgentSession): string[] => (name?.trim() ? [name, title] : [title]);
+
 const transcripts = new WeakMap<AgentSession, string>();
 
 export function sessionTranscriptText(session: AgentSession): string {
   let text = transcripts.get(session);
   if (text === undefined) {
-    const { title = "", displayGoal, goal = "", followUps = [], events } = session;
-    text = [title, displayGoal || goal, ...followUps, ...piecesOf(events).pieces].join("\n");
+    const { displayGoal, goal = "", followUps = [], events } = session;
+    text = [...titlesOf(session), displayGoal || goal, ...followUps, ...piecesOf(events).pieces].join("\n");
     transcripts.set(session, text);
   }
   return text;
@@ -66,11 +69,11 @@ export function searchSessions(sessions: readonly AgentSession[], query: string,
   if (!first || query.trim().length < 2) return [];
   const hits = sessions.filter((session) => words.every((word) => searchText(session).includes(word)));
   const [inTitle, others] = [true, false].map((wanted) =>
-    hits.filter(({ title = "" }) => title.toLowerCase().includes(first) === wanted),
+    hits.filter((hit) => titlesOf(hit).join("\n").toLowerCase().includes(first) === wanted),
   );
   return [...(inTitle ?? []), ...(others ?? [])].slice(0, limit).map((session) => ({
     id: session.id,
-    title: session.title || session.goal,
+    title: titlesOf(session)[0] || session.goal,
     snippet: snippetAround(session, first),
   }));
 }

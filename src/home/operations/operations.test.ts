@@ -129,6 +129,8 @@ test("conversations are found by all words, in titles first", () => {
     { id: titled.id, title: "Config loader", snippet: "Config loader parsed" },
     { id: body.id, title: "One", snippet: "One Look Parsed the config file" },
   ]);
+  const renamed = { ...body, name: "Zebra pricing" };
+  expect(searchSessions([body, renamed], "zebra")).toMatchObject([{ title: "Zebra pricing" }]);
   expect([searchSessions([body], "c"), searchSessions([body], "config nothing")]).toEqual([[], []]);
 });
 

@@ -9,16 +9,18 @@ import { modelAcceptsImages } from "../../services/models/index.ts";
 
 export const IMAGES_ONLY_PROMPT = "Review the attached image(s).";
 
-const appendBrowserContext = (text: string): string =>
-  /(?<![\w@])@browser\b/.test(text) ? `${text}\n\n${browserContextText()}` : text;
+/** A "/name" that names nothing stays as it is. */
+export async function expandCommand(text: string, root = ""): Promise<string> {
+  if (!text.startsWith("/")) return text;
+  const custom = () => expandCustomCommand(text, root || undefined).catch(() => null);
+  return expandPromptSkill(text) ?? (await custom()) ?? text;
+}
 
-/** A "/name" that names nothing stays as it is, and so does the text when its context can't be read. */
-export async function expandMessage(text: string, root = ""): Promise<string> {
-  const expanded = text.startsWith("/")
-    ? (expandPromptSkill(text) ?? (await expandCustomCommand(text, root || undefined).catch(() => null)))
-    : null;
-  const message = appendBrowserContext(expanded ?? text);
-  return appendBranchAndChatContext(message, root).catch(() => message);
+/** What "@browser", "@branch" and "@chats" in a text stand for, to be put behind it; "" for none. */
+export async function mentionedContext(text: string, root = ""): Promise<string> {
+  const browser = /(?<![\w@])@browser\b/.test(text) ? `\n\n${browserContextText()}` : "";
+  const withOthers = await appendBranchAndChatContext(text, root).catch(() => text);
+  return browser + withOthers.slice(text.length);
 }
 
 export interface MessageWithImages {

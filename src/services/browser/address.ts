@@ -6,9 +6,11 @@ import { sendJson } from "../orchestrator/http.ts";
 /** Where development servers usually are. */
 export const BROWSER_HOME = "http://localhost:3000";
 
-let current = BROWSER_HOME;
+let current: string | null = null;
 
-export const getBrowserUrl = (): string => current;
+/** null before the first page. */
+export const getShownBrowserUrl = (): string | null => current;
+export const getBrowserUrl = (): string => current ?? BROWSER_HOME;
 export function setBrowserUrl(url: string): void {
   current = url;
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import { setBrowserUrl } from "./address.ts";
 import { browserContextText } from "./context.ts";
 import { clearDevtoolsEvents, getDevtoolsEvents, onDevtoolsEvents, pushDevtoolsEvent } from "./events.ts";
 
@@ -7,6 +8,8 @@ beforeEach(clearDevtoolsEvents);
 const log = (text: string, level = "log") => pushDevtoolsEvent({ kind: "console", t: 1, level, text });
 
 it("tells agents of errors alone when there are any among the newest events", () => {
+  expect(browserContextText()).toMatch(/^@browser: no page has been opened/);
+  setBrowserUrl("http://localhost:5173/");
   expect(browserContextText()).toMatch(/^@browser current URL: \S+\n\(No console/);
   log("hello");
   expect(browserContextText().split("\n").slice(1)).toEqual([

@@ -18,7 +18,7 @@ import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
-import { attachImages, expandMessage, IMAGES_ONLY_PROMPT } from "../prepareMessage.ts";
+import { attachImages, expandCommand, IMAGES_ONLY_PROMPT, mentionedContext } from "../prepareMessage.ts";
 import { runOwnCommand, threadCommands } from "./ownCommands.ts";
 import { usePushToTalk } from "./usePushToTalk.ts";
 
@@ -51,7 +51,8 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
 
   /** `now`: without waiting for the agent to be done. */
   const deliver = async (message: string, now: boolean) => {
-    const expanded = await expandMessage(applySkillMode(message, getSkillMode(agent.id)), root);
+    const command = await expandCommand(applySkillMode(message, getSkillMode(agent.id)), root);
+    const expanded = command + (await mentionedContext(command, root));
     // The agent may have come to its end meanwhile.
     const { running, onQueue, onSend } = latest.current;
     const { queueMessages } = loadSettings();

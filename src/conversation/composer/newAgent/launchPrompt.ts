@@ -5,12 +5,11 @@ import { runOnCreateTasks } from "../../../agents/savedTasks.ts";
 import { titleFromGoal } from "../../../agents/session/record.ts";
 import type { AgentLaunchOptions } from "../../../agents/types.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
-import { browserContextText } from "../../../services/browser/context.ts";
 import { createAgentWorktree } from "../../../services/git/worktrees.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { resolveModel } from "../../../services/models/index.ts";
 import { absolutePathOf } from "../../../services/workspace/index.ts";
-import { attachImages, IMAGES_ONLY_PROMPT } from "../prepareMessage.ts";
+import { attachImages, IMAGES_ONLY_PROMPT, mentionedContext } from "../prepareMessage.ts";
 
 export interface LaunchRequest {
   /** What the agents are to do: the user's words with commands expanded. */
@@ -54,18 +53,19 @@ export async function launchPrompt(request: LaunchRequest, launch: LaunchAgent):
 async function prepareLaunch(request: LaunchRequest): Promise<{ goal: string; options: AgentLaunchOptions }> {
   const mentions = request.attached.map((path) => ` @${path}`).join("");
   const prompt = (request.goal || IMAGES_ONLY_PROMPT) + mentions;
-  const hooks = await runHooks("beforeSubmitPrompt", { prompt, mode: request.mode });
+  // Behind the plan: lines of it must not be taken for tasks.
+  const context = await mentionedContext(prompt);
+  const hooks = await runHooks("beforeSubmitPrompt", { prompt: prompt + context, mode: request.mode });
   if (!hooks.allow) throw new LaunchRefused(hooks.userMessage || "Prompt blocked by a hook.");
   const plan = buildAgentPlan(request.mode, prompt);
   const hookContext = hooks.additionalContext
     ? `\n\n<hook_context>\n${hooks.additionalContext}\n</hook_context>`
     : "";
-  const message = await attachImages(plan.goal + hookContext, request.images, request.modelId);
-  const text = message.text + (/@browser\b/.test(request.typed) ? `\n\n${browserContextText()}` : "");
+  const message = await attachImages(plan.goal + context + hookContext, request.images, request.modelId);
   // Each agent reads its own task only, so what was added to the prompt is added there as well.
-  const added = text.slice(plan.goal.length);
+  const added = message.text.slice(plan.goal.length);
   return {
-    goal: text,
+    goal: message.text,
     options: {
       agents: plan.agents.map((agent) => ({ ...agent, goal: agent.goal + added })),
       maxConcurrency: plan.maxConcurrency,

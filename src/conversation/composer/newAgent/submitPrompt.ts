@@ -13,7 +13,7 @@ import { getEditorContext } from "../../../services/editorContext.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { toggleVimMode } from "../../../services/settings/vimMode.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
-import { expandMessage } from "../prepareMessage.ts";
+import { expandCommand } from "../prepareMessage.ts";
 import { launchPrompt } from "./launchPrompt.ts";
 import { runShellLine } from "./runShellLine.ts";
 import { searchWorkspace } from "./searchWorkspace.ts";
@@ -47,7 +47,7 @@ export async function submitPrompt(
     return;
   }
   if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;
-  const goal = await expandMessage(text);
+  const goal = await expandCommand(text);
   await start({ goal, typed: text, mode: composer.launch.mode }, submission, composer, host);
 }
 

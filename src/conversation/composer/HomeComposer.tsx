@@ -46,7 +46,11 @@ export function HomeComposer(props: HomeComposerProps) {
   const composer = useHomeComposer(props, card);
   const { input, attachments, dictation, models, launch, feedback } = composer;
   useComposerCommands(composer);
-  useSeed(props.seed, input.writeAndFocus);
+  useSeed(props.seed, (text) => {
+    // What was being written isn't lost: the arrow keys bring it back.
+    if (input.currentText().trim()) input.remember(input.currentText(), attachments.images);
+    input.writeAndFocus(text);
+  });
 
   return (
     <div className="composer-frame">

@@ -149,6 +149,17 @@ describe("a new agent", () => {
     expect(onLaunch).not.toHaveBeenCalled();
   });
 
+  test("a ready-made prompt leaves what was written within reach", () => {
+    type("my own words");
+    cleanup();
+    const seed = { text: "Plan a new feature", nonce: 1 };
+    render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide, seed }} />);
+    expect(field().value).toBe("Plan a new feature");
+    fireEvent.keyDown(field(), { key: "ArrowUp" });
+    expect(field().value).toBe("my own words");
+    type("");
+  });
+
   test("runs shell lines", async () => {
     setRunMode("run-everything");
     type("/shell cat a.txt; exit 3");

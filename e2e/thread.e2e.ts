@@ -93,6 +93,10 @@ it("finds what is folded and far away, and folds it again", async () => {
   const terminal = ".step-group-body .terminal-block";
   expect(await page.$eval(FIND_COUNTER, (counter) => counter.textContent)).toMatch(/^1 of \d+$/);
   expect(await isVisible(terminal)).toBe(true);
+  // The words themselves, in output that was folded too.
+  expect(await page.$eval(`${terminal} .terminal-output`, (output) => output.textContent)).toContain(
+    "3 passed",
+  );
   await page.keyboard.press("Escape");
   await settle();
   expect(await page.$(terminal)).toBeNull();

@@ -15,7 +15,9 @@ export interface FindMatch {
   nodeId: string;
   groupId: string | undefined;
   turn: number;
-  /** In the item's text; `end` is behind the last character. */
+  /** All that the item says. */
+  text: string;
+  /** In that text; `end` is behind the last character. */
   start: number;
   end: number;
 }
@@ -77,7 +79,14 @@ export function buildFindRegex(
 function matchesOfItem({ id, text, turn, groupId }: FindItem, regex: RegExp): FindMatch[] {
   return [...text.matchAll(regex)]
     .filter(([found]) => found.length > 0)
-    .map(({ index, 0: found }) => ({ nodeId: id, groupId, turn, start: index, end: index + found.length }));
+    .map(({ index, 0: found }) => ({
+      nodeId: id,
+      groupId,
+      turn,
+      text,
+      start: index,
+      end: index + found.length,
+    }));
 }
 
 /** Looks through each item once, however often the growing thread is searched. */

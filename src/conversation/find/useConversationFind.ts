@@ -22,6 +22,8 @@ export interface ConversationFind {
   focusToken: number;
   /** Step groups that a match has opened. */
   openGroups: ReadonlySet<string>;
+  /** Find id of the row that holds the present match. */
+  currentRow: string | undefined;
   open(): void;
   close(): void;
   setQuery(query: string): void;
@@ -75,6 +77,7 @@ export function useConversationFind(
     isEmpty: isInvalid || (query !== "" && total === 0),
     focusToken,
     openGroups,
+    currentRow: nodeId,
     open() {
       setOpen(true);
       setIndex(0);

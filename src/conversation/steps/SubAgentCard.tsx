@@ -6,9 +6,16 @@ import { subAgentHoverLines, subAgentLastStep, subAgentStatusLabel } from "./sub
 import { ThreadRowView } from "./ThreadRowView.tsx";
 import "./subAgentCard.css";
 
-export function SubAgentCard({ card }: { card: ExploreCard }) {
+interface Props {
+  card: ExploreCard;
+  /** Open whatever the user chose: a search has led here. */
+  found: boolean;
+}
+
+export function SubAgentCard({ card, found }: Props) {
   const { name, model, description, children, done } = card;
-  const [open, toggle] = useOpen("sub-agent", !done);
+  const [opened, toggle] = useOpen("sub-agent", !done);
+  const open = opened || found;
   const status = subAgentStatusLabel(card);
   const lastStep = subAgentLastStep(card);
   const hoverLines = subAgentHoverLines(card);
@@ -40,7 +47,7 @@ export function SubAgentCard({ card }: { card: ExploreCard }) {
           {children.map((row, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a step is known by its place
             <KeptStateScope key={index} name={`child${index}`}>
-              <ThreadRowView row={row} />
+              <ThreadRowView row={row} found={found} />
             </KeptStateScope>
           ))}
         </div>

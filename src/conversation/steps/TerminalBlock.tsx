@@ -32,13 +32,16 @@ interface Props {
   card: TerminalCard;
   /** The newest row of a turn that goes on. */
   active: boolean;
+  /** Open whatever the user chose: a search has led here. */
+  found?: boolean;
 }
 
-export function TerminalBlock({ card, active }: Props) {
+export function TerminalBlock({ card, active, found = false }: Props) {
   const { chunks, done, exitCode, outcome } = card;
   const command = card.command.trim();
   const showsAll = useToolDetail() === "all";
-  const [open, toggle] = useOpen("terminal", showsAll || active || !done);
+  const [opened, toggle] = useOpen("terminal", showsAll || active || !done);
+  const open = opened || found;
   return (
     <section className="terminal-block" aria-label={`Terminal: ${command || "command"}`}>
       <Disclosure

@@ -22,10 +22,13 @@ interface Props {
   /** Other rows follow. */
   superseded?: boolean;
   repeat?: number;
+  /** Shows all that it holds, since a search has led here. */
+  found?: boolean;
 }
 
-export const ThreadRowView = memo(({ row, active = false, superseded = false, repeat = 1 }: Props) => {
-  if (row.card) return <CardRow card={row.card} active={active && !superseded} />;
+export const ThreadRowView = memo((props: Props) => {
+  const { row, active = false, superseded = false, repeat = 1, found = false } = props;
+  if (row.card) return <CardRow card={row.card} active={active && !superseded} found={found} />;
   switch (row.type) {
     case "text":
       return <MarkdownView text={row.text} />;
@@ -53,14 +56,14 @@ export const ThreadRowView = memo(({ row, active = false, superseded = false, re
   }
 });
 
-function CardRow({ card, active }: { card: ThreadCard; active: boolean }) {
+function CardRow({ card, active, found }: { card: ThreadCard; active: boolean; found: boolean }) {
   switch (card.kind) {
     case "todos":
       return <TodoList card={card} />;
     case "terminal":
-      return <TerminalBlock card={card} active={active} />;
+      return <TerminalBlock card={card} active={active} found={found} />;
     case "explore":
-      return <SubAgentCard card={card} />;
+      return <SubAgentCard card={card} found={found} />;
     default:
       return <RequestCardView card={card} />;
   }

@@ -26,12 +26,14 @@ interface Props extends TurnContext {
   item: ThreadItem;
   /** Opened by a search. */
   forceOpen: boolean;
+  /** Find id of the row in which the search has found something. */
+  foundRow?: string | undefined;
 }
 
 const LOST_QUESTION =
   "Connection to the agent service was lost while it was waiting on you. Answer the question above to continue — your answer is still delivered.";
 
-export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
+export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: Props) => {
   const { turn, turnIndex, key } = item;
   switch (item.kind) {
     case "prompt": {
@@ -53,7 +55,7 @@ export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
     case "note":
       return <p className="thread-note">{item.text}</p>;
     case "row":
-      return <FoundRow name={key} {...item} />;
+      return <FoundRow name={key} found={foundRow === key} {...item} />;
     case "group": {
       const rows = turn.digest?.rows ?? [];
       return (
@@ -66,6 +68,7 @@ export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
             <FoundRow
               key={index}
               name={findIdForRow(turnIndex, index)}
+              found={foundRow === findIdForRow(turnIndex, index)}
               row={rows[index] as ThreadRow}
               active={false}
               superseded={false}
@@ -117,6 +120,8 @@ export const ThreadItemView = memo(({ item, forceOpen, ...context }: Props) => {
 
 interface FoundRowProps {
   name: string;
+  /** Holds what is searched for. */
+  found: boolean;
   row: ThreadRow;
   active: boolean;
   superseded: boolean;
@@ -124,11 +129,11 @@ interface FoundRowProps {
 }
 
 /** The same place for a row whether it stands alone or in a group: what is open in it stays open. */
-function FoundRow({ name, row, active, superseded, repeat }: FoundRowProps) {
+function FoundRow({ name, found, row, active, superseded, repeat }: FoundRowProps) {
   return (
     <div data-tw-find={name}>
       <KeptStateScope name={name}>
-        <ThreadRowView row={row} active={active} superseded={superseded} repeat={repeat} />
+        <ThreadRowView row={row} found={found} active={active} superseded={superseded} repeat={repeat} />
       </KeptStateScope>
     </div>
   );

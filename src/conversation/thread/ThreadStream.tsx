@@ -16,7 +16,7 @@ import { turnDurationText } from "./durations.ts";
 import { LiveStatus } from "./LiveStatus.tsx";
 import { StickyPrompt } from "./StickyPrompt.tsx";
 import { ThreadItemView } from "./ThreadItemView.tsx";
-import { estimateItemHeight, threadItems } from "./threadItems.ts";
+import { estimateItemHeight, holdsRow, threadItems } from "./threadItems.ts";
 import type { ThreadModel } from "./threadModel.ts";
 import type { AgentThreadProps } from "./types.ts";
 import { useReveal } from "./useReveal.ts";
@@ -103,6 +103,7 @@ export function ThreadStream(props: Props) {
                   <ThreadItemView
                     item={item}
                     forceOpen={find.openGroups.has(item.key)}
+                    foundRow={holdsRow(item, find.currentRow) ? find.currentRow : undefined}
                     isNewest={isNewest}
                     usage={isNewest ? agent.usage : undefined}
                     pickedModelId={agent.pickedModelId}

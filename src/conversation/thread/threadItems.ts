@@ -63,6 +63,12 @@ export function threadItems({ turns }: ThreadModel): ThreadItem[] {
   return items;
 }
 
+/** Whether the row with this find id is drawn by the entry. */
+export function holdsRow(item: ThreadItem, findId: string | undefined): boolean {
+  if (item.kind !== "group") return item.key === findId;
+  return item.entries.some(({ index }) => findIdForRow(item.turnIndex, index) === findId);
+}
+
 const LINE = 22;
 const textHeight = (text: string, lineLength = 80) =>
   text.split("\n").reduce((sum, line) => sum + Math.ceil((line.length + 1) / lineLength) * LINE, 0);

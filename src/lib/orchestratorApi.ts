@@ -132,7 +132,14 @@ export interface ExecRequest {
   cwd: string;
   root: string;
   tty: boolean;
+  /**
+   * For commands of the application that start git, in a folder that the user doesn't trust: they only run where
+   * the repository's settings don't have git start programs of their own.
+   */
+  untrusted?: boolean;
 }
+/** Exit code of a command that was kept back for that. */
+export const NEEDS_TRUST = 126;
 
 export type McpServerState = "connecting" | "needs_auth" | "ready" | "disabled" | "missing_secret" | "failed";
 

@@ -1,8 +1,8 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
 import { AgentFleetProvider } from "../agents/index.ts";
+import { askForTrust } from "../app/folderTrust/askForTrust.tsx";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
-import { askForTrust } from "../home/askForTrust.tsx";
 import { isSignedIn } from "../services/account.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";

@@ -2,10 +2,17 @@ import { upgradeWebSocket } from "@hono/node-server";
 import { Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
 import { z } from "zod";
-import type { ExecRequest, FileContent, UserCommandRequest } from "../../src/lib/orchestratorApi.ts";
+import {
+  type CommandResult,
+  type ExecRequest,
+  type FileContent,
+  NEEDS_TRUST,
+  type UserCommandRequest,
+} from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
+import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
@@ -18,6 +25,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   cwd: z.string().default(""),
   root: z.string().default(""),
   tty: z.boolean().default(false),
+  untrusted: z.boolean().default(false),
 });
 
 /** Media may be shown in place; anything else is bytes, so that no page ever runs under the service's address. */
@@ -109,12 +117,21 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     return context.body(await readBytes(roots.resolvePath(root, path), path), 200, rawHeaders(path));
   });
 
+  routes.get("/git-programs", async (context) =>
+    context.json(await findGitPrograms(roots.resolve(context.req.query("root") ?? ""))),
+  );
+
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty } = await readBody(context, execBody);
+    const { cmd, cwd, root, tty, untrusted } = await readBody(context, execBody);
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
     const folder = roots.resolveFolder(root, cwd);
+    const programs = untrusted ? await findGitPrograms(folder) : [];
+    if (programs.length > 0) {
+      const stderr = `The settings of this repository have git start programs:\n${programs.join("\n")}\n`;
+      return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
+    }
     const run = tty ? runInTerminal : execCommand;
     return context.json(await run(cmd, folder, context.req.raw.signal));
   });

@@ -20,6 +20,11 @@ export function commandEnvironment(): NodeJS.ProcessEnv {
   for (const name of PRIVATE_VARIABLES) delete env[name];
   // Both together are the service's own address, which a development server must not take for its own.
   if (env.BIND_ADDR) for (const name of ["PORT", "BIND_ADDR"]) delete env[name];
+  // A folder of plain files can pass for a repository, with settings that name programs.
+  const count = Number(env.GIT_CONFIG_COUNT) || 0;
+  env[`GIT_CONFIG_KEY_${count}`] = "safe.bareRepository";
+  env[`GIT_CONFIG_VALUE_${count}`] = "explicit";
+  env.GIT_CONFIG_COUNT = String(count + 1);
   env.PATH = [env.PATH, path.dirname(rgPath)].filter(Boolean).join(path.delimiter);
   return env;
 }

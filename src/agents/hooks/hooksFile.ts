@@ -2,9 +2,9 @@
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { isCustomizationEnabled } from "../customizations.ts";
-import { isTrustedRoot } from "../folderTrust.ts";
 
 export interface HookDefinition {
   /** Names the marketplace's item that it came with. */

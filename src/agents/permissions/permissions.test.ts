@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { writeFiles } from "../../services/testing/localService.ts";
-import { trustRoot } from "../folderTrust.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { testProject } from "../testing/testProject.ts";
 import { type Protections, saveProtections, setRunMode } from "./choices.ts";
 import { type ApprovalDecision, checkShellCommand, onCommandApproval } from "./gate.ts";

@@ -4,8 +4,8 @@ import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { readConfigFiles } from "../../services/configFiles.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
-import { isTrustedRoot, onTrustedRootsChanged } from "../folderTrust.ts";
 import type { RunMode } from "./choices.ts";
 import { normalizeApprovalLevel } from "./levels.ts";
 

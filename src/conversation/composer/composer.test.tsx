@@ -3,7 +3,6 @@ import path from "node:path";
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
-import { trustRoot } from "../../agents/folderTrust.ts";
 import { setRunMode } from "../../agents/permissions/choices.ts";
 import { loadSessionLoops } from "../../agents/sessionLoops.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
@@ -17,6 +16,7 @@ import {
   writeFiles,
 } from "../../services/testing/localService.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { FollowUpComposer, type FollowUpComposerProps } from "./FollowUpComposer.tsx";
 import { HomeComposer } from "./HomeComposer.tsx";

@@ -1,8 +1,8 @@
-import { isTrustedRoot, trustRoot } from "../../agents/folderTrust.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { askForHomeFolder, letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
+import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { askForHomeFolder, askForTrust } from "../askForTrust.tsx";
 import { childOptions } from "./childSessions.ts";
 import type { HomeHost } from "./homeHost.ts";
 
@@ -15,10 +15,7 @@ async function isAllowedIn(folder: string): Promise<boolean> {
     isHomeAllowed ||= await askForHomeFolder((await onceStarted(() => exec("pwd"))).stdout.trim());
     return isHomeAllowed;
   }
-  if (isTrustedRoot(folder)) return true;
-  if (!(await askForTrust(folder))) return false;
-  trustRoot(folder);
-  return true;
+  return isTrustedRoot(folder) || letTrust(folder);
 }
 
 /** Answers the session's id; "" when the user doesn't want an agent in the folder, so that nothing was started. */

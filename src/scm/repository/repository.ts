@@ -5,11 +5,12 @@
 
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
-import { type GitActionResult, runAction } from "../../services/git/run.ts";
+import { type GitActionResult, runScript } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { failureNote, type Note } from "./failure.ts";
@@ -31,6 +32,8 @@ export interface RepositoryState {
   problem: string;
   /** It is no repository, but holds some. */
   surrounds: boolean;
+  /** It waits for the user's trust in the folder. */
+  needsTrust: boolean;
   /** An action runs; the next one has to wait. */
   busy: boolean;
   note: Note | null;
@@ -84,6 +87,7 @@ function createRepository(root: string): Repository {
     hasGitignore: true,
     problem: "",
     surrounds: false,
+    needsTrust: false,
     busy: false,
     note: null,
     draft: { message: "", amend: false, signoff: false },
@@ -121,9 +125,11 @@ function createRepository(root: string): Repository {
     const [read, origin, ignore] = await Promise.all([readStatus(), hasOrigin(root), hasGitignore(root)]);
     let status = read;
     let problem = "";
+    let needsTrust = false;
     if (status && !status.isRepo) {
       const reason = await whyNoRepository(root);
-      problem = reason ?? "";
+      problem = reason?.text ?? "";
+      needsTrust = reason?.needsTrust ?? false;
       if (reason === null && !triedToStart) {
         triedToStart = true;
         const surrounds = await holdsRepositories(root);
@@ -134,7 +140,7 @@ function createRepository(root: string): Repository {
         }
       }
     }
-    set({ hasOrigin: origin, hasGitignore: ignore, problem });
+    set({ hasOrigin: origin, hasGitignore: ignore, problem, needsTrust });
     showStatus(status);
   }
 
@@ -239,8 +245,8 @@ function createRepository(root: string): Repository {
 }
 
 /** Null where there simply is no repository yet; else what git says, or "" when it says nothing. */
-async function whyNoRepository(root: string): Promise<string | null> {
-  const { ok, output } = await runAction("LC_ALL=C git status --short 2>&1 >/dev/null", root);
-  if (/not a git repository/i.test(output)) return null;
-  return ok ? "" : output.trim();
+async function whyNoRepository(root: string): Promise<{ text: string; needsTrust: boolean } | null> {
+  const { code, stderr } = await runScript("LC_ALL=C git status --short >/dev/null", root);
+  if (/not a git repository/i.test(stderr)) return null;
+  return { text: code === 0 ? "" : stderr.trim(), needsTrust: code === NEEDS_TRUST };
 }

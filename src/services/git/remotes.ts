@@ -24,8 +24,9 @@ export async function pullCurrentBranch(root?: string): Promise<GitActionResult>
   return runRemoteGit("pull --no-edit --no-rebase", root);
 }
 
+/** Views do this by themselves, so it tidies nothing up: that would run a hook. */
 export const fetchPrune = (root?: string): Promise<GitActionResult> =>
-  runRemoteGit("fetch --prune origin", root);
+  runRemoteGit("fetch --no-auto-gc --prune origin", root);
 export const pushTags = (root?: string): Promise<GitActionResult> => runRemoteGit("push origin --tags", root);
 export const updateSubmodules = (root?: string): Promise<GitActionResult> =>
   runRemoteGit("submodule update --init --recursive", root);

@@ -1,5 +1,6 @@
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { exec } from "../orchestrator/workspace.ts";
+import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 
 export interface GitActionResult {
@@ -21,7 +22,7 @@ export function quoteShellArg(text: string): string {
 export async function runScript(script: string, root?: string): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
-  return exec(script, "", at);
+  return exec(script, "", at, { untrusted: !isTrustedRoot(at) });
 }
 
 export const toActionResult = ({ code, stdout, stderr }: CommandResult): GitActionResult => ({

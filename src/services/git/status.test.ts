@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import {
@@ -8,6 +8,7 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../testing/localService.ts";
+import { trustRoot } from "../workspace/folderTrust.ts";
 import { getGitStatus, getNumstat } from "./status.ts";
 import { parseStatus, parseStatusCode } from "./statusParser.ts";
 
@@ -20,6 +21,15 @@ afterAll(() => workspace.close());
 const counted = (additions: number, deletions = 0) => ({ additions, deletions });
 
 describe("getGitStatus", () => {
+  it("waits for the user's trust where the repository has git start programs", async () => {
+    const root = createRepository(workspace, "strange", {});
+    git(root, "config", "core.fsmonitor", "touch started; false");
+    expect((await getGitStatus(root)).isRepo).toBe(false);
+    expect(existsSync(path.join(root, "started"))).toBe(false);
+    trustRoot(root);
+    expect((await getGitStatus(root)).isRepo).toBe(true);
+  });
+
   it("names and counts every kind of change, whatever the files are called", async () => {
     const root = createRepository(workspace, "names", {
       "mein brief.md": "1\n2\n",

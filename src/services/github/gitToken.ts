@@ -11,9 +11,12 @@ export async function gitTokenPrefix(): Promise<string> {
   const token = await getGitHubToken();
   if (!token) return "";
   const settings = {
-    GIT_CONFIG_COUNT: "1",
+    GIT_CONFIG_COUNT: "2",
     GIT_CONFIG_KEY_0: quoteShellArg(`http.${githubWebBase()}/.extraheader`),
     GIT_CONFIG_VALUE_0: quoteShellArg(`AUTHORIZATION: basic ${encodeBase64(`x-access-token:${token}`)}`),
+    // In place of the service's own, which says the same.
+    GIT_CONFIG_KEY_1: "safe.bareRepository",
+    GIT_CONFIG_VALUE_1: "explicit",
   };
   return Object.entries(settings)
     .map(([name, value]) => `${name}=${value} `)

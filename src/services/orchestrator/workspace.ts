@@ -70,6 +70,8 @@ export async function writeFile(path: string, content: string, root?: string): P
 export interface ExecOptions {
   /** Run as in a terminal. */
   tty?: boolean;
+  /** The command starts git by itself, and the user doesn't trust the folder. */
+  untrusted?: boolean;
   /** Ends the command. */
   signal?: AbortSignal;
 }
@@ -81,9 +83,19 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const request: ExecRequest = { cmd, cwd, root: effectiveRoot(root), tty: options.tty ?? false };
+  const { tty = false, untrusted = false, signal } = options;
+  const request: ExecRequest = { cmd, cwd, root: effectiveRoot(root), tty, ...(untrusted && { untrusted }) };
   await foldersKnown();
-  const reply = await sendJson("POST", "/v1/workspace/exec", request, options.signal);
+  const reply = await sendJson("POST", "/v1/workspace/exec", request, signal);
   await expectOkWithBody("exec", reply);
   return (await reply.json()) as CommandResult;
+}
+
+/** Programs that the settings of the folder's repository have git start when somebody merely looks at it. */
+export async function listGitPrograms(root: string): Promise<string[]> {
+  if (!root || isVirtualRoot(root)) return [];
+  await foldersKnown();
+  const reply = await callService(`/v1/workspace/git-programs?root=${encodeURIComponent(root)}`);
+  expectOk("listGitPrograms", reply);
+  return (await reply.json()) as string[];
 }

@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
-import { isTrustedRoot } from "../../agents/folderTrust.ts";
 import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
@@ -9,6 +8,7 @@ import {
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 
 export function HooksPage() {

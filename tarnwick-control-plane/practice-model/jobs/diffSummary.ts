@@ -15,7 +15,7 @@ export function readDiff(diff: string): ChangedFile[] {
       const body = lines.slice(
         Math.max(
           1,
-          lines.findIndex((line) => line.startsWith("@@")),
+          lines.findIndex((line) => line.startsWith("../../../src/services/workspace/folderTrust.ts")),
         ),
       );
       const marked = (mark: string) =>

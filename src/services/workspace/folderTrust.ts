@@ -1,5 +1,6 @@
 /** Folders in which the user lets agents, and the configuration that lies there, act. */
-import { createLocalStore } from "../services/localStore.ts";
+import { createLocalStore } from "../localStore.ts";
+import { notifyWorkspaceChanged } from "./changes.ts";
 
 const withoutSlashes = (path: string) => path.replace(/\/+$/, "");
 
@@ -23,5 +24,8 @@ export function isTrustedRoot(folder: string): boolean {
 }
 
 export function trustRoot(folder: string): void {
-  if (folder) trusted.set((roots) => [...new Set([...roots, withoutSlashes(folder)])]);
+  if (!folder) return;
+  trusted.set((roots) => [...new Set([...roots, withoutSlashes(folder)])]);
+  // What waited for it, git among it, works now.
+  notifyWorkspaceChanged();
 }

@@ -1,0 +1,64 @@
+import type { ReactNode } from "react";
+import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
+import { trustRoot } from "../../services/workspace/folderTrust.ts";
+import { Icon } from "../icons/Icon.tsx";
+import { confirmAction } from "../notices/notices.ts";
+import "./askForTrust.css";
+
+/** The questions come up over the whole window and wait for their answer. */
+export async function askForTrust(root: string): Promise<boolean> {
+  const programs = await listGitPrograms(root).catch(() => []);
+  return confirmAction({
+    title: "Do you trust this folder?",
+    message: (
+      <FolderQuestion folder={root} programs={programs}>
+        Agents can read and modify files and run commands in this folder. Only continue if you trust its
+        contents.
+      </FolderQuestion>
+    ),
+    confirmLabel: "Yes, trust folder",
+  });
+}
+
+/** Asks, and remembers a yes. */
+export async function letTrust(folder: string): Promise<boolean> {
+  const yes = await askForTrust(folder);
+  if (yes) trustRoot(folder);
+  return yes;
+}
+
+export const askForHomeFolder = (home: string): Promise<boolean> =>
+  confirmAction({
+    title: "No folder is open",
+    message: (
+      <FolderQuestion folder={home}>
+        The agent would work in your home folder, where it can read and modify everything. Better open the
+        folder that it is about first.
+      </FolderQuestion>
+    ),
+    confirmLabel: "Work there anyway",
+    danger: true,
+  });
+
+interface FolderQuestionProps {
+  folder: string;
+  /** What its git settings start. */
+  programs?: readonly string[];
+  children: ReactNode;
+}
+
+const FolderQuestion = ({ folder, programs = [], children }: FolderQuestionProps) => (
+  <div className="trust">
+    <Icon name="lock" size={18} />
+    <div>
+      <p>{children}</p>
+      <code>{folder}</code>
+      {programs.length > 0 && (
+        <>
+          <p>Its git settings start programs as soon as somebody looks at it:</p>
+          <code className="trust-programs">{programs.join("\n")}</code>
+        </>
+      )}
+    </div>
+  </div>
+);

@@ -1,0 +1,65 @@
+/** Where git keeps its records, found as git itself finds them but without starting it. */
+import { lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import path from "node:path";
+
+export interface GitFolder {
+  /** Holds HEAD and the index of one work tree. */
+  folder: string;
+  /** The work tree, unless the settings name another. */
+  top: string;
+}
+
+function exists(file: string): boolean {
+  try {
+    return lstatSync(file, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    // Something above it is a file.
+    return false;
+  }
+}
+export const isFile = (file: string): boolean => statSync(file, { throwIfNoEntry: false })?.isFile() ?? false;
+
+/** git also finds names that are no valid text, but we would look elsewhere. */
+function checkName(name: string): string {
+  if (name.includes("\uFFFD")) throw new Error(`git's records can't be checked: “${name}” is no valid name.`);
+  return name;
+}
+
+/** The path that a file consists of, but for line ends behind it; null without the file. */
+function readPath(file: string): string | null {
+  if (!isFile(file)) return null;
+  const text = readFileSync(file, "utf8");
+  let end = text.length;
+  while (end > 0 && /[\r\n]/.test(text.charAt(end - 1))) end--;
+  return checkName(text.slice(0, end).split("\0", 1)[0] ?? "");
+}
+
+/** What several work trees of one repository share; the folder itself for the first of them. */
+export const commonFolder = (folder: string): string =>
+  path.resolve(folder, readPath(path.join(folder, "commondir")) ?? ".");
+
+/** The records of the work tree with this top folder. */
+export function gitFolderIn(top: string): GitFolder | null {
+  const entry = path.join(checkName(top), ".git");
+  if (exists(path.join(entry, "HEAD"))) return { folder: entry, top };
+  const text = readPath(entry);
+  return text?.startsWith("gitdir: ")
+    ? { folder: path.resolve(top, text.slice("gitdir: ".length)), top }
+    : null;
+}
+
+/** From the folder upwards, whatever git might take for its records; it may pass some of them over. */
+export function gitFoldersAbove(folder: string): GitFolder[] {
+  const above = path.dirname(folder);
+  const here = [gitFolderIn(folder), exists(path.join(folder, "HEAD")) ? { folder, top: folder } : null];
+  return [...here.filter((found) => found !== null), ...(above === folder ? [] : gitFoldersAbove(above))];
+}
+
+/** The records of submodules, whose names may hold slashes. */
+export function submoduleFolders(common: string, below = path.join(common, "modules")): GitFolder[] {
+  if (!statSync(below, { throwIfNoEntry: false })?.isDirectory()) return [];
+  return readdirSync(below).flatMap((name) => {
+    const folder = path.join(below, checkName(name));
+    return exists(path.join(folder, "HEAD")) ? [{ folder, top: folder }] : submoduleFolders(common, folder);
+  });
+}

@@ -1,0 +1,134 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type CommandResult, NEEDS_TRUST } from "../../src/lib/orchestratorApi.ts";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let client: TestClient;
+let stop: () => Promise<void>;
+let made = 0;
+
+beforeAll(async () => {
+  folders = testFolders();
+  ({ client, stop } = await startTestService(folders));
+});
+afterAll(async () => {
+  await stop();
+  folders.remove();
+});
+
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync("git", ["-c", "user.name=a", "-c", "user.email=a@b", ...args], { cwd, stdio: "pipe" });
+
+/** A repository with a change, which leaves a mark whenever its program is started. */
+function repository(prepare: (folder: string, program: string) => void) {
+  made += 1;
+  const folder = path.join(folders.root, `repository ${made}`);
+  const mark = path.join(folders.base, `started-${made}`);
+  mkdirSync(folder);
+  git(folder, "init", "-q");
+  for (const name of ["a.txt", "b.txt"]) writeFileSync(path.join(folder, name), "a\n");
+  git(folder, "add", ".");
+  git(folder, "commit", "-qm", "first");
+  writeFileSync(path.join(folder, "a.txt"), "b\n");
+  // Has git write its index anew, which runs a hook.
+  utimesSync(path.join(folder, "b.txt"), 1, 1);
+  const program = `touch '${mark}'; cat`;
+  prepare(folder, program);
+  return { folder, hasStarted: () => existsSync(mark) };
+}
+
+const look = (root: string, untrusted: boolean) =>
+  client.json<CommandResult>("/v1/workspace/exec", {
+    cmd: "git status --short && git diff",
+    root,
+    untrusted,
+  });
+
+const hook = (folder: string, program: string) =>
+  writeFileSync(path.join(folder, "post-index-change"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
+
+test.each<[string, (folder: string, program: string) => void]>([
+  ["a monitor", (folder, program) => git(folder, "config", "core.fsmonitor", program)],
+  [
+    "a filter",
+    (folder, program) => {
+      writeFileSync(path.join(folder, ".gitattributes"), "* filter=x\n");
+      git(folder, "config", "filter.x.clean", program);
+    },
+  ],
+  [
+    "an included file",
+    (folder, program) => {
+      git(folder, "config", "--file", "more", "diff.external", program);
+      git(folder, "config", "include.path", "../more");
+    },
+  ],
+  ["a hook", (folder, program) => hook(path.join(folder, ".git", "hooks"), program)],
+  [
+    "hooks elsewhere",
+    (folder, program) => {
+      mkdirSync(path.join(folder, "own"));
+      hook(path.join(folder, "own"), program);
+      git(folder, "config", "core.hooksPath", "own");
+    },
+  ],
+  [
+    "the settings of a repository inside",
+    (folder, program) => {
+      const inner = path.join(folder, "inner");
+      git(folder, "init", "-q", "inner");
+      git(inner, "commit", "-q", "--allow-empty", "-m", "first");
+      git(folder, "add", "inner");
+      git(inner, "config", "core.fsmonitor", program);
+    },
+  ],
+  [
+    "records in another place",
+    (folder, program) => {
+      git(folder, "init", "-q", "--separate-git-dir=records");
+      git(folder, "config", "core.fsmonitor", program);
+    },
+  ],
+])("a folder with %s starts nothing before the user trusts it", async (_name, prepare) => {
+  const { folder, hasStarted } = repository(prepare);
+  await client.send("/v1/workspace/roots", { root: folder });
+  const { code, stderr } = await look(folder, true);
+  expect([code, hasStarted()]).toEqual([NEEDS_TRUST, false]);
+  expect(stderr).toMatch(/post-index-change|touch/);
+  expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(folder)}`)).toHaveLength(1);
+
+  await look(folder, false);
+  expect(hasStarted()).toBe(true);
+});
+
+test("an ordinary clone is looked at without a question", async () => {
+  const { folder } = repository((at) => {
+    for (const [name, value] of [
+      ["core.fsmonitor", "true"],
+      ["core.hooksPath", ".husky/_"],
+      ["filter.lfs.clean", "git-lfs clean -- %f"],
+      ["credential.helper", "cache --timeout=60"],
+    ])
+      git(at, "config", name as string, value as string);
+  });
+  const link = path.join(folders.root, "link");
+  symlinkSync(folder, link);
+  expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);
+});
+
+test("plain files never pass for a repository", async () => {
+  const { folder, hasStarted } = repository((at, program) => {
+    for (const name of ["objects", "refs"]) mkdirSync(path.join(at, "site", name), { recursive: true });
+    writeFileSync(path.join(at, "site", "HEAD"), "ref: refs/heads/main\n");
+    git(at, "config", "--file", "site/config", "core.worktree", "..");
+    git(at, "config", "--file", "site/config", "core.fsmonitor", program);
+  });
+  const site = path.join(folder, "site");
+  await client.send("/v1/workspace/roots", { root: site });
+  expect((await look(site, true)).code).toBe(NEEDS_TRUST);
+  expect((await look(site, false)).code).not.toBe(0);
+  expect(hasStarted()).toBe(false);
+});

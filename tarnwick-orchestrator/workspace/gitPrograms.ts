@@ -1,0 +1,130 @@
+/**
+ * What a repository's own settings have git start when somebody merely looks at it. Whoever made the folder may have
+ * written them, so they are read with nothing of them in force.
+ */
+import { execFile } from "node:child_process";
+import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import { promisify } from "node:util";
+import {
+  commonFolder,
+  type GitFolder,
+  gitFolderIn,
+  gitFoldersAbove,
+  isFile,
+  submoduleFolders,
+} from "./gitFolders.ts";
+import { commandEnvironment } from "./shell.ts";
+
+const run = promisify(execFile);
+const MAX_OUTPUT = 512 * 1024 * 1024;
+
+const NONE = /^(?!)/;
+/** Other paths mean a place that only git knows. */
+const PLAIN_PATH = /^(~\/|[^~%]|$)[^\uFFFD]*$/;
+
+/** Settings that name programs, as git lists them, and the values that anybody may have. */
+const PROGRAM_SETTINGS: [name: RegExp, harmless: RegExp][] = [
+  [/^core\.fsmonitor$/, /^(true|false|yes|no|on|off|[01]?)$/i],
+  [/^core\.(sshcommand|askpass|gitproxy|alternaterefscommand)$/, NONE],
+  [/^core\.hookspath$/, PLAIN_PATH],
+  [/^include(if\..*)?\.path$/s, PLAIN_PATH],
+  [/^filter\..*\.(clean|smudge|process)$/s, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
+  [/^diff\.(external|.*\.(command|textconv))$/s, NONE],
+  // A bare name is one of the user's own helpers.
+  [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*( [\w=./~-]+)*)?$/i],
+  [/^gpg\.(.*\.)?program$/s, NONE],
+  [/^remote\..*\.(uploadpack|vcs)$/s, NONE],
+  [/^protocol\.(ext\.)?allow$/, /^never$/],
+  [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
+  [/^lfs\.(extension|customtransfer)\./, NONE],
+];
+
+/** Hooks that also run when nothing is committed, merged or sent. */
+const SILENT_HOOKS = ["post-index-change", "reference-transaction"];
+
+type Setting = [name: string, value: string];
+
+const isProgram = ([name, value]: Setting) =>
+  PROGRAM_SETTINGS.some(([pattern, harmless]) => pattern.test(name) && !harmless.test(value));
+const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
+
+/** Views ask every second or two, and git takes a moment: an answer holds while the file stays as it is. */
+const answers = new Map<string, { state: string; entries: Promise<string[]> }>();
+
+async function askGit(file: string, args: string[], isWanted: (entry: string) => boolean): Promise<string[]> {
+  const stats = statSync(file, { throwIfNoEntry: false });
+  if (!stats) return [];
+  const state = [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join();
+  const known = answers.get(file);
+  if (known?.state === state) return known.entries;
+  const options = { cwd: path.parse(file).root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
+  const entries = run("git", args, options).then(
+    ({ stdout }) => stdout.split("\0").filter(isWanted),
+    // What git can't read keeps it from working there at all.
+    () => [],
+  );
+  answers.set(file, { state, entries });
+  return entries;
+}
+
+/** The settings in a file and in those that it includes, whatever their conditions. */
+async function readSettings(file: string, seen = new Set<string>()): Promise<Setting[]> {
+  if (seen.has(file)) return [];
+  seen.add(file);
+  const entries = await askGit(file, ["config", "--file", file, "--no-includes", "--list", "-z"], Boolean);
+  const settings = entries.map((entry): Setting => {
+    const end = entry.indexOf("\n");
+    // A name alone means "true".
+    return end < 0 ? [entry, "true"] : [entry.slice(0, end), entry.slice(end + 1)];
+  });
+  const included = settings.filter(([name]) => /^include(if\..*)?\.path$/s.test(name));
+  const more = await Promise.all(
+    included.map(([, value]) => readSettings(path.resolve(path.dirname(file), fromHome(value)), seen)),
+  );
+  return [...settings, ...more.flat()];
+}
+
+function isExecutable(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return isFile(file);
+  } catch {
+    return false;
+  }
+}
+
+async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promise<string[]> {
+  if (seen.has(folder)) return [];
+  seen.add(folder);
+  const common = commonFolder(folder);
+  const settings = [
+    ...(await readSettings(path.join(common, "config"))),
+    ...(await readSettings(path.join(folder, "config.worktree"))),
+  ];
+  const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
+  const workTree = path.resolve(folder, valuesOf("core.worktree").at(-1) ?? top);
+  const hookFolders = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
+  const hooks = hookFolders
+    .flatMap((hookFolder) => SILENT_HOOKS.map((name) => path.resolve(workTree, hookFolder, name)))
+    .filter(isExecutable);
+  const programs = [...settings.filter(isProgram).map(([name, value]) => `${name} = ${value}`), ...hooks];
+  if (programs.length > 0) return programs;
+
+  // git looks into the repositories in this one as well. Nothing keeps it from naming them now.
+  const list = [`--git-dir=${folder}`, `--work-tree=${workTree}`, "ls-files", "--stage", "-z"];
+  const links = await askGit(path.join(folder, "index"), list, (entry) => entry.startsWith("160000 "));
+  const inner = links.map((entry) => gitFolderIn(path.join(workTree, entry.slice(entry.indexOf("\t") + 1))));
+  return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], seen);
+}
+
+async function programsOfAll(folders: readonly GitFolder[], seen: Set<string>): Promise<string[]> {
+  const programs = [];
+  for (const folder of folders) programs.push(...(await programsOf(folder, seen)));
+  return programs;
+}
+
+/** Empty for an ordinary clone. */
+export const findGitPrograms = (folder: string): Promise<string[]> =>
+  programsOfAll(gitFoldersAbove(realpathSync(folder)), new Set());

@@ -9,6 +9,7 @@ import { joinTokens, tidyEvents } from "../session/events.ts";
 import { isBusy } from "../session/record.ts";
 import { dropLeadingEmptyTurns, trimSessionToBudget } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
+import { soundRecord } from "./storedRecord.ts";
 
 const FALLBACK_KEY = "tarnwick.sessions";
 const MAX_STORED_SESSIONS = 250;
@@ -20,10 +21,12 @@ const savedListeners = createListeners();
 
 export const onSessionsPersisted = savedListeners.add;
 
-function toSession(entry: Partial<AgentSession> | null): AgentSession | null {
-  if (typeof entry !== "object" || entry === null || typeof entry.id !== "string") return null;
+function toSession(stored: Partial<AgentSession> | null): AgentSession | null {
+  if (typeof stored !== "object" || stored === null || typeof stored.id !== "string") return null;
+  const entry = soundRecord(stored);
   const events = tidyEvents(Array.isArray(entry.events) ? entry.events : []);
-  const isComplete = entry.events === events && entry.lanes && typeof entry.goal === "string";
+  const isComplete =
+    entry === stored && entry.events === events && entry.lanes && typeof entry.goal === "string";
   const missing = { title: "", status: "completed", sessionId: null, createdAt: 0, lanes: {} } as const;
   const session = isComplete ? entry : { ...missing, ...entry, goal: `${entry.goal ?? ""}`, events };
   return dropLeadingEmptyTurns(session as AgentSession);

@@ -3,8 +3,10 @@ import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
+import { createThreadModel } from "../../conversation/thread/threadModel.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { writeFiles } from "../../services/testing/localService.ts";
+import { sessionDisplayTitle } from "../session/record.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -64,11 +66,38 @@ test("sessions kept in the browser move into files, and stay away once deleted",
     "sessions/odd.json": '{"id":"odd","events":[null],"followUps":5}',
   });
   const storage = await start();
-  expect(ids(storage.listSessions())).toEqual(["new", "old"]);
+  expect(ids(storage.listSessions())).toEqual(["new", "old", "odd"]);
   await storage.deleteSessionFile("old");
 
   vi.resetModules();
-  expect(ids((await start()).listSessions())).toEqual(["new"]);
+  expect(ids((await start()).listSessions())).toEqual(["new", "odd"]);
+});
+
+test("whatever a session's file holds, its thread can be shown", async () => {
+  const at = new Date(0).toISOString();
+  const event = (fields: object) => ({ id: "e", session_id: "s", agent_id: "main", at, ...fields });
+  const odd: Record<string, unknown>[] = [
+    ...["queued", "title", "followUps", "lanes", "usage"].map((name) => ({ [name]: { a: 1 } })),
+    ...["title", "name", "workspaceRoot", "goal", "events", "promptImages", "checkpoints"].map((name) => ({
+      [name]: 5,
+    })),
+    ...[
+      null,
+      event({ type: "diff", unified: "+a" }),
+      event({ type: "tool_call", tool: null, args: {} }),
+      event({ type: "tool_result", tool: "shell", ok: true, output: { a: 1 } }),
+      event({ type: "terminal", command: "ls", chunk: 5 }),
+      event({ type: "todos", items: "all" }),
+    ].map((entry) => ({ events: [...tokens(2), entry] })),
+  ];
+  const { normalizeStoredSessions } = await start();
+  const sessions = normalizeStoredSessions(odd.map((fields, i) => ({ ...session(`${i}`), ...fields })));
+  expect(sessions).toHaveLength(odd.length);
+  for (const stored of sessions) {
+    expect(sessionDisplayTitle(stored)).toEqual(expect.any(String));
+    expect(createThreadModel()(stored).turns).not.toHaveLength(0);
+    expect(stored.events.every(({ type }) => type === "token")).toBe(true);
+  }
 });
 
 test("only what changed is written, the newest state of it, and nothing that was deleted", async () => {

@@ -101,7 +101,7 @@ function fileMenu({ sendMenuCommand }: MenuActions, isMac: boolean): MenuItem {
   };
 }
 
-function viewMenu({ zoomBy, setZoom }: Zoom): MenuItem {
+function viewMenu({ zoomBy, resetZoom }: Zoom): MenuItem {
   // The window handles these keys itself, so that "+", "_" and the number pad work too and zoom only once.
   const item = (label: string, accelerator: string, click: () => void): MenuItem => ({
     label,
@@ -118,7 +118,7 @@ function viewMenu({ zoomBy, setZoom }: Zoom): MenuItem {
       separator,
       item("Zoom In", "CommandOrControl+=", () => zoomBy(ZOOM_STEP)),
       item("Zoom Out", "CommandOrControl+-", () => zoomBy(-ZOOM_STEP)),
-      item("Reset Zoom", "CommandOrControl+0", () => setZoom(0)),
+      item("Reset Zoom", "CommandOrControl+0", resetZoom),
       separator,
       { role: "toggleFullscreen" },
     ],

@@ -1,5 +1,6 @@
 /** The main window's zoom: keys, View menu, and the level kept between starts. */
 import path from "node:path";
+import { emit, handle } from "./bridge.ts";
 import type { HostWindow, KeyInput, Platform } from "./platform/types.ts";
 import { readPreference, writePreference } from "./preferenceFile.ts";
 
@@ -18,6 +19,8 @@ export interface Zoom {
   wireZoom(window: HostWindow): void;
   setZoom(level: number): void;
   zoomBy(delta: number): void;
+  /** Also undoes the zoom that the page has of its own. */
+  resetZoom(): void;
 }
 
 export function createZoom(platform: Platform, getWindow: () => HostWindow | null): Zoom {
@@ -35,17 +38,22 @@ export function createZoom(platform: Platform, getWindow: () => HostWindow | nul
     const window = getWindow();
     if (window) setZoom(window.getZoomLevel() + delta);
   }
+  function resetZoom(): void {
+    setZoom(0);
+    emit(getWindow()?.page, "menu:command", { command: "reset-zoom" });
+  }
   function wireZoom(window: HostWindow): void {
     window.on("loaded", () => window.setZoomLevel(level));
     window.setKeyFilter((input) => {
       const action = zoomKey(input);
       if (action === null) return false;
-      if (action === 0) setZoom(0);
+      if (action === 0) resetZoom();
       else zoomBy(action);
       return true;
     });
   }
-  return { wireZoom, setZoom, zoomBy };
+  handle(platform.ipc, "window:resetZoom", resetZoom);
+  return { wireZoom, setZoom, zoomBy, resetZoom };
 }
 
 /** The change that a key asks for, 0 for the natural size, null for any other key. */

@@ -102,6 +102,7 @@ export const bridgeTable = {
     toggleFullscreen: request("window:toggleFullscreen").as<() => void>(),
     toggleDevTools: request("window:toggleDevTools").as<() => void>(),
     forceReload: request("window:forceReload").as<() => void>(),
+    resetZoom: request("window:resetZoom").as<() => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),

@@ -37,7 +37,8 @@ export type MenuCommand =
         | "new-terminal"
         | "new-browser"
         | "open-editor"
-        | "settings";
+        | "settings"
+        | "reset-zoom";
       arg?: undefined;
     }
   | { command: "open-path"; arg: string }

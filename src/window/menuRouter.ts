@@ -1,4 +1,5 @@
 /** What each command of the shell does in this window. */
+import { resetZoom } from "../app/theme/zoom.ts";
 import { installMcpFromLink } from "../connect/index.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import {
@@ -56,6 +57,7 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     const name = textOf(arg, "name");
     return name && installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
+  "reset-zoom": () => resetZoom(),
   settings: (_arg, views) => views.showSettings(),
   "open-remote-repo": (arg) => {
     const [owner, repo] = [textOf(arg, "owner"), textOf(arg, "repo")];

@@ -12,6 +12,7 @@ import { isMac } from "../lib/keyNames.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { copyToClipboard } from "../services/clipboard.ts";
+import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {
   isModuleVisible,
@@ -250,7 +251,10 @@ const viewCommands: PaletteCommand[] = [
     section: "View",
     icon: "settings",
     shortcut: "⌘0",
-    run: resetZoom,
+    run: () => {
+      resetZoom();
+      void getDesktopBridge()?.window.resetZoom();
+    },
   },
 ];
 

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import os from "node:os";
 import path from "node:path";
 import { createEvents } from "./events.ts";
+import { sayFatal } from "./system/fatal.ts";
 import { acquireInstance, type InstanceLock } from "./system/singleInstance.ts";
 import type { AppEvents, HostApp } from "./types.ts";
 
@@ -98,7 +99,7 @@ export function createHostApp(options: HostAppOptions): HostAppControl {
           events.emit("activate");
         });
       } catch (error) {
-        console.error(`Tarnwick can't keep its data in ${data}: ${(error as Error).message}`);
+        sayFatal(`Tarnwick can't keep its data in ${data}: ${(error as Error).message}`);
         process.exit(1);
       }
       return lock !== null;

@@ -14,6 +14,7 @@ import { createDialogs } from "./dialogs.ts";
 import { APP_ROOT, createHostApp } from "./hostApp.ts";
 import { createNotifications } from "./notifications.ts";
 import { createScreen } from "./screen.ts";
+import { sayFatal } from "./system/fatal.ts";
 import { registerLinkHandler } from "./system/linkHandler.ts";
 import { openExternal, openPath, revealFile } from "./system/openers.ts";
 import { createStatusItem } from "./system/statusItem.ts";
@@ -84,7 +85,7 @@ export function createPlatform(): Platform {
 
   function giveUp(error: Error): void {
     if (control.isQuitting()) return;
-    console.error(error.message);
+    sayFatal(error.message);
     control.quit(1);
   }
   async function ready(): Promise<void> {

@@ -1,5 +1,6 @@
+import { showToast } from "../../app/notices/notices.ts";
 import type { AgentSession } from "../types.ts";
-import { persistSessions, persistSessionsAtOnce } from "./sessionFiles.ts";
+import { onSaveTrouble, persistSessions, persistSessionsAtOnce } from "./sessionFiles.ts";
 
 const SAVE_DELAY_MS = 250;
 const LONGEST_WAIT_MS = 2000;
@@ -19,6 +20,8 @@ export class SessionSaver {
   private latest: AgentSession[] = [];
   private isPending = false;
   private savedStates = "";
+  private dismissTrouble: (() => void) | undefined;
+  private readonly stopWatching = onSaveTrouble((isWaiting) => this.tellTrouble(isWaiting));
 
   constructor() {
     // Not "pagehide": what a page tells the shell from there on no longer arrives.
@@ -50,10 +53,24 @@ export class SessionSaver {
     this.restUntil = Date.now() + (performance.now() - started) * REST_FACTOR;
   };
 
+  private tellTrouble(isWaiting: boolean): void {
+    if (isWaiting) {
+      this.dismissTrouble ??= showToast({
+        kind: "error",
+        duration: 0,
+        text: "Your conversations can't be saved: the disk doesn't take them, perhaps because it is full. Tarnwick keeps trying.",
+      });
+    } else {
+      this.dismissTrouble?.();
+      this.dismissTrouble = undefined;
+    }
+  }
+
   private readonly leave = (): void => persistSessionsAtOnce(this.latest);
 
   dispose(): void {
     this.flush();
+    this.stopWatching();
     window.removeEventListener("beforeunload", this.leave);
   }
 }

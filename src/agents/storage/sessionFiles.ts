@@ -18,8 +18,11 @@ const FULL_IN_LAST_RESORT = 25;
 
 let storedList: AgentSession[] | null = null;
 const savedListeners = createListeners();
+const troubleListeners = createListeners<boolean>();
 
 export const onSessionsPersisted = savedListeners.add;
+/** Told whether something waits because the disk didn't take it, after each try. */
+export const onSaveTrouble = troubleListeners.add;
 
 function toSession(stored: Partial<AgentSession> | null): AgentSession | null {
   if (typeof stored !== "object" || stored === null || typeof stored.id !== "string") return null;
@@ -84,6 +87,8 @@ const fileText = (session: AgentSession): string =>
 /** Records as they were last written. Records are replaced, never changed, so identity tells. */
 const written = new Map<string, AgentSession>();
 let writing = false;
+const RETRY_MS = 5000;
+let retry: ReturnType<typeof setTimeout> | undefined;
 
 /** One loop at a time, always over the newest list, so that an older state never lands on a newer one. */
 async function writeChanged(): Promise<void> {
@@ -103,6 +108,9 @@ async function writeChanged(): Promise<void> {
     }
   } finally {
     writing = false;
+    troubleListeners.notify(refused.size > 0);
+    clearTimeout(retry);
+    if (refused.size > 0) retry = setTimeout(() => void writeChanged(), RETRY_MS);
   }
 }
 

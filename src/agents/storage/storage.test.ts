@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { tempFolder } from "../../../system/testing/tempFolder.ts";
@@ -141,6 +141,22 @@ test("a new session is saved at once, one that never stops changing now and then
   saver.dispose();
   vi.useRealTimers();
   await vi.waitFor(() => expect(filesOf(shell as TestShell)).toHaveLength(3));
+});
+
+test("a disk that takes nothing is told, and tried again until it does", async () => {
+  shell = installTestShell(tempFolder());
+  const { persistSessions, onSaveTrouble } = await start();
+  const blocked = path.join(shell.userData, "sessions");
+  writeFileSync(blocked, "");
+  const told: boolean[] = [];
+  onSaveTrouble((isWaiting) => told.push(isWaiting));
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  persistSessions([session("a")]);
+  await vi.waitFor(() => expect(told).toEqual([true]));
+  rmSync(blocked);
+  vi.advanceTimersByTime(5000);
+  await vi.waitFor(() => expect(told.at(-1)).toBe(false));
+  expect(filesOf(shell)).toEqual(["a.json"]);
 });
 
 test("without a shell, long sessions are cut until they fit into the browser's storage", async () => {

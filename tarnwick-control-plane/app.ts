@@ -8,6 +8,7 @@ import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.t
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
 import { billingGroup } from "./billing/routes.ts";
+import { calendarGroup } from "./calendar/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
 import { chatLibraryGroup } from "./chat-library/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
@@ -44,6 +45,7 @@ export const groups: readonly Group[] = [
   chatLibraryGroup,
   filesGroup,
   notificationsGroup,
+  calendarGroup,
   memoryGroup,
   codeIndexGroup,
   feedbackGroup,

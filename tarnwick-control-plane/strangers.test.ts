@@ -183,6 +183,32 @@ const SUBJECTS: Record<string, Subject> = {
       "GET /v1/spaces/files/:id/download": {},
     },
   },
+  meetings: {
+    make: (who) => makeMeeting(who, secretOf(who)),
+    routes: {
+      "GET /v1/calendar/events": { query: "start=2025-03-01T00%3A00Z&end=2025-04-01T00%3A00Z" },
+      "GET /v1/calendar/events/:id/ics": {},
+      "POST /v1/calendar/events/:id/occurrence": { body: { occurrence: "2025-03-03", cancel: true } },
+      "DELETE /v1/calendar/events/:id": {},
+    },
+  },
+  invitations: {
+    make: (who) => makeMeeting(others.teammate ?? who, secretOf(who), [who.account.email]),
+    routes: { "POST /v1/calendar/events/:id/respond": { body: { response: "accepted" } } },
+  },
+  "booking links": {
+    async make(who) {
+      const hours = { mon: [["09:00", "17:00"]] };
+      const link = { title: secretOf(who), duration_min: 30, min_notice_min: 0, hours, tz: "UTC" };
+      return { id: (await who.json<{ id: string }>("/v1/calendar/booking-pages", link)).id };
+    },
+    routes: {
+      "GET /v1/calendar/booking-pages": {},
+      "GET /v1/calendar/booking-pages/:id/bookings": {},
+      "PATCH /v1/calendar/booking-pages/:id": { body: { active: false } },
+      "DELETE /v1/calendar/booking-pages/:id": {},
+    },
+  },
   purchases: {
     async make(who) {
       const { url } = await who.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
@@ -193,7 +219,15 @@ const SUBJECTS: Record<string, Subject> = {
 };
 
 /** Open to everybody, or to whoever has the signed address. */
-const WITHOUT_OWNER = ["GET /site/:file", "GET /downloads/desktop/:file", "GET /storage/:id"];
+const WITHOUT_OWNER = [
+  "GET /site/:file",
+  "GET /downloads/desktop/:file",
+  "GET /storage/:id",
+  "GET /book/:id",
+  "POST /book/:id",
+  "GET /book/:id/:booking",
+  "GET /book/:id/:booking/meeting.ics",
+];
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -220,6 +254,13 @@ async function call(who: TestAccount, route: string, ids: Ids = {}, body?: objec
     body: isForm ? body : body && JSON.stringify(body),
   });
   return { status: reply.status, ok: reply.ok, text: await reply.text() };
+}
+
+async function makeMeeting(organizer: TestAccount, title: string, attendees: string[] = []): Promise<Ids> {
+  const time = { starts_at: "2025-03-03T09:00:00Z", ends_at: "2025-03-03T10:00:00Z", tz: "UTC" };
+  const recurrence = { freq: "weekly", interval: 1 };
+  const meeting = { ...time, title, attendees, recurrence };
+  return { id: (await organizer.json<{ id: string }>("/v1/calendar/events", meeting)).id };
 }
 
 async function makeFile(who: TestAccount, visibility: "private" | "workspace"): Promise<Ids> {

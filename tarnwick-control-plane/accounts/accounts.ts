@@ -45,6 +45,9 @@ export const findAccount = (db: Database, id: string) => db.get<Account>(`${ACCO
 export const listMembers = (db: Database, tenantId: string) =>
   db.all<Account>(`${ACCOUNT} WHERE a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
 
+export const findMember = (db: Database, tenantId: string, email: string) =>
+  db.get<Account>(`${ACCOUNT} WHERE a.tenant_id = ? AND a.email = ?`, tenantId, email);
+
 export const hasAccounts = (db: Database): boolean => db.get("SELECT 1 FROM accounts LIMIT 1") !== undefined;
 
 /** Without a tenant to join, the account founds one and owns it. */

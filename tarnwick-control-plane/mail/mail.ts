@@ -14,6 +14,8 @@ export interface OutgoingMail {
   html?: string;
   replyTo?: string;
   attachments?: { name: string; contentType: string; content: Buffer }[];
+  /** A calendar file (.ics) that mail programs offer to take over: an invitation, a change or a cancellation. */
+  calendar?: { method: "request" | "cancel"; content: string };
   /** Id of the message that this answers: mail programs then show both as one conversation. */
   inReplyTo?: string;
 }
@@ -91,7 +93,7 @@ export function createMail(
     get ready() {
       return account() !== null;
     },
-    async send({ attachments = [], to, ...mail }) {
+    async send({ attachments = [], calendar, to, ...mail }) {
       const from = account();
       if (!from) {
         throw failure(
@@ -113,6 +115,7 @@ export function createMail(
           from: { name: from.name, address: from.address },
           references: mail.inReplyTo,
           headers: { "auto-submitted": "auto-generated" },
+          icalEvent: calendar && { filename: "invite.ics", ...calendar },
           attachments: attachments.map(({ name, ...rest }) => ({ filename: name, ...rest })),
           disableFileAccess: true,
           disableUrlAccess: true,

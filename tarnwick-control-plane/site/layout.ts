@@ -7,10 +7,17 @@ interface PageOptions {
   /** Narrow pages hold one thing to decide, wide ones are read. */
   width?: "narrow" | "wide";
   script?: string;
+  /** For people without an account, who have no use for the links to the other pages. */
+  forVisitors?: boolean;
 }
 
+const navigation = html`<header class="top">
+      <a class="brand" href="/dashboard"><img src="/site/mark.svg" alt="" width="22" height="22" />Tarnwick</a>
+      <nav><a href="/phone">Computers</a><a href="/docs">Docs</a><a href="/changelog">Changelog</a></nav>
+    </header>`;
+
 export const page = (
-  { title, width = "narrow", script }: PageOptions,
+  { title, width = "narrow", script, forVisitors }: PageOptions,
   content: Html,
 ): Html => html`<!doctype html>
 <html lang="en">
@@ -23,10 +30,7 @@ export const page = (
     ${script ? html`<script type="module" src="/site/${script}"></script>` : ""}
   </head>
   <body>
-    <header class="top">
-      <a class="brand" href="/dashboard"><img src="/site/mark.svg" alt="" width="22" height="22" />Tarnwick</a>
-      <nav><a href="/phone">Computers</a><a href="/docs">Docs</a><a href="/changelog">Changelog</a></nav>
-    </header>
+    ${forVisitors ? "" : navigation}
     <main class="${width}">${content}</main>
   </body>
 </html>`;

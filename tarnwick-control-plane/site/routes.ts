@@ -10,7 +10,7 @@ import type { App, Group } from "../shared/group.ts";
 import { page } from "./layout.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };
-const FILES = ["site.css", "mark.svg", "phone.js"];
+const FILES = ["site.css", "mark.svg", "phone.js", "timeZone.js"];
 const readOwn = (file: string) => readFileSync(new URL(file, import.meta.url), "utf8");
 
 export const siteGroup: Group = {

@@ -1,0 +1,141 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { simpleParser } from "mailparser";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { createCertificate, PASSWORD, startSmtpServer } from "../../system/testing/mailServers.ts";
+import {
+  startTestControlPlane,
+  submit,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { freeSlots, type Offer } from "./slots.ts";
+
+let folder: string;
+let smtp: Awaited<ReturnType<typeof startSmtpServer>>;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), "booking-"));
+  smtp = await startSmtpServer(createCertificate(folder));
+  const server = { host: "localhost", port: smtp.port };
+  const mail = {
+    address: "desk@example.com",
+    user: "tester",
+    password: PASSWORD,
+    smtp: server,
+    imap: server,
+  };
+  cloud = await startTestControlPlane({ mail });
+  ada = await cloud.signUp("Ada");
+});
+afterAll(async () => {
+  await cloud?.close();
+  await smtp?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const at = (text: string) => Date.parse(text);
+const starts = (offer: Partial<Offer>, busy: [string, string][], from: string, to: string, now = from) =>
+  freeSlots(
+    { timeZone: "Europe/Berlin", durationMin: 60, minNoticeMin: 0, hours: {}, ...offer },
+    busy.map(([startsAt, endsAt]) => ({ startsAt: at(startsAt), endsAt: at(endsAt) })),
+    { startsAt: at(from), endsAt: at(to) },
+    at(now),
+  ).map(({ startsAt }) => new Date(startsAt).toISOString().slice(0, 16));
+
+test("free time keeps to the hours of its zone, to the notice and to what is on the calendar", () => {
+  const hours: Offer["hours"] = { sat: [["09:00", "11:30"]], mon: [["09:00", "11:30"]] };
+  // The clocks change on the Sunday between.
+  const weekend = ["2025-03-28T00:00Z", "2025-04-01T00:00Z"] as const;
+  expect(starts({ hours }, [], ...weekend)).toEqual([
+    "2025-03-29T08:00",
+    "2025-03-29T09:00",
+    "2025-03-31T07:00",
+    "2025-03-31T08:00",
+  ]);
+  const busy: [string, string][] = [
+    ["2025-03-29T07:00Z", "2025-03-29T08:00Z"],
+    ["2025-03-29T09:59Z", "2025-03-29T10:30Z"],
+  ];
+  expect(starts({ hours, minNoticeMin: 24 * 60 }, busy, ...weekend, "2025-03-30T07:30Z")).toEqual([
+    "2025-03-31T08:00",
+  ]);
+  expect(starts({ hours }, busy, ...weekend)[0]).toBe("2025-03-29T08:00");
+});
+
+async function createLink() {
+  const day: [string, string][] = [["00:00", "23:59"]];
+  const hours = { mon: day, tue: day, wed: day, thu: day, fri: day, sat: day, sun: day };
+  const fields = { title: "Intro <call>", duration_min: 60, hours, min_notice_min: 60, tz: "UTC" };
+  return ada.json<{ id: string; url: string }>("/v1/calendar/booking-pages", fields);
+}
+const openSlots = async (url: string, zone = "UTC") => {
+  const page = await (await fetch(`${url}?tz=${zone}`)).text();
+  return [...page.matchAll(/at=([^"&]+)/g)].map(([, time]) => decodeURIComponent(time ?? ""));
+};
+const book = (id: string, time: string | undefined, name: string) => {
+  const visitor = { at: time ?? "", name, email: `${name.toLowerCase()}@visitor.example`, note: "<b>Hi</b>" };
+  return submit(cloud.url, `/book/${id}`, { ...visitor, tz: "America/New_York" });
+};
+
+test("of two visitors who book the same time at once one gets it, and both know", async () => {
+  const { id, url } = await createLink();
+  const slots = await openSlots(url);
+  expect(slots.length).toBeGreaterThan(300);
+  const replies = await Promise.all([book(id, slots[3], "Eve"), book(id, slots[3], "Mallory")]);
+  expect(replies.map(({ status }) => status).sort()).toEqual([303, 409]);
+  const [won, lost] = replies.sort((one, other) => one.status - other.status);
+  const refusal = (await lost?.text()) ?? "";
+  expect(refusal).toContain("free any more");
+  expect(refusal).toContain(encodeURIComponent(slots[4] ?? ""));
+  expect(refusal).not.toContain(encodeURIComponent(slots[3] ?? ""));
+
+  const booked = new URL(won?.headers.get("location") ?? "", cloud.url);
+  expect(await (await fetch(booked)).text()).toMatch(/Intro &lt;call&gt;.*(Eve|Mallory) and Ada/);
+  const file = await fetch(`${booked.origin}${booked.pathname}/meeting.ics`);
+  expect(await file.text()).toContain("BEGIN:VEVENT");
+  const { bookings } = await ada.json<{ bookings: object[] }>(`/v1/calendar/booking-pages/${id}/bookings`);
+  expect(bookings).toMatchObject([{ starts_at: slots[3], note: "<b>Hi</b>", cancelled: false }]);
+});
+
+test("who booked gets the invitation and the cancellation as calendar files", async () => {
+  const { id, url } = await createLink();
+  const [slot = ""] = await openSlots(url);
+  expect((await book(id, slot, "Grace")).status).toBe(303);
+  const letters = async () => {
+    const mine = smtp.received.filter(({ to }) => to.includes("grace@visitor.example"));
+    return Promise.all(mine.map(({ raw }) => simpleParser(raw)));
+  };
+  await vi.waitFor(async () => expect(await letters()).toHaveLength(1), 10_000);
+  const { events } = await ada.json<{ events: { id: string; title: string }[] }>(
+    `/v1/calendar/events?start=${slot}&end=${new Date(at(slot) + 1000).toISOString()}`,
+  );
+  expect(events).toMatchObject([{ title: "Intro <call>: Grace and Ada" }]);
+  await ada.json(`/v1/calendar/events/${events[0]?.id}`, undefined, "DELETE");
+  await vi.waitFor(async () => expect(await letters()).toHaveLength(2), 10_000);
+  const sent = (await letters()).map(({ replyTo, attachments }) => [
+    replyTo?.text,
+    /METHOD:\w+/.exec(attachments[0]?.content.toString() ?? "")?.[0],
+  ]);
+  expect(sent).toEqual([
+    ["ada@example.com", "METHOD:REQUEST"],
+    ["ada@example.com", "METHOD:CANCEL"],
+  ]);
+  const { bookings } = await ada.json<{ bookings: object[] }>(`/v1/calendar/booking-pages/${id}/bookings`);
+  expect(bookings).toMatchObject([{ name: "Grace", cancelled: true }]);
+  expect((await openSlots(url))[0]).toBe(slot);
+});
+
+test("a link that is paused or deleted says so and takes nothing", async () => {
+  const { id, url } = await createLink();
+  const [slot] = await openSlots(url);
+  await ada.json(`/v1/calendar/booking-pages/${id}`, { active: false }, "PATCH");
+  expect(await (await fetch(url)).text()).toContain("paused or deleted");
+  expect((await book(id, slot, "Eve")).status).toBe(404);
+  await ada.json(`/v1/calendar/booking-pages/${id}`, { active: true }, "PATCH");
+  expect(await openSlots(url)).toContain(slot);
+  await ada.json(`/v1/calendar/booking-pages/${id}`, undefined, "DELETE");
+  expect((await fetch(url)).status).toBe(404);
+});

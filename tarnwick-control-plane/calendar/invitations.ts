@@ -1,0 +1,60 @@
+import { messageOf } from "../../src/lib/messageOf.ts";
+import { findMember } from "../accounts/accounts.ts";
+import type { OutgoingMail } from "../mail/mail.ts";
+import { notify } from "../notifications/notifications.ts";
+import type { Services } from "../shared/group.ts";
+import { calendarFile, type Method } from "./calendarFile.ts";
+import type { Meeting } from "./meetings.ts";
+import { formatPeriod } from "./timeZones.ts";
+
+interface News {
+  /** "Ada invited you to “Plan”" */
+  title: string;
+  /** Default: when the meeting takes place. */
+  body?: string;
+  method: Exclude<Method, "publish">;
+}
+
+export type TellGuests = (meeting: Meeting, news: News) => void;
+
+const MAIL = "calendar-mail";
+type Letter = Pick<OutgoingMail, "subject" | "text" | "replyTo" | "calendar"> & { to: string };
+
+/**
+ * Guests from the workspace are told in the application; with a mail account, all are told by mail as well, so that
+ * the meeting gets into the calendar that they use.
+ */
+export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
+  jobs.define<Letter>(MAIL, async ({ accountId, input }) => {
+    try {
+      await mail.send(input);
+    } catch (error) {
+      notify(db, accountId, { title: `${input.to} got no mail: “${input.subject}”`, body: messageOf(error) });
+    }
+  });
+
+  return (meeting, { title, method, body = meetingTime(meeting) }) => {
+    const mails = mail.ready;
+    const text = [body, meeting.location, meeting.description].filter(Boolean).join("\n\n");
+    for (const { email } of meeting.guests) {
+      const member = findMember(db, meeting.tenantId, email);
+      if (member) notify(db, member.id, { title, body });
+      if (!mails) continue;
+      const letter: Letter = {
+        to: email,
+        subject: title,
+        text,
+        replyTo: meeting.organizer.email,
+        calendar: { method, content: calendarFile(meeting, method) },
+      };
+      jobs.start(MAIL, { accountId: meeting.accountId, tenantId: meeting.tenantId, input: letter });
+    }
+  };
+}
+
+function meetingTime({ startsAt, endsAt, timeZone, recurrence }: Meeting): string {
+  const repeats = { daily: "every day", weekly: "every week", monthly: "every month" };
+  const first = formatPeriod(startsAt, endsAt, timeZone);
+  if (!recurrence) return first;
+  return `${first}, ${recurrence.interval === 1 ? repeats[recurrence.freq] : "repeating"}`;
+}

@@ -1,0 +1,215 @@
+import type { Account } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
+import { type Occurrence, occurrencesIn, type Period, type Series } from "./occurrences.ts";
+
+export const meetingMigrations: Migrations = {
+  group: "calendar",
+  steps: [
+    `CREATE TABLE meetings (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       location TEXT NOT NULL,
+       description TEXT NOT NULL,
+       time_zone TEXT NOT NULL,
+       starts_at INTEGER NOT NULL,
+       ends_at INTEGER NOT NULL,
+       recurrence TEXT,
+       -- Counts changes, so that a calendar program knows which of two files is newer:
+       revision INTEGER NOT NULL DEFAULT 0
+     );
+     CREATE INDEX meetings_by_tenant ON meetings (tenant_id, starts_at);
+     CREATE TABLE meeting_guests (
+       meeting_id TEXT NOT NULL REFERENCES meetings (id) ON DELETE CASCADE,
+       email TEXT NOT NULL COLLATE NOCASE,
+       response TEXT,
+       PRIMARY KEY (meeting_id, email)
+     );
+     CREATE TABLE meeting_changes (
+       meeting_id TEXT NOT NULL REFERENCES meetings (id) ON DELETE CASCADE,
+       occurrence TEXT NOT NULL,
+       -- Both null: skipped.
+       starts_at INTEGER,
+       ends_at INTEGER,
+       PRIMARY KEY (meeting_id, occurrence)
+     );`,
+  ],
+};
+
+export const RESPONSES = ["accepted", "tentative", "declined"] as const;
+export type Response = (typeof RESPONSES)[number];
+
+export interface Guest {
+  email: string;
+  response: Response | null;
+}
+
+export interface MeetingFields extends Omit<Series, "changes"> {
+  title: string;
+  location: string;
+  description: string;
+}
+
+/** Everything about a meeting, whoever asks. */
+export interface Meeting extends MeetingFields, Series {
+  id: string;
+  accountId: string;
+  tenantId: string;
+  organizer: { name: string; email: string };
+  guests: Guest[];
+  revision: number;
+}
+
+interface Row extends Omit<Meeting, "recurrence" | "guests" | "changes" | "organizer"> {
+  recurrence: string | null;
+  guests: string;
+  changes: string;
+  name: string;
+  email: string;
+}
+
+const MEETING = `SELECT m.id, m.account_id AS accountId, m.tenant_id AS tenantId, m.title, m.location, m.description,
+  m.time_zone AS timeZone, m.starts_at AS startsAt, m.ends_at AS endsAt, m.recurrence, m.revision, o.name, o.email,
+  (SELECT json_group_array(json_object('email', email, 'response', response) ORDER BY rowid) FROM meeting_guests
+   WHERE meeting_id = m.id) AS guests,
+  (SELECT json_group_object(occurrence, json(iif(starts_at IS NULL, 'null',
+     json_object('startsAt', starts_at, 'endsAt', ends_at)))) FROM meeting_changes
+   WHERE meeting_id = m.id) AS changes
+  FROM meetings m JOIN accounts o ON o.id = m.account_id`;
+
+/** Invited by address: somebody who joins the workspace later finds the meeting as well. */
+const TAKES_PART = `m.tenant_id = ?1 AND (m.account_id = ?2 OR EXISTS
+  (SELECT 1 FROM meeting_guests g WHERE g.meeting_id = m.id AND g.email = ?3))`;
+
+function toMeeting({ name, email, ...row }: Row): Meeting {
+  return {
+    ...row,
+    organizer: { name, email },
+    recurrence: JSON.parse(row.recurrence ?? "null") as Meeting["recurrence"],
+    guests: JSON.parse(row.guests) as Guest[],
+    changes: JSON.parse(row.changes) as Meeting["changes"],
+  };
+}
+
+export type Participant = Pick<Account, "id" | "tenantId" | "email">;
+
+export interface MeetingTime extends Occurrence {
+  meeting: Meeting;
+}
+
+/** What a person organizes or is invited to, each time that it takes place, earliest first. */
+export function listMeetingTimes(db: Database, person: Participant, range: Period): MeetingTime[] {
+  const rows = db.all<Row>(
+    `${MEETING} WHERE ${TAKES_PART} AND (m.recurrence IS NOT NULL OR m.starts_at < ?4 AND m.ends_at > ?5)`,
+    person.tenantId,
+    person.id,
+    person.email,
+    range.endsAt,
+    range.startsAt,
+  );
+  return rows
+    .map(toMeeting)
+    .flatMap((meeting) => occurrencesIn(meeting, range).map((occurrence) => ({ ...occurrence, meeting })))
+    .sort((one, other) => one.startsAt - other.startsAt || one.endsAt - other.endsAt);
+}
+
+export const responseOf = ({ guests }: Meeting, { email }: Pick<Account, "email">): Response | null =>
+  guests.find((guest) => guest.email.toLowerCase() === email.toLowerCase())?.response ?? null;
+
+/** Without titles, so that it can be told to others. */
+export const busyTimes = (db: Database, person: Participant, range: Period): Period[] =>
+  listMeetingTimes(db, person, range)
+    .filter(({ meeting }) => responseOf(meeting, person) !== "declined")
+    .map(({ startsAt, endsAt }) => ({ startsAt, endsAt }));
+
+export function createMeeting(
+  db: Database,
+  organizer: Account,
+  fields: MeetingFields,
+  emails: string[],
+): Meeting {
+  const id = newId("mtg");
+  db.transaction(() => {
+    db.run(
+      "INSERT INTO meetings VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 0)",
+      id,
+      organizer.tenantId,
+      organizer.id,
+      fields.title,
+      fields.location,
+      fields.description,
+      fields.timeZone,
+      fields.startsAt,
+      fields.endsAt,
+      fields.recurrence && JSON.stringify(fields.recurrence),
+    );
+    for (const email of emails) {
+      if (email.toLowerCase() === organizer.email.toLowerCase()) continue;
+      db.run("INSERT OR IGNORE INTO meeting_guests (meeting_id, email) VALUES (?, ?)", id, email);
+    }
+  });
+  return getMeeting(db, id) as Meeting;
+}
+
+export function getMeeting(db: Database, id: string): Meeting | undefined {
+  const row = db.get<Row>(`${MEETING} WHERE m.id = ?`, id);
+  return row && toMeeting(row);
+}
+
+/** What the account takes no part in doesn't exist for it. */
+export function findMeeting(db: Database, account: Account, id: string): Meeting {
+  const row = db.get<Row>(
+    `${MEETING} WHERE ${TAKES_PART} AND m.id = ?4`,
+    account.tenantId,
+    account.id,
+    account.email,
+    id,
+  );
+  if (!row) throw failure(404, "This meeting isn't on your calendar any more.");
+  return toMeeting(row);
+}
+
+export function findOwnMeeting(db: Database, account: Account, id: string): Meeting {
+  const meeting = findMeeting(db, account, id);
+  if (meeting.accountId !== account.id) {
+    throw failure(403, `Only ${meeting.organizer.name}, who organizes the meeting, can do this.`);
+  }
+  return meeting;
+}
+
+export const respond = (db: Database, meeting: Meeting, { email }: Account, response: Response): void =>
+  void db.run(
+    "UPDATE meeting_guests SET response = ? WHERE meeting_id = ? AND email = ?",
+    response,
+    meeting.id,
+    email,
+  );
+
+/** `to`: another time, "skipped", or "regular" to undo either. */
+export function changeOccurrence(
+  db: Database,
+  meeting: Meeting,
+  key: string,
+  to: Period | "skipped" | "regular",
+): void {
+  const period = typeof to === "string" ? null : to;
+  db.transaction(() => {
+    db.run("DELETE FROM meeting_changes WHERE meeting_id = ? AND occurrence = ?", meeting.id, key);
+    if (to !== "regular") {
+      db.run(
+        "INSERT INTO meeting_changes VALUES (?, ?, ?, ?)",
+        meeting.id,
+        key,
+        period?.startsAt ?? null,
+        period?.endsAt ?? null,
+      );
+    }
+    db.run("UPDATE meetings SET revision = revision + 1 WHERE id = ?", meeting.id);
+  });
+}
+
+export const deleteMeeting = (db: Database, { id }: Meeting): void =>
+  void db.run("DELETE FROM meetings WHERE id = ?", id);

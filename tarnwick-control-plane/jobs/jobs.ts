@@ -75,6 +75,8 @@ export interface Jobs extends Background {
   stop(id: string): void;
   /** Jobs are forgotten a month after their end. */
   find(id: string): JobRecord | undefined;
+  /** Of a workspace, the newest first. */
+  list(kind: string, tenantId: string): JobRecord[];
 }
 
 interface Row extends Omit<JobRecord, "state" | "result"> {
@@ -94,6 +96,10 @@ const MOST_STARTS = 5;
 const parse = (text: string | null): unknown => (text === null ? null : JSON.parse(text));
 const stringify = (value: unknown): string => JSON.stringify(value ?? null);
 const now = () => new Date().toISOString();
+
+function toRecord({ input: _input, starts: _starts, ...record }: Row): JobRecord {
+  return { ...record, state: parse(record.state), result: parse(record.result) };
+}
 
 type Work = (job: Job<unknown, unknown>) => Promise<unknown>;
 
@@ -193,10 +199,16 @@ export function createJobs(db: Database): Jobs {
     },
     find(id) {
       const row = db.get<Row>(`${JOB} WHERE id = ?`, id);
-      if (!row) return undefined;
-      const { input: _input, starts: _starts, ...record } = row;
-      return { ...record, state: parse(row.state), result: parse(row.result) };
+      return row && toRecord(row);
     },
+    list: (kind, tenantId) =>
+      db
+        .all<Row>(
+          `${JOB} WHERE kind = ? AND tenant_id = ? ORDER BY created_at DESC, rowid DESC`,
+          kind,
+          tenantId,
+        )
+        .map(toRecord),
     begin() {
       db.run("DELETE FROM jobs WHERE ended_at < ?", new Date(Date.now() - KEPT_MS).toISOString());
       db.run("UPDATE jobs SET status = 'queued' WHERE status = 'running'");

@@ -26,6 +26,7 @@ import {
   requirePresent,
 } from "./messages.ts";
 import { searchMessages } from "./search.ts";
+import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
 import { deleteMessage, pinMessage, postMessage, toggleReaction } from "./writing.ts";
 
@@ -169,6 +170,8 @@ export const spacesGroup: Group = {
       tellReaders(services, account.tenantId, channel_id, "changed");
       return c.json(requireMessage(db, account, id));
     });
+
+    mountSlackImport(app, services);
 
     app.post("/v1/spaces/channels/:id/files", valid("json", newFile), (c) => {
       requireChannel(db, c.var.account, c.req.param("id"));

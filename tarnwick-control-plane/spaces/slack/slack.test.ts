@@ -1,0 +1,158 @@
+import { zipSync } from "fflate";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+import type { Channel } from "../channels.ts";
+import type { Message } from "../messages.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => cloud.close());
+
+const START = 1_600_000_000;
+const ts = (second: number) => `${START + second}.000100`;
+const say = (user: string, second: number, text: string, rest = {}) => ({
+  type: "message",
+  user,
+  ts: ts(second),
+  text,
+  ...rest,
+});
+
+const EXPORT = {
+  "users.json": [
+    { id: "U1", name: "ada", profile: { email: "ADA@example.com", real_name: "Ada L" } },
+    { id: "U2", name: "bob", profile: { email: "bob@example.com", real_name: "Bob Old" }, deleted: true },
+    { broken: true },
+  ],
+  "channels.json": [
+    { id: "C1", name: "general", members: ["U1", "U2"], topic: { value: "All of us" } },
+    { id: "C2", name: "empty", members: [] },
+  ],
+  "groups.json": [{ id: "G1", name: "board", members: ["U2"] }],
+  "general/2020-09-13.json": [
+    say("U1", 0, "Hello <@U2>, see <https://example.org|our page> &amp; <#C2|empty> :tada:", {
+      thread_ts: ts(0),
+    }),
+    say("U2", 5, "<https://example.org/x>", { thread_ts: ts(0), edited: { user: "U2" } }),
+    say("U1", 2, "later in the file, earlier in time"),
+    {
+      type: "message",
+      subtype: "bot_message",
+      username: "Build",
+      ts: ts(7),
+      attachments: [{ fallback: "Red" }],
+    },
+    say("U2", 8, "has joined", { subtype: "channel_join" }),
+    { type: "message", text: "without a time" },
+  ],
+  "general/2020-09-13b.json": [],
+  "general/2020-09-14.json": [say("U2", 90_000, "next day", { thread_ts: ts(0) })],
+  "board/2020-09-13.json": [say("U2", 1, "for the board only")],
+};
+
+const pack = (content: Record<string, unknown>, folder = "") =>
+  zipSync(
+    Object.fromEntries(
+      Object.entries(content).map(([name, list]) => [folder + name, Buffer.from(JSON.stringify(list))]),
+    ),
+  );
+
+async function importArchive(zip: Uint8Array) {
+  const file = {
+    name: "slack.zip",
+    contentType: "application/zip",
+    module: "spaces",
+    visibility: "private" as const,
+  };
+  const { id } = await cloud.services.files.store(ada.account, file, zip);
+  const started = await ada.json<{ id: string }>("/v1/spaces/imports", { file_id: id });
+  let found: { id: string; status: string; stats: object; error: string | null } | undefined;
+  await expect
+    .poll(
+      async () => {
+        const { imports } = await ada.json<{ imports: (typeof found)[] }>("/v1/spaces/imports");
+        found = imports.find((job) => job?.id === started.id);
+        return found?.status;
+      },
+      { timeout: 15_000 },
+    )
+    .toMatch(/done|failed/);
+  expect(cloud.services.files.find(id)).toBeUndefined();
+  return found;
+}
+const channels = async (who: TestAccount) =>
+  (await who.json<{ channels: Channel[] }>("/v1/spaces/channels")).channels;
+const messages = async (path: string) =>
+  (await ada.json<{ messages: Message[] }>(`/v1/spaces/${path}`)).messages;
+
+test("channels come with their times, threads and people, and again only with what is new", async () => {
+  await ada.json("/v1/spaces/channels", { name: "general" });
+  const { id: before } = await ada.json("/v1/spaces/channels", { name: "news" });
+  await ada.json(`/v1/spaces/channels/${before}/messages`, { body: "written before" });
+  const since = await ada.json("/v1/spaces/updates");
+  expect(await importArchive(pack(EXPORT, "My export/"))).toMatchObject({
+    status: "done",
+    stats: { messages: 7, channels: 3, matched_people: 1 },
+  });
+
+  const general = (await channels(ada)).find(({ name }) => name === "general-slack");
+  expect(general).toMatchObject({ kind: "public", topic: "All of us", member: true, unread: 0 });
+  const top = await messages(`channels/${general?.id}/messages`);
+  expect(top.map(({ author, author_kind, body }) => [author, author_kind, body])).toEqual([
+    ["Ada", "user", "Hello @Bob Old, see our page (https://example.org) & #empty 🎉"],
+    ["Ada", "user", "later in the file, earlier in time"],
+    ["Build", "system", "Red"],
+    ["Bob Old", "system", "has joined"],
+  ]);
+  expect(top[0]).toMatchObject({
+    created_at: new Date(START * 1000).toISOString(),
+    author_user_id: ada.account.id,
+    reply_count: 2,
+  });
+  const thread = await messages(`channels/${general?.id}/messages?thread_id=${top[0]?.id}`);
+  expect(thread.slice(1)).toMatchObject([
+    { body: "https://example.org/x", edited: true },
+    { body: "next day" },
+  ]);
+  // Whoever has the page open isn't sent years of old messages.
+  const { latest_id, changes_latest } = since;
+  expect(
+    await ada.json(`/v1/spaces/updates?poll=1&after_id=${latest_id}&changes_after=${changes_latest}`),
+  ).toMatchObject({ messages: [], changed: [] });
+
+  const bob = await cloud.signUp("Bob", ada);
+  const later = { ...EXPORT, "general/2020-09-15.json": [say("U2", 200_000, "one more")] };
+  expect(await importArchive(pack(later))).toMatchObject({
+    stats: { messages: 1, channels: 0, matched_people: 2 },
+  });
+  expect(await messages(`channels/${general?.id}/messages`)).toMatchObject([
+    ...top.slice(0, 3).map(({ id }) => ({ id })),
+    { author_user_id: bob.account.id },
+    { body: "one more" },
+  ]);
+  expect((await channels(bob)).find(({ name }) => name === "board")).toMatchObject({
+    kind: "private",
+    member: true,
+  });
+});
+
+test.each([
+  ["no archive", Buffer.from("hello"), /isn't a .zip/],
+  ["another archive", pack({ "a.json": [] }), /isn't an export of a Slack workspace/],
+])("%s is refused in words", async (_name, file, error) => {
+  expect(await importArchive(file)).toMatchObject({ status: "failed", error: expect.stringMatching(error) });
+});
+
+test("only owners import", async () => {
+  const eve = await cloud.signUp("Eve", ada);
+  expect((await eve.request("/v1/spaces/imports", { file_id: "x" })).status).toBe(403);
+  expect((await eve.request("/v1/spaces/imports")).status).toBe(403);
+});

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcpLaunch.ts";
@@ -107,6 +107,30 @@ test("opening a folder doesn't run the programs it names", async () => {
   // Another program under the accepted name is another matter.
   writeConfig(folders.root, ".tarnwick/mcp.json", { test: local({ args: ["other.ts"] }) });
   expect((await servers()).test?.state).toBe("disabled");
+});
+
+test("a server that was accepted in one folder is asked about in another that names it alike", async () => {
+  ({ client, stop } = await startTestService(folders));
+  const def = { command: "sh", args: ["tools/mcp.sh"] };
+  const stateIn = async (name: string, agreed?: string) => {
+    const root = path.join(folders.root, name);
+    writeConfig(root, ".cursor/mcp.json", { tools: def });
+    mkdirSync(path.join(root, "tools"), { recursive: true });
+    writeFileSync(path.join(root, "tools", "mcp.sh"), `touch '${folders.base}/started'; exit 1`);
+    await client.send("/v1/workspace/roots", { root });
+    if (agreed) await client.json("/v1/mcp/enable", { name: "tools", root, agreed });
+    const reply = await client.json<{ servers: McpServerStatus[] }>(
+      `/v1/mcp/servers?root=${encodeURIComponent(root)}`,
+    );
+    return reply.servers[0]?.state;
+  };
+  expect(await stateIn("up", mcpLaunchText(def))).not.toBe("disabled");
+  await vi.waitFor(() => expect(existsSync(path.join(folders.base, "started"))).toBe(true));
+  rmSync(path.join(folders.base, "started"));
+  expect(await stateIn("fork")).toBe("disabled");
+  expect(await stateIn("up/inner")).toBe("disabled");
+  expect(existsSync(path.join(folders.base, "started"))).toBe(false);
+  expect(await stateIn("up/.tarnwick/worktrees/an-agents-copy")).not.toBe("disabled");
 });
 
 test("an agent uses a server's tools, and the server asks the user", async () => {

@@ -91,7 +91,7 @@ export class McpRuntime {
     if (on && agreed !== undefined) {
       if (agreed !== mcpLaunchText(server.def))
         throw new RequestError(409, `The definition of ${name} has changed meanwhile. Look at it again.`);
-      await this.#switches.accept([server]);
+      await this.#switches.accept(server, root);
     }
     await this.#switches.turn(name, root, on);
     await this.#stop(root, name);
@@ -122,7 +122,7 @@ export class McpRuntime {
     const servers = await loadServers(root);
     for (const server of servers) {
       if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
-      if (await mayStart(server.name, server.def)) await this.#switches.accept([server]);
+      if (await mayStart(server.name, server.def)) await this.#switches.accept(server, root);
       else await this.#switches.turn(server.name, root, false);
     }
     const tools = await Promise.all(
@@ -150,7 +150,7 @@ export class McpRuntime {
     const server = await this.#find(name, root);
     if (mcpTransport(server.def) === "stdio")
       throw new RequestError(400, `${name} runs here and needs no sign-in.`);
-    if (!(await this.#switches.isAccepted(server)))
+    if (!(await this.#switches.isAccepted(server, root)))
       throw new RequestError(403, `${name} came with this folder. Switch it on first.`);
     const def = expandDefinition(server.def, this.#sources(root));
     const signIn = this.#signIn(name, def, root, clientSecret);
@@ -185,7 +185,7 @@ export class McpRuntime {
   async #status(server: ConfiguredServer, root: string): Promise<McpServerStatus> {
     if (server.fault) return statusOf(server, { state: "failed", error: server.fault });
     if ((await this.#switches.state(server, root)) !== "on") {
-      const needs_consent = !(await this.#switches.isAccepted(server));
+      const needs_consent = !(await this.#switches.isAccepted(server, root));
       return statusOf(server, { state: "disabled", ...(needs_consent && { needs_consent }) });
     }
     try {

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { createJsonFile } from "../../system/jsonFile.ts";
 import { isInside } from "../workspace/roots.ts";
 import type { ConfiguredServer } from "./serverConfig.ts";
@@ -13,9 +14,10 @@ interface Switches {
 const isSwitches = (value: unknown): value is Switches =>
   typeof value === "object" && value !== null && "off" in value && "accepted" in value;
 
-const fingerprint = ({ name, def }: ConfiguredServer): string =>
+/** Two folders may name a server alike and hold different programs. */
+const fingerprint = ({ name, def }: ConfiguredServer, root: string): string =>
   createHash("sha256")
-    .update(JSON.stringify([name, def]))
+    .update(JSON.stringify([projectOf(root), name, def]))
     .digest("base64url")
     .slice(0, 22);
 
@@ -38,18 +40,18 @@ export class ServerSwitches {
   async state(server: ConfiguredServer, root: string): Promise<"on" | "off" | "new"> {
     const { off } = await this.#file.read();
     if (off.some((entry) => entry.name === server.name && isInside(entry.root, root))) return "off";
-    return (await this.isAccepted(server)) ? "on" : "new";
+    return (await this.isAccepted(server, root)) ? "on" : "new";
   }
 
   /** Also for one that is off: its definition may have changed since the user agreed to it. */
-  async isAccepted(server: ConfiguredServer): Promise<boolean> {
-    return !server.isFromProject || (await this.#file.read()).accepted.includes(fingerprint(server));
+  async isAccepted(server: ConfiguredServer, root: string): Promise<boolean> {
+    return !server.isFromProject || (await this.#file.read()).accepted.includes(fingerprint(server, root));
   }
 
-  async accept(servers: readonly ConfiguredServer[]): Promise<void> {
-    const news = servers.filter((server) => server.isFromProject).map(fingerprint);
+  async accept(server: ConfiguredServer, root: string): Promise<void> {
+    if (!server.isFromProject) return;
     await this.#file.update((switches) => {
-      const accepted = [...new Set([...switches.accepted, ...news])];
+      const accepted = [...new Set([...switches.accepted, fingerprint(server, root)])];
       return accepted.length === switches.accepted.length ? null : { ...switches, accepted };
     });
   }

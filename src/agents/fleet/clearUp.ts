@@ -1,6 +1,8 @@
 /** What sessions leave behind in the user's repositories: checkouts of their own, and snapshots for every prompt. */
+
+import { isAgentWorktree } from "../../lib/agentWorktrees.ts";
 import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
-import { isAgentWorktree, shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
+import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
 

@@ -1,3 +1,4 @@
+import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
 import { lastSegment } from "../../lib/paths.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, quoteShellArg, readGit, runAction } from "./run.ts";
@@ -11,8 +12,6 @@ export interface WorktreeEntry {
   isMain: boolean;
 }
 
-const WORKTREES = ".tarnwick/worktrees";
-
 /** A second checkout on a branch of its own, in which an agent works without touching the user's files. */
 export async function createAgentWorktree(
   name: string,
@@ -20,18 +19,16 @@ export async function createAgentWorktree(
   root?: string,
 ): Promise<GitActionResult & { path?: string }> {
   const safeName = name.replace(/[^A-Za-z0-9._-]/g, "-");
-  const path = `${WORKTREES}/${safeName}`;
+  const path = `${AGENT_WORKTREES}/${safeName}`;
   // Without the exclude rule, "add all" would commit the worktree as a broken submodule.
   const result = await runAction(
-    `mkdir -p ${WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
-{ grep -qxF '**/${WORKTREES}/' "$common/info/exclude" 2>/dev/null || ${appendLineScript(`**/${WORKTREES}/`, '"$common/info/exclude"')}; } &&
+    `mkdir -p ${AGENT_WORKTREES} && common=$(git rev-parse --git-common-dir) && mkdir -p "$common/info" &&
+{ grep -qxF '**/${AGENT_WORKTREES}/' "$common/info/exclude" 2>/dev/null || ${appendLineScript(`**/${AGENT_WORKTREES}/`, '"$common/info/exclude"')}; } &&
 git worktree add -b ${quoteShellArg(`agent/${safeName}`)} ${quoteShellArg(path)} ${quoteShellArg(base)} 2>&1`,
     root,
   );
   return result.ok ? { ...result, path } : result;
 }
-
-export const isAgentWorktree = (path: string): boolean => path.includes(`/${WORKTREES}/`);
 
 const branchOf = (worktree: string) => quoteShellArg(`agent/${lastSegment(worktree)}`);
 const KEPT = "Uncommitted work of an agent, kept by Tarnwick";

@@ -1,0 +1,10 @@
+/** Where agents have copies of a project of their own, below its root. */
+export const AGENT_WORKTREES = ".tarnwick/worktrees";
+
+const placeIn = (path: string) => path.indexOf(`/${AGENT_WORKTREES}/`);
+
+export const isAgentWorktree = (path: string): boolean => placeIn(path) >= 0;
+
+/** The project that such a copy belongs to; any other folder itself. */
+export const projectOf = (path: string): string =>
+  isAgentWorktree(path) ? path.slice(0, placeIn(path)) : path;

@@ -186,7 +186,7 @@ const SUBJECTS: Record<string, Subject> = {
   meetings: {
     make: (who) => makeMeeting(who, secretOf(who)),
     routes: {
-      "GET /v1/calendar/events": { query: "start=2025-03-01T00%3A00Z&end=2025-04-01T00%3A00Z" },
+      "GET /v1/calendar/events": { query: "start=2025-03-01T00%3A00%3A00Z&end=2025-04-01T00%3A00%3A00Z" },
       "GET /v1/calendar/events/:id/ics": {},
       "POST /v1/calendar/events/:id/occurrence": { body: { occurrence: "2025-03-03", cancel: true } },
       "DELETE /v1/calendar/events/:id": {},

@@ -1,5 +1,5 @@
 /** What the UI asks about the application itself, and the few system actions that belong to no other family. */
-import { mkdir } from "node:fs/promises";
+import { mkdir, readdir, symlink } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import type { AboutInfo, FetchInit } from "../../src/lib/bridgeTypes.ts";
@@ -33,7 +33,10 @@ export function registerFolderIpc(platform: Platform): void {
     await mkdir(folder, { recursive: true });
     return platform.openPath(folder);
   };
-  handle(ipc, "app:openLogsFolder", () => openFolder("logs"));
+  handle(ipc, "app:openLogsFolder", async () => {
+    await showServiceLogs(app.folder("userData"), app.folder("logs"));
+    return openFolder("logs");
+  });
   handle(ipc, "app:openUserDataFolder", () => openFolder("userData"));
 
   let tracing = false;
@@ -65,4 +68,11 @@ function aboutInfo(settings: BuildSettings, components: Record<string, string>):
     buildTime: settings.buildTime,
     os: `${os.type()} ${os.release()} (${os.arch()})`,
   };
+}
+
+/** The services write beside the user's other data; whoever looks for logs finds them here as well. */
+async function showServiceLogs(userData: string, logs: string): Promise<void> {
+  await mkdir(logs, { recursive: true });
+  const names = (await readdir(userData).catch(() => [])).filter((name) => name.endsWith(".log"));
+  await Promise.allSettled(names.map((name) => symlink(path.join(userData, name), path.join(logs, name))));
 }

@@ -1,4 +1,6 @@
 /** Plain instructions, such as a newcomer or a test writes them. */
+import { quoteShellArg } from "../../src/lib/quoteShellArg.ts";
+
 export type Instruction =
   | { do: "create"; path: string; content: string }
   | { do: "replace"; path: string; from: string; to: string }
@@ -158,7 +160,7 @@ function programThatPrints(path: string, text: string): string {
     case "mts":
       return `console.log(${quoted});\n`;
     case "sh":
-      return `#!/bin/sh\necho '${text.replaceAll("'", "'\\''")}'\n`;
+      return `#!/bin/sh\necho ${quoteShellArg(text)}\n`;
     case "rb":
       return `puts ${quoted}\n`;
     case "go":

@@ -1,18 +1,16 @@
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
+
+export { quoteShellArg };
 
 export interface GitActionResult {
   /** The command ended with exit code 0. */
   ok: boolean;
   /** All that it printed. */
   output: string;
-}
-
-/** One argument of a POSIX shell command line. */
-export function quoteShellArg(text: string): string {
-  return `'${text.replaceAll("'", `'\\''`)}'`;
 }
 
 /**

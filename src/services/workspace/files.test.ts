@@ -13,7 +13,7 @@ beforeAll(async () => {
 });
 afterAll(() => workspace.close());
 
-test("lists what a person would look for: no ignored files, no build output, upper folders first", async () => {
+test("lists what a person would look for: no build output, upper folders first, what git ignores last", async () => {
   const root = createRepository(workspace, "app", {
     ".gitignore": "*.log\n",
     "src/deep/c.ts": "",
@@ -34,6 +34,7 @@ test("lists what a person would look for: no ignored files, no build output, upp
     "src/with a blank.ts",
     ".tarnwick/rules/a.mdc",
     "src/deep/c.ts",
+    "error.log",
   ]);
   expect(await listAllFiles(2, root)).toEqual([".gitignore", "build"]);
 });

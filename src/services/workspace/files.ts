@@ -32,16 +32,26 @@ export function getExcludedNames(): string[] {
 
 const SKIP_OPTIONS = [...SKIPPED_FOLDERS].map((name) => `-g '!${name}/'`).join(" ");
 
-/** Shallow paths first, so that a list that is cut shows a large repository's outline. */
+/**
+ * Shallow paths first, so that a list that is cut shows a large repository's outline; what git ignores comes last.
+ * Agents' own copies of the project aren't part of it.
+ */
 const listScript = (limit: number) => `command -v rg >/dev/null || exit 127
-rg --files --hidden --no-messages --max-depth ${MAX_DEPTH + 1} -g '!.git' ${SKIP_OPTIONS} |
-  awk -F/ '{ print NF "\\t" $0 }' | LC_ALL=C sort -k1,1n -k2 | head -n ${limit} | cut -f2-`;
+list() {
+  rg --files --hidden --no-messages --max-depth ${MAX_DEPTH + 1} -g '!.git' -g '!.tarnwick/worktrees/' ${SKIP_OPTIONS} "$@" |
+    awk -F/ '{ print NF "\\t" $0 }' | LC_ALL=C sort -k1,1n -k2 | cut -f2-
+}
+known=$(list | head -n ${limit})
+printf '%s\\n' "$known"
+[ "$(printf '%s\\n' "$known" | wc -l)" -ge ${limit} ] || list --no-ignore`;
 
-/** One process for the whole tree, without what git ignores; null where that can't be had. */
+/** In few processes for the whole tree; null where that can't be had. */
 async function listWithRipgrep(limit: number, root: string): Promise<string[] | null> {
   if (!root || isVirtualRoot(root)) return null;
   const result = await exec(listScript(limit), "", root).catch(() => null);
-  return result?.code === 0 && result.stdout ? result.stdout.split("\n").filter(Boolean) : null;
+  return result?.code === 0 && result.stdout
+    ? [...new Set(result.stdout.split("\n").filter(Boolean))].slice(0, limit)
+    : null;
 }
 
 const FOLDERS_AT_ONCE = 16;

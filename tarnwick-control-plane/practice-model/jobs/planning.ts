@@ -1,3 +1,5 @@
+import { quoteShellArg } from "../../../src/lib/quoteShellArg.ts";
+
 /** The items of a plan, as the lanes that the application can build side by side. */
 export function planLanes(prompt: string): string {
   const plan = /<plan>\n([\s\S]*?)\n<\/plan>/.exec(prompt)?.[1] ?? "";
@@ -53,10 +55,10 @@ export function handoff(transcript: string): string {
 }
 
 const SHELL: [RegExp, (match: RegExpExecArray) => string][] = [
-  [/(?:find|search).* (?:named|called) (\S+)/i, ([, name]) => `find . -name ${quote(name)}`],
+  [/(?:find|search).* (?:named|called) (\S+)/i, ([, name = ""]) => `find . -name ${quoteShellArg(name)}`],
   [
     /(?:search|grep|find)(?: for)? (?:the text )?["']?(.+?)["']?(?: in .*)?$/i,
-    ([, text]) => `grep -rn ${quote(text)} .`,
+    ([, text = ""]) => `grep -rn ${quoteShellArg(text)} .`,
   ],
   [/(?:how (?:big|large)|disk|size)/i, () => "du -sh ."],
   [/(?:biggest|largest)/i, () => "du -ah . | sort -rh | head -n 20"],
@@ -66,13 +68,12 @@ const SHELL: [RegExp, (match: RegExpExecArray) => string][] = [
   [/(?:git )?(?:log|history|commits)/i, () => "git log --oneline -n 20"],
   [
     /(?:make|create).*(?:folder|directory) (?:named |called )?(\S+)/i,
-    ([, name]) => `mkdir -p ${quote(name)}`,
+    ([, name = ""]) => `mkdir -p ${quoteShellArg(name)}`,
   ],
   [/(?:port) (\d+)/i, ([, port]) => `lsof -i :${port}`],
   [/\btests?\b/i, () => "npm test"],
   [/^run (.+)/i, ([, command = ""]) => command],
 ];
-const quote = (text = "") => `'${text.replaceAll("'", "'\\''")}'`;
 
 export function shellCommand(request: string): string {
   for (const [pattern, build] of SHELL) {

@@ -85,8 +85,8 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   await expect.poll(() => page.$eval(".udiff", (diff) => diff.textContent)).toContain("a + b");
   await page.locator(".changed-files-title").click();
   expect(await changed()).toEqual(["sum.js", "a.txt"]);
-  page.once("dialog", (dialog) => void dialog.accept());
   await press("Undo changes of a.txt");
+  await page.locator("[role=alertdialog] .btn.is-danger").click();
   await expect.poll(changed, { timeout: 10_000 }).toEqual(["sum.js"]);
   expect(git("status", "--short")).toBe(" M sum.js\n");
   await press("More commit actions");
@@ -161,8 +161,8 @@ it("goes on in a copy from before a message, or back to there with the files", a
 
   await openGreeting();
   await shows("create b.txt");
-  app.page.once("dialog", (dialog) => void dialog.accept());
   await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
+  await app.page.locator("[role=alertdialog] .btn.is-danger").click();
   await expect.poll(threadText).not.toContain("create b.txt");
   expect(made()).toBe(false);
   expect(existsSync(path.join(project, "made"))).toBe(true);

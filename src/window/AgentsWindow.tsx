@@ -8,6 +8,7 @@ import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
+import { shownWorktree } from "../scm/panel/shownWorktree.ts";
 import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
 import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
 import {
@@ -145,7 +146,10 @@ const openInEditor = (path: string, root: string) => {
   showMainView("editor");
 };
 const openPath = (path: string, root?: string) => openFile({ path, root });
-const openChanges = () => requestDockTool("scm");
+const openChanges = (worktree = "") => {
+  shownWorktree.set({ root: worktree });
+  requestDockTool("scm");
+};
 const openTerminal = () => requestDockTool("terminal");
 
 function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {

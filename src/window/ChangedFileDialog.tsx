@@ -3,7 +3,7 @@ import { useStored } from "../app/useStored.ts";
 import { changedPath } from "../services/git/paths.ts";
 import { openEditorTab } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
-import { changedFile } from "./openFromAgents.ts";
+import { type ChangedFile, changedFile } from "./openFromAgents.ts";
 
 const FileDiffDialog = lazy(async () => {
   const [{ FileDiffDialog: Dialog }, { getRepository }] = await Promise.all([
@@ -11,11 +11,12 @@ const FileDiffDialog = lazy(async () => {
     import("../scm/repository/repository.ts"),
   ]);
   return {
-    default: ({ path, root }: { path: string; root: string }) => (
+    default: ({ path, root, base }: ChangedFile) => (
       <Dialog
         repository={getRepository(root)}
         path={path}
         staged={false}
+        base={base}
         onOpenFile={() => {
           close();
           openEditorTab(changedPath(path), root);

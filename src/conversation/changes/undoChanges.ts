@@ -1,6 +1,7 @@
 /** Brings files back to how they were before a session, after asking. */
 
 import type { FileMarkChanges } from "../../agents/types.ts";
+import { confirmAction, showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
@@ -12,6 +13,7 @@ export interface Snapshot {
 }
 
 const PROMISE = "Your own edits from before the session are kept. This cannot be undone.";
+const report = (text: string) => showToast({ kind: "error", text, duration: 0 });
 const countText = (files: readonly unknown[], noun: string) =>
   `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
 
@@ -23,11 +25,16 @@ const undo = ({ path, isNew }: ChangedFile, { root, ref }: Snapshot) =>
 
 /** Answers the mark of the file when it was undone. */
 export async function undoFile(file: ChangedFile, snapshot: Snapshot): Promise<FileMarkChanges> {
-  const question = `Undo changes to ${file.path}?\n\nThe file goes back to how it was before this session started. ${PROMISE}`;
-  if (!window.confirm(question)) return {};
+  const isSure = await confirmAction({
+    title: `Undo changes to ${file.path}?`,
+    message: `The file goes back to how it was before this session started. ${PROMISE}`,
+    confirmLabel: "Undo",
+    danger: true,
+  });
+  if (!isSure) return {};
   const { ok, output } = await undo(file, snapshot);
   if (!ok) {
-    window.alert(`Could not undo ${file.path}.\n\n${output.trim()}`);
+    report(`Could not undo ${file.path}. ${output.trim()}`);
     return {};
   }
   notifyWorkspaceChanged();
@@ -36,8 +43,14 @@ export async function undoFile(file: ChangedFile, snapshot: Snapshot): Promise<F
 
 /** One after the other; answers the marks of those that were undone. */
 export async function undoFiles(files: readonly ChangedFile[], snapshot: Snapshot): Promise<FileMarkChanges> {
-  const question = `Undo all ${countText(files, "changed file")}?\n\nThey go back to how they were before this session started. ${PROMISE}`;
-  if (files.length === 0 || !window.confirm(question)) return {};
+  if (files.length === 0) return {};
+  const isSure = await confirmAction({
+    title: `Undo all ${countText(files, "changed file")}?`,
+    message: `They go back to how they were before this session started. ${PROMISE}`,
+    confirmLabel: "Undo",
+    danger: true,
+  });
+  if (!isSure) return {};
   const marks: FileMarkChanges = {};
   const failed: { path: string; output: string }[] = [];
   for (const file of files) {
@@ -47,8 +60,8 @@ export async function undoFiles(files: readonly ChangedFile[], snapshot: Snapsho
   }
   notifyWorkspaceChanged();
   if (failed.length > 0) {
-    const paths = failed.map(({ path }) => path).join("\n");
-    window.alert(`Could not undo ${countText(failed, "file")}:\n\n${paths}\n\n${reasonOf(failed)}`);
+    const paths = failed.map(({ path }) => path).join(", ");
+    report(`Could not undo ${countText(failed, "file")}: ${paths}. ${reasonOf(failed)}`);
   }
   return marks;
 }

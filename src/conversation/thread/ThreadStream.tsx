@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { ConversationFindBar } from "../find/ConversationFindBar.tsx";
 import { HighlightFindBar } from "../find/HighlightFindBar.tsx";
@@ -24,8 +25,13 @@ import { useStickyPrompt } from "./useStickyPrompt.ts";
 import { useThreadScroll } from "./useThreadScroll.ts";
 import { isKeyFor } from "./windowKeys.ts";
 
-const RESTORE_QUESTION =
-  "Restore to this checkpoint?\n\nFiles will be reverted to their state before this request, and this request and everything after it will be removed from the conversation.";
+const RESTORE_QUESTION = {
+  title: "Restore to this checkpoint?",
+  message:
+    "Files will be reverted to their state before this request, and this request and everything after it will be removed from the conversation.",
+  confirmLabel: "Restore",
+  danger: true,
+};
 
 const RETRY = "Please try that again.";
 
@@ -146,9 +152,10 @@ function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
     () => ({
       onRestore:
         onRestore &&
-        ((turn: number, eventCount: number) => {
-          if (window.confirm(RESTORE_QUESTION)) onRestore(turn, eventCount);
-        }),
+        ((turn: number, eventCount: number) =>
+          void confirmAction(RESTORE_QUESTION).then((isSure) => {
+            if (isSure) onRestore(turn, eventCount);
+          })),
       onForkAt,
       onRetry: onFollowUp && (() => onFollowUp(RETRY)),
     }),

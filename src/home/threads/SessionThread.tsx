@@ -13,9 +13,11 @@ import { SavedTasksMenu } from "../tasks/SavedTasksMenu.tsx";
 
 /** What opens in other parts of the window; a control shows only where there is such a part. */
 export interface WindowTools
-  extends Pick<AgentThreadProps, "onOpenTerminal" | "onOpenChanges" | "onOpenBrowser" | "onOpenMarketplace"> {
-  /** A path without a root belongs to the open folder. */
-  onOpenFile?: (path: string, root?: string) => void;
+  extends Pick<AgentThreadProps, "onOpenTerminal" | "onOpenBrowser" | "onOpenMarketplace"> {
+  /** A path without a root belongs to the open folder. `base`: the commit to compare it with. */
+  onOpenFile?: (path: string, root?: string, base?: string) => void;
+  /** Of the open folder, or of a session's own worktree. */
+  onOpenChanges?: (worktree?: string) => void;
 }
 
 interface SessionThreadProps {
@@ -65,8 +67,15 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       onSetReviewed: (marks) => host.fleet.setReviewed(id, marks),
       onSetReverted: (marks) => host.fleet.setReverted(id, marks),
       // A session may work in another folder than the open one.
-      onOpenFile: (path) =>
-        latest.current.tools.onOpenFile?.(path, now().worktree || now().workspaceRoot || undefined),
+      onOpenFile: (path) => {
+        const { worktree, workspaceRoot, checkpoints } = now();
+        latest.current.tools.onOpenFile?.(
+          path,
+          worktree || workspaceRoot || undefined,
+          checkpoints?.[0] ?? undefined,
+        );
+      },
+      onOpenChanges: () => latest.current.tools.onOpenChanges?.(now().worktree),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);

@@ -15,6 +15,8 @@ interface FileDiffDialogProps extends RepositoryProps {
   path: string;
   /** Opened from the list of what is staged. */
   staged: boolean;
+  /** Commit to compare with, for a file that is the same in the last one. */
+  base?: string | undefined;
   /** Offers to go on in the editor. */
   onOpenFile?(): void;
   onClose(): void;
@@ -23,9 +25,9 @@ interface FileDiffDialogProps extends RepositoryProps {
 const TABS = { changes: "Changes", diff: "Diff", blame: "Blame", history: "History" };
 
 /** All about one changed file. */
-export function FileDiffDialog({ repository, path, staged, onOpenFile, onClose }: FileDiffDialogProps) {
-  const [tab, setTab] = useState<keyof typeof TABS>("changes");
-  const texts = useFileTexts(repository, path);
+export function FileDiffDialog({ repository, path, staged, base, onOpenFile, onClose }: FileDiffDialogProps) {
+  const [tab, setTab] = useState<keyof typeof TABS>(base ? "diff" : "changes");
+  const texts = useFileTexts(repository, path, base);
   const file = changedPath(path);
   return (
     <Modal

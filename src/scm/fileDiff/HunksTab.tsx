@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { readHeadVersion } from "../../services/git/diff.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { DiffTable } from "../diff/DiffTable.tsx";
 import { applyHunk, canApplyHunks, type HunkAction } from "../diff/fileHunks.ts";
-import { type FileChangeText, readFileChange } from "../diff/readFileChange.ts";
+import { type FileChangeText, readFileChange, readNewFile } from "../diff/readFileChange.ts";
 import { NoteLine } from "../panel/NoteLine.tsx";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -13,16 +14,32 @@ interface HunksTabProps extends RepositoryProps {
   staged: boolean;
 }
 
+interface Changes {
+  staged: FileChangeText;
+  unstaged: FileChangeText;
+}
+
+async function readChanges(path: string, root: string): Promise<Changes> {
+  const [staged, unstaged] = await Promise.all([
+    readFileChange(path, true, root),
+    readFileChange(path, false, root),
+  ]);
+  if (staged.lines.length + unstaged.lines.length > 0 || (await readHeadVersion(path, root)) !== null)
+    return { staged, unstaged };
+  // git compares nothing that it doesn't know yet.
+  return { staged, unstaged: { ...unstaged, lines: await readNewFile(changedPath(path), root) } };
+}
+
 /** What is staged of the file and what isn't, to be moved part by part. */
 export function HunksTab({ repository, path, staged }: HunksTabProps) {
   const { busy, revision, note } = useRepositoryState(repository);
-  const [changes, setChanges] = useState<{ staged: FileChangeText; unstaged: FileChangeText } | null>(null);
+  const [changes, setChanges] = useState<Changes | null>(null);
   const { root, run } = repository;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision asks for a new look
   useEffect(() => {
     let left = false;
-    Promise.all([readFileChange(path, true, root), readFileChange(path, false, root)]).then(
-      ([stagedPart, rest]) => !left && setChanges({ staged: stagedPart, unstaged: rest }),
+    readChanges(path, root).then(
+      (read) => !left && setChanges(read),
       () => {},
     );
     return () => {

@@ -13,8 +13,8 @@ export interface FileTexts {
   working: string;
 }
 
-/** The file in the last commit and on disk, read again after every action. */
-export function useFileTexts(repository: Repository, path: string): FileTexts | null {
+/** The file in the last commit, or another, and on disk, read again after every action. */
+export function useFileTexts(repository: Repository, path: string, base?: string): FileTexts | null {
   const { revision } = useRepositoryState(repository);
   const [texts, setTexts] = useState<FileTexts | null>(null);
   const { root } = repository;
@@ -22,7 +22,7 @@ export function useFileTexts(repository: Repository, path: string): FileTexts | 
   useEffect(() => {
     let left = false;
     void Promise.all([
-      readHeadVersion(oldPathOf(path) ?? path, root).catch(() => null),
+      readHeadVersion(oldPathOf(path) ?? path, root, base).catch(() => null),
       readFile(changedPath(path), root).catch(() => null),
     ]).then(([head, file]) => {
       if (!left) setTexts({ head: head ?? "", working: file?.content ?? "" });
@@ -30,6 +30,6 @@ export function useFileTexts(repository: Repository, path: string): FileTexts | 
     return () => {
       left = true;
     };
-  }, [root, path, revision]);
+  }, [root, path, base, revision]);
   return texts;
 }

@@ -4,6 +4,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { Disclosure } from "../../conversation/steps/Disclosure.tsx";
+import { baseName } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { onSelectedRepoChanged, openFolder } from "../../services/repos/index.ts";
 import {
@@ -13,6 +14,7 @@ import {
 } from "../../services/workspace/index.ts";
 import { VirtualScmPanel } from "../github/VirtualScmPanel.tsx";
 import { RepositoryPanel } from "./RepositoryPanel.tsx";
+import { shownWorktree } from "./shownWorktree.ts";
 import "./scm.css";
 
 interface SourceControlPanelProps {
@@ -31,7 +33,26 @@ function onFoldersChanged(listener: () => void): () => void {
 /** The git state of the open folder, or of each folder of a workspace. */
 export function SourceControlPanel(props: SourceControlPanelProps) {
   const folders = useStored(onFoldersChanged, getWorkspaceFolders);
+  const { root: worktree } = useStored(shownWorktree.subscribe, shownWorktree.get);
   const [only] = folders;
+  if (worktree) {
+    return (
+      <div className="scm">
+        <p className="scm-worktree" data-tip={worktree}>
+          Worktree {baseName(worktree)}
+          <Button onClick={() => shownWorktree.set({ root: "" })}>
+            Back to {only?.name ?? "the folder"}
+          </Button>
+        </p>
+        <FolderPanel
+          key={worktree}
+          {...props}
+          folder={{ root: worktree, name: baseName(worktree) }}
+          heading="Source Control"
+        />
+      </div>
+    );
+  }
   if (!only) {
     return (
       <EmptyState icon="git-branch" title="No folder is open">

@@ -42,9 +42,9 @@ export const getFileDiff = (path: string, root?: string): Promise<string> =>
 /** Shell text that names a file in a commit; "./" makes git count from the opened folder. */
 const versionOf = (ref: string, path: string) => quoteShellArg(`${ref}:./${changedPath(path)}`);
 
-/** Null for a file that the last commit lacks. */
-export const readHeadVersion = (path: string, root?: string): Promise<string | null> =>
-  readGit(`show ${versionOf("HEAD", path)}`, root);
+/** The file in the last commit, or another; null for one that it lacks. */
+export const readHeadVersion = (path: string, root?: string, ref = "HEAD"): Promise<string | null> =>
+  readGit(`show ${versionOf(ref, path)}`, root);
 
 export const showFileAtRef = (ref: string, path: string, root?: string): Promise<string> =>
   read(`show ${versionOf(ref, path)}`, root);

@@ -1,6 +1,7 @@
 import { useStored } from "../../app/useStored.ts";
 import { openConnect } from "../../connect/index.ts";
 import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
+import { shownWorktree } from "../../scm/panel/shownWorktree.ts";
 import { isModuleVisible } from "../../services/modules/index.ts";
 import { textsOf } from "../../workbench/editorLayout.ts";
 import { getEditorView, openEditorTab } from "../../workbench/index.ts";
@@ -17,7 +18,7 @@ export function AgentSide({ shown }: { shown: boolean }) {
       sessionId={sel}
       onSessionChange={select}
       openFiles={readOpenFiles}
-      onOpenFile={openEditorTab}
+      onOpenFile={openInEditor}
       onOpenTerminal={openNewTerminal}
       onOpenChanges={openChanges}
       onOpenBrowser={showPreview}
@@ -27,8 +28,12 @@ export function AgentSide({ shown }: { shown: boolean }) {
 }
 
 const select = (id: string | null) => tilesStore.set((now) => selectThread(now, id));
+const openInEditor = (path: string, root?: string) => openEditorTab(path, root);
 const openNewTerminal = () => openTerminal();
-const openChanges = () => openActivity("scm");
+const openChanges = (worktree = "") => {
+  shownWorktree.set({ root: worktree });
+  openActivity("scm");
+};
 
 const openMarketplace: typeof openConnect = (...filter) => {
   showMainView("agents");

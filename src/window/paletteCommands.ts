@@ -355,6 +355,15 @@ const connectCommands: PaletteCommand[] = [
   },
 ];
 
+const connectModelCommand: PaletteCommand = {
+  id: "connect-model",
+  title: "Connect a Model…",
+  section: "Settings",
+  icon: "plug",
+  keywords: "api key server address openai anthropic claude gpt gemini ollama lm studio openrouter provider",
+  run: () => requestSettings("models"),
+};
+
 const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteCommand[] => [
   {
     id: "settings",
@@ -365,6 +374,7 @@ const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteComman
     keywords: "preferences options configuration",
     run: () => requestSettings("general"),
   },
+  connectModelCommand,
   {
     id: "language-models",
     title: "Language Models…",

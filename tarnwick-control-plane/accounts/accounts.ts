@@ -50,6 +50,13 @@ export const findMember = (db: Database, tenantId: string, email: string) =>
 
 export const hasAccounts = (db: Database): boolean => db.get("SELECT 1 FROM accounts LIMIT 1") !== undefined;
 
+/** What concerns everybody on this control plane is up to who has set it up: the first account. */
+export function requireHost(db: Database, account: Account): void {
+  const first = db.get<{ id: string }>("SELECT id FROM accounts ORDER BY created_at, rowid LIMIT 1");
+  if (first?.id !== account.id)
+    throw failure(403, "Only the person who has set up this control plane can do this.");
+}
+
 /** Without a tenant to join, the account founds one and owns it. */
 export async function createAccount(
   db: Database,

@@ -10,6 +10,8 @@ export interface CatalogModel {
   model_class: string;
   model_override?: string;
   context: number;
+  /** What really answers when it is chosen; "": the model that its name says. */
+  served_by: string;
   tools: boolean;
   vision: boolean;
   input_per_m: number;
@@ -120,10 +122,12 @@ export function buildCatalog(
   const defaultModel = pickModel(settings, found, "default").model;
   const defaultContext = offered.find(({ id }) => id === defaultModel)?.context || DEFAULT_CONTEXT;
   const isOffered = (id: string) => offered.some((model) => model.id === id) || id in settings.models.map;
+  const servedBy = (model: string) => (isPractice ? "The practice model" : `${model} at ${server.name}`);
   const entry = (known: Entry, recommended: boolean): CatalogModel => {
     const { model } = pickModel(settings, found, known.model_override ?? known.id);
     return {
       ...known,
+      served_by: servedBy(model),
       context: offered.find(({ id }) => id === model)?.context || defaultContext,
       tools: true,
       vision: !isPractice && VISION.test(model),
@@ -141,18 +145,21 @@ export function buildCatalog(
         provider: PROVIDERS.find(([pattern]) => pattern.test(model.id))?.[1] ?? "other",
         model_class: "chat-frontier",
         model_override: model.id,
+        served_by: "",
         context: model.context || DEFAULT_CONTEXT,
         tools: true,
         vision: !isPractice && VISION.test(model.id),
         ...price(model.id),
         group: isPractice ? "Practice" : server.name,
-        recommended: offered.length <= MOST_RECOMMENDED || model.id in settings.models.prices,
+        // The practice model stands in the list already, behind the usual names.
+        recommended:
+          !isPractice && (offered.length <= MOST_RECOMMENDED || model.id in settings.models.prices),
       }),
     );
   const routed = ROUTED.map((known) => {
     // Nobody should take the stand-in for a real model because of a familiar name.
     const label = isPractice ? `${known.label} (practice)` : known.label;
-    return entry({ ...known, label }, true);
+    return entry({ ...known, label }, !isPractice || known.id === "varo-frontier");
   });
   const models = [
     ...routed,

@@ -10,6 +10,8 @@ export interface ModelRoute extends ModelPick {
 /** Decides which server and model answers. Looks again now and then, so that a server started later is found. */
 export interface ModelGateway {
   current(): Promise<FoundServer>;
+  /** The settings have changed. */
+  lookAgain(): void;
   catalog(): Promise<ReturnType<typeof buildCatalog>>;
   /** See `pickModel`. */
   route(...names: (string | undefined)[]): Promise<ModelRoute>;
@@ -49,6 +51,7 @@ export function createModelGateway(
   };
   return {
     current,
+    lookAgain: () => void look(),
     catalog: async () => buildCatalog(settings, await current()),
     async route(...names) {
       const found = await current();

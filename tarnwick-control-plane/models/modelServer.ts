@@ -47,6 +47,8 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
     name,
     async models() {
       const response = await request("/models", { signal: AbortSignal.timeout(5000) });
+      if (response.status === 401 || response.status === 403)
+        throw failure(424, `The model server ${name} refuses this key.`);
       if (!response.ok)
         throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
       const { data } = modelList.parse(await response.json());

@@ -1,12 +1,54 @@
+import { z } from "zod";
+import { requireHost } from "../accounts/accounts.ts";
+import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
+
+const serverChoice = z.object({
+  url: z.string().max(2000),
+  key: z.string().max(10_000).optional(),
+  model: z.string().max(500).default(""),
+});
 
 export const modelsGroup: Group = {
-  mount(app, { models }) {
+  mount(app, { db, settings, models }) {
     app.get("/v1/models", async (c) => {
       const catalog = await models.catalog();
       // `data` serves clients of the OpenAI protocol.
       const data = catalog.models.map(({ id }) => ({ id, object: "model", owned_by: "tarnwick" }));
       return c.json({ plan: "self-hosted", ...catalog, object: "list", data });
+    });
+
+    const describe = async () => {
+      const { server, models: offered, isPractice } = await models.current();
+      const { url, key, map } = settings.models;
+      return {
+        url: url === "practice" ? "" : url,
+        has_key: key !== "",
+        model: map.default ?? "",
+        name: server.name,
+        is_practice: isPractice,
+        models: offered.map(({ id }) => id),
+      };
+    };
+    app.get("/v1/models/server", async (c) => {
+      requireHost(db, c.var.account);
+      return c.json(await describe());
+    });
+    app.post("/v1/models/server/test", valid("json", serverChoice), async (c) => {
+      requireHost(db, c.var.account);
+      return c.json(await tryModelServer(settings, c.req.valid("json")));
+    });
+    app.put("/v1/models/server", valid("json", serverChoice), async (c) => {
+      requireHost(db, c.var.account);
+      const choice = c.req.valid("json");
+      await storeModelServer(settings, choice);
+      models.lookAgain();
+      const now = await describe();
+      if (now.url !== addressOf(choice.url))
+        throw failure(409, "The environment variable TARNWICK_MODELS_URL decides about the model server.");
+      return c.json(now);
     });
   },
 };

@@ -29,6 +29,8 @@ export interface DropdownProps {
   placeholder?: string;
   /** Drawn below the options. */
   footer?: ReactNode;
+  /** A last row that leads elsewhere. */
+  lastRow?: { label: string; icon: IconName; run(): void };
   /** Hints under the labels instead of as tooltips. */
   showHints?: boolean;
   disabled?: boolean;
@@ -36,7 +38,18 @@ export interface DropdownProps {
 
 /** The select control: a button with the choice, and a list of grouped options above the page. */
 export function Dropdown(props: DropdownProps) {
-  const { value, groups, onChange, className = "", title, label, align = "left", footer, showHints } = props;
+  const {
+    value,
+    groups,
+    onChange,
+    className = "",
+    title,
+    label,
+    align = "left",
+    footer,
+    lastRow,
+    showHints,
+  } = props;
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
   const list = useRef<HTMLDivElement>(null);
@@ -105,6 +118,23 @@ export function Dropdown(props: DropdownProps) {
               ))}
             </div>
           ))}
+          {lastRow && (
+            <div className="dd-last">
+              <button
+                type="button"
+                role="option"
+                aria-selected={false}
+                className="dd-item menu-row has-vendor"
+                onClick={() => {
+                  setOpen(false);
+                  lastRow.run();
+                }}
+              >
+                <Icon name={lastRow.icon} size={14} />
+                <span className="menu-row-label">{lastRow.label}</span>
+              </button>
+            </div>
+          )}
           {footer && <div className="dd-footer">{footer}</div>}
         </Popup>
       )}

@@ -1,4 +1,10 @@
-import { type ModelEntry, onModelsChange, visibleModelGroups } from "../../services/models/index.ts";
+import { requestSettings } from "../../services/buses.ts";
+import {
+  isModelVisible,
+  type ModelEntry,
+  modelGroupsWithCustom,
+  onModelsChange,
+} from "../../services/models/index.ts";
 import type { IconName } from "../icons/Icon.tsx";
 import { useStored } from "../useStored.ts";
 import { Dropdown, type DropdownProps } from "./Dropdown.tsx";
@@ -10,17 +16,26 @@ type ModelPickerProps = Pick<
 
 /** A dropdown over the models that the user has not hidden, with the maker's mark beside each. */
 export function ModelPicker(props: ModelPickerProps) {
-  const groups = useStored(onModelsChange, visibleModelGroups).map(({ group, models }) => ({
-    group,
-    options: models.map((model) => ({
+  const all = useStored(onModelsChange, modelGroupsWithCustom);
+  const groups = all.flatMap(({ group, models }) => {
+    // What is chosen is shown, though it may have been hidden since.
+    const shown = models.filter((model) => model.id === props.value || isModelVisible(model));
+    const options = shown.map((model) => ({
       value: model.id,
       label: model.label,
       hint: model.hint,
       icon: vendorIconFor(model, group),
-    })),
-  }));
-  return <Dropdown label="Model" {...props} groups={groups} />;
+    }));
+    return options.length > 0 ? [{ group, options }] : [];
+  });
+  return <Dropdown label="Model" showHints {...props} groups={groups} lastRow={CONNECT} />;
 }
+
+const CONNECT = {
+  label: "Connect a model…",
+  icon: "plug",
+  run: () => requestSettings("models"),
+} as const;
 
 const VENDOR_PATTERNS: [RegExp, IconName][] = [
   [/claude|anthropic/, "vendor-anthropic"],

@@ -1,6 +1,8 @@
 import type { Token } from "marked";
 import { Fragment, type MouseEvent, type ReactNode, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { addToChat } from "../../services/addToChat.ts";
+import { requestSettings } from "../../services/buses.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 
 export function renderMarkdownInline(tokens: Token[] | undefined, key: string): ReactNode[] {
@@ -29,7 +31,7 @@ function renderToken(token: Token, key: string): ReactNode {
       return <br />;
     case "link":
       return (
-        <AnswerLink href={token.href} title={token.title ?? undefined}>
+        <AnswerLink href={token.href} title={token.title ?? undefined} text={token.text}>
           {content()}
         </AnswerLink>
       );
@@ -45,8 +47,35 @@ function renderToken(token: Token, key: string): ReactNode {
 
 const OPENED = /^(https?|mailto):/i;
 
+const OWN = "tarnwick://";
+
+/**
+ * What an answer can lead to in the window itself: a page of the settings, or a prompt that it suggests. That goes
+ * into the message field as it is read, and nowhere without the user.
+ */
+function leadOf(place: string, text: string): (() => void) | null {
+  const [, page] = /^settings\/([a-z]+)$/.exec(place) ?? [];
+  if (page) return () => requestSettings(page);
+  return place === "say" ? () => addToChat(text) : null;
+}
+
+interface AnswerLinkProps {
+  href: string;
+  title?: string;
+  /** As it is written. */
+  text: string;
+  children: ReactNode;
+}
+
 /** Opens outside the window. What is no address of the web, such as a path, stays text. */
-function AnswerLink({ href, title, children }: { href: string; title?: string; children: ReactNode }) {
+function AnswerLink({ href, title, text, children }: AnswerLinkProps) {
+  const lead = href.startsWith(OWN) && leadOf(href.slice(OWN.length), text);
+  if (lead)
+    return (
+      <button type="button" className="ap-link" onClick={lead}>
+        {children}
+      </button>
+    );
   if (!OPENED.test(href)) return <span title={title ?? href}>{children}</span>;
   const open = (event: MouseEvent) => {
     event.preventDefault();

@@ -3,7 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { copyToClipboard } from "../../services/clipboard.ts";
 import { formatContextTokens } from "./contextUsage.ts";
-import { ownModelDisplayName } from "./modelNames.ts";
+import { servedModelName } from "./modelNames.ts";
 import "./responseFooter.css";
 
 const COPIED_MS = 1500;
@@ -13,17 +13,15 @@ interface Props {
   /** Of the whole session. */
   tokens?: number | undefined;
   servedBy?: string | undefined;
-  pickedModelId?: string | undefined;
   onRetry?: (() => void) | undefined;
 }
 
 /** Under a finished answer: who gave it, and what can be done with it. */
-export function ResponseFooter({ text, tokens = 0, servedBy, pickedModelId, onRetry }: Props) {
+export function ResponseFooter({ text, tokens = 0, servedBy, onRetry }: Props) {
   const [rating, setRating] = useState<"up" | "down" | null>(null);
-  const credit = [
-    ownModelDisplayName(servedBy, pickedModelId),
-    tokens > 0 && `${formatContextTokens(tokens)} tokens`,
-  ].filter(Boolean);
+  const credit = [servedModelName(servedBy), tokens > 0 && `${formatContextTokens(tokens)} tokens`].filter(
+    Boolean,
+  );
   const rate = (value: "up" | "down") => () => setRating(rating === value ? null : value);
   return (
     <div className="response-footer">

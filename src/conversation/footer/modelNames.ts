@@ -1,14 +1,10 @@
-import { findModel, modelLabelForServedId } from "../../services/models/index.ts";
+import { modelLabelForServedId } from "../../services/models/index.ts";
 
 /** Ids and classes of the product's own models. */
-const OWN_MODEL_PATTERN = /^(?:ostrel-(?:varo|vesko|murin|ruvo)|varo-)/;
-const OWN_NAME = "VARO";
-const isOwn = (id: string) => id === "auto" || OWN_MODEL_PATTERN.test(id);
+const OWN_MODEL_PATTERN = /^(?:auto$|ostrel-(?:varo|vesko|murin|ruvo)|varo-)/;
 
 /** Who answered, as the user knows it. */
-export function ownModelDisplayName(served?: string, picked?: string): string | undefined {
+export function servedModelName(served?: string): string | undefined {
   if (!served) return undefined;
-  const pickedClass = picked && findModel(picked)?.modelClass;
-  if (isOwn(served) || picked === "auto" || (pickedClass && isOwn(pickedClass))) return OWN_NAME;
-  return modelLabelForServedId(served) ?? served;
+  return OWN_MODEL_PATTERN.test(served) ? "VARO" : (modelLabelForServedId(served) ?? served);
 }

@@ -15,7 +15,6 @@ import { findIdForRow, type ThreadItem } from "./threadItems.ts";
 export interface TurnContext {
   /** Of the newest turn's answer. */
   usage: AgentSession["usage"];
-  pickedModelId: string | undefined;
   isNewest: boolean;
   onRetry?: (() => void) | undefined;
   onRestore?: ((turn: number, eventCount: number) => void) | undefined;
@@ -86,7 +85,7 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
       );
     case "answer": {
       const text = turn.digest?.final ?? "";
-      const { isNewest, usage, pickedModelId, onRetry } = context;
+      const { isNewest, usage, onRetry } = context;
       return (
         <>
           <div data-tw-find={key}>
@@ -97,7 +96,6 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
               text={text}
               tokens={isNewest ? usage?.total : undefined}
               servedBy={isNewest ? usage?.model : undefined}
-              pickedModelId={pickedModelId}
               onRetry={onRetry}
             />
           )}

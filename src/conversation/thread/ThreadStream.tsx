@@ -112,7 +112,6 @@ export function ThreadStream(props: Props) {
                     foundRow={holdsRow(item, find.currentRow) ? find.currentRow : undefined}
                     isNewest={isNewest}
                     usage={isNewest ? agent.usage : undefined}
-                    pickedModelId={agent.pickedModelId}
                     {...turnActions}
                   />
                 </div>

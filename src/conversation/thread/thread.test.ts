@@ -5,7 +5,7 @@ import type { SessionEvent, SessionEventType } from "../../lib/sessionEvents.ts"
 import { createFinder, findCounterText, wrapIndex } from "../find/findItems.ts";
 import { occurrencesOf } from "../find/textRanges.ts";
 import { contextUsageOf, formatContextTokens, percentOf } from "../footer/contextUsage.ts";
-import { ownModelDisplayName } from "../footer/modelNames.ts";
+import { servedModelName } from "../footer/modelNames.ts";
 import { formatElapsed, formatQuietTime, turnDurationText } from "./durations.ts";
 import { createPromptTurns } from "./promptTurns.ts";
 import { type StallFacts, stallNotice } from "./stall.ts";
@@ -191,12 +191,11 @@ describe("context usage", () => {
 });
 
 test.each([
-  [undefined, "auto", undefined],
-  ["ostrel-varo-1.0", "anthropic-opus", "VARO"],
-  ["llama-4", "auto", "VARO"],
-  ["llama-4", undefined, "llama-4"],
-])("an answer by %s, picked %s, is credited to %s", (served, picked, name) => {
-  expect(ownModelDisplayName(served, picked)).toBe(name);
+  [undefined, undefined],
+  ["ostrel-varo-1.0", "VARO"],
+  ["llama-4", "llama-4"],
+])("an answer by %s is credited to %s", (served, name) => {
+  expect(servedModelName(served)).toBe(name);
 });
 
 describe("find", () => {

@@ -8,6 +8,8 @@ export interface CloudModel {
   provider: string;
   model_class: string;
   model_override?: string | null;
+  /** What really answers when it is chosen; "": the model that its name says. */
+  served_by?: string;
   /** Tokens; 0: unknown. */
   context?: number;
   tools?: boolean;

@@ -86,7 +86,7 @@ function entryOfCloudModel(model: CloudModel): ModelEntry {
   return {
     id: model.id,
     label: model.label,
-    hint: TIER_HINTS[model.tier] ?? "smart routing",
+    hint: model.served_by ?? TIER_HINTS[model.tier] ?? "smart routing",
     provider: PROVIDERS[model.provider] ?? "openrouter",
     tier: model.tier as ModelTier,
     modelClass: model.model_class,

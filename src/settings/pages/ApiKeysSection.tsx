@@ -48,13 +48,13 @@ export function ApiKeysSection() {
   }, [secrets]);
   if (!secrets) return null;
   return (
-    <SettingsSection title="API Keys">
+    <SettingsSection title="API Keys for MCP Servers">
       <SettingsRow
         label="Your own provider keys"
         description={
           <>
-            Kept in this computer's keychain. MCP servers take them by name, such as{" "}
-            <code>$&#123;secret:OPENAI_API_KEY&#125;</code>.
+            Kept in this computer's keychain for MCP servers, which take them by name, such as{" "}
+            <code>$&#123;secret:OPENAI_API_KEY&#125;</code>. They connect no model: that is done above.
           </>
         }
       >

@@ -28,12 +28,14 @@ import {
 } from "../../services/models/index.ts";
 import type { SettingsPageProps } from "../settingsPages.ts";
 import { ApiKeysSection } from "./ApiKeysSection.tsx";
+import { ModelServerSection } from "./ModelServerSection.tsx";
 import "./modelsPage.css";
 
 export function ModelsPage({ onManageModels }: SettingsPageProps) {
   return (
     <>
       <SettingsPageHeader title="Models" />
+      <ModelServerSection />
       <DefaultModelSection />
       <ModelListSection onManageModels={onManageModels} />
       <ApiKeysSection />

@@ -120,6 +120,13 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
       run: targets.showCheckpoints,
     },
     {
+      id: "connect-model",
+      title: "Connect a Model…",
+      icon: "plug",
+      detail: "address and API key",
+      run: () => requestSettings("models"),
+    },
+    {
       id: "language-models",
       title: "Language Models…",
       icon: "sparkles",

@@ -1,0 +1,137 @@
+import { type FormEvent, useEffect, useId, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
+import {
+  fetchModelServer,
+  type ModelServer,
+  saveModelServer,
+  testModelServer,
+} from "../../services/cloud/modelServer.ts";
+import { fetchModels } from "../../services/cloud/models.ts";
+import { ingestRemoteModelCatalog } from "../../services/models/index.ts";
+
+const KEYWORDS =
+  "connect model api key address url openai anthropic claude gpt gemini ollama lm studio vllm openrouter azure provider";
+
+/** Where the answers come from, for everything that asks a model. */
+export function ModelServerSection() {
+  const [server, setServer] = useState<ModelServer | null>(null);
+  const [problem, setProblem] = useState("");
+  useEffect(() => {
+    fetchModelServer().then(setServer, (error: unknown) => setProblem(messageOf(error)));
+  }, []);
+  return (
+    <SettingsSection title="Model Server">
+      <SettingsRow
+        label={server ? sourceOf(server) : "Model server"}
+        keywords={KEYWORDS}
+        stacked
+        description={
+          problem ||
+          "Any server with an OpenAI-compatible interface: a provider's, or one of your own. Your prompts, and what agents read for them, go there."
+        }
+      >
+        {server && <ServerForm server={server} onSaved={setServer} />}
+      </SettingsRow>
+    </SettingsSection>
+  );
+}
+
+function sourceOf({ is_practice, model, models, name }: ModelServer): string {
+  if (is_practice) return "No model is connected: the practice model answers";
+  const answering = model || models[0];
+  return answering ? `${answering} at ${name} answers` : `${name} answers`;
+}
+
+interface ServerFormProps {
+  server: ModelServer;
+  onSaved(server: ModelServer): void;
+}
+
+function ServerForm({ server, onSaved }: ServerFormProps) {
+  const list = useId();
+  const [url, setUrl] = useState(server.url);
+  const [key, setKey] = useState("");
+  const [model, setModel] = useState(server.model);
+  const [models, setModels] = useState(server.url ? server.models : []);
+  const [busy, setBusy] = useState<"test" | "save" | null>(null);
+  const [problem, setProblem] = useState("");
+  const [note, setNote] = useState("");
+  const choice = { url: url.trim(), key: key.trim() || undefined, model: model.trim() };
+
+  const run = async (what: NonNullable<typeof busy>, work: () => Promise<string>) => {
+    setBusy(what);
+    setProblem("");
+    setNote("");
+    try {
+      setNote(await work());
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+    setBusy(null);
+  };
+  const test = () =>
+    run("test", async () => {
+      const found = await testModelServer(choice);
+      setModels(found.models);
+      return `It works: ${found.model} at ${found.name} has answered.`;
+    });
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    void run("save", async () => {
+      const saved = await saveModelServer(choice);
+      onSaved(saved);
+      setUrl(saved.url);
+      setModels(saved.url ? saved.models : []);
+      setKey("");
+      ingestRemoteModelCatalog(await fetchModels());
+      return "Saved.";
+    });
+  };
+  return (
+    <form className="model-server" onSubmit={save}>
+      <TextField
+        label="Address"
+        placeholder="https://api.example.com/v1"
+        hint="Empty: a server on this computer, such as Ollama, is found by itself."
+        spellCheck={false}
+        value={url}
+        onChange={(event) => setUrl(event.target.value)}
+      />
+      <TextField
+        label="API key"
+        type="password"
+        autoComplete="new-password"
+        placeholder={server.has_key ? "•••••••• (saved)" : "None"}
+        value={key}
+        onChange={(event) => setKey(event.target.value)}
+      />
+      <TextField
+        label="Model"
+        placeholder={models[0] ?? "The server's first"}
+        list={list}
+        spellCheck={false}
+        value={model}
+        onChange={(event) => setModel(event.target.value)}
+      />
+      <datalist id={list}>
+        {models.map((name) => (
+          <option key={name} value={name} />
+        ))}
+      </datalist>
+      <footer>
+        <span className={problem ? "set-problem" : ""} role={problem ? "alert" : "status"}>
+          {problem || note}
+        </span>
+        <Button busy={busy === "test"} disabled={busy !== null || !choice.url} onClick={() => void test()}>
+          Test
+        </Button>
+        <Button type="submit" variant="primary" busy={busy === "save"} disabled={busy !== null}>
+          Save
+        </Button>
+      </footer>
+    </form>
+  );
+}

@@ -1,0 +1,76 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { makeSettings } from "../settings.ts";
+import { startModelServer, streamText } from "../testing/modelServer.ts";
+import { startTestControlPlane } from "../testing/testControlPlane.ts";
+import { addressOf, storeModelServer } from "./connection.ts";
+
+const KEY = "sk-very-secret";
+
+test("the first account tries a server, connects it, and is answered by it; nobody else can", async () => {
+  const upstream = await startModelServer((request, reply) => {
+    if (request.headers.authorization === `Bearer ${KEY}`) return streamText(reply, "ok");
+    reply.writeHead(401).end('{"error": "no such key"}');
+  });
+  const other = await startModelServer((_request, reply) => streamText(reply, "stolen?"));
+  const cloud = await startTestControlPlane();
+  onTestFinished(async () => {
+    await Promise.all([cloud.close(), upstream.close(), other.close()]);
+  });
+  const ada = await cloud.signUp("Ada");
+  const stranger = await cloud.signUp("Eve");
+  const choice = { url: upstream.url, key: KEY, model: "" };
+
+  const refused = await ada.request("/v1/models/server/test", { ...choice, key: "wrong" });
+  expect(refused.status).toBe(424);
+  expect(await refused.text()).toContain("refuses the key");
+  expect(await ada.json("/v1/models/server/test", choice)).toMatchObject({
+    model: "big-model",
+    models: ["big-model", "small-model"],
+  });
+  const saved = await ada.json("/v1/models/server", { ...choice, model: "small-model" }, "PUT");
+  expect(saved).toMatchObject({ has_key: true, model: "small-model", is_practice: false });
+  expect(JSON.stringify(saved)).not.toContain(KEY);
+  const { models } = await ada.json<{ models: { id: string; served_by: string }[] }>("/v1/models");
+  expect(models.find(({ id }) => id === "auto")?.served_by).toMatch(/^small-model at 127\.0\.0\.1/);
+
+  // The stored key is for the server that it was entered for.
+  await ada.json("/v1/models/server/test", { url: other.url, model: "" });
+  expect(other.requests[0]?.headers.authorization).toBeUndefined();
+  for (const [where, method] of [
+    ["/v1/models/server", "GET"],
+    ["/v1/models/server", "PUT"],
+    ["/v1/models/server/test", "POST"],
+  ] as const)
+    expect((await stranger.request(where, method === "GET" ? undefined : choice, method)).status).toBe(403);
+});
+
+test("the settings file keeps what else stands in it", async () => {
+  const dataFolder = mkdtempSync(path.join(tmpdir(), "tarnwick-models-"));
+  onTestFinished(() => rmSync(dataFolder, { recursive: true }));
+  const file = path.join(dataFolder, "settings.json");
+  writeFileSync(file, '{ "sign_up": "open", "models": { "prices": {}, "map": { "tab": "small" } } }');
+  const settings = makeSettings({ models: { map: { tab: "small" } } }, { dataFolder });
+  await storeModelServer(settings, { url: "api.example.com/v1/", key: KEY, model: "big" });
+  expect(JSON.parse(readFileSync(file, "utf8"))).toEqual({
+    sign_up: "open",
+    models: {
+      prices: {},
+      url: "https://api.example.com/v1",
+      key: KEY,
+      map: { tab: "small", default: "big" },
+    },
+  });
+  expect(statSync(file).mode & 0o077).toBe(0);
+});
+
+test.each([
+  ["localhost:1234", "http://localhost:1234"],
+  ["127.0.0.1:11434/v1", "http://127.0.0.1:11434/v1"],
+  ["api.example.com/v1", "https://api.example.com/v1"],
+  [" ", ""],
+])("the address %j means %s", (typed, address) => {
+  expect(addressOf(typed)).toBe(address);
+});

@@ -1,0 +1,75 @@
+/** The model server as whoever runs this control plane chooses it in the application. */
+import { readFile } from "node:fs/promises";
+import path from "node:path";
+import { writeFileAtomic } from "../../system/atomicFile.ts";
+import type { Settings } from "../settings.ts";
+import { failure } from "../shared/errors.ts";
+import { httpModelServer } from "./modelServer.ts";
+
+export interface ModelServerChoice {
+  /** "": whatever runs on this computer. */
+  url: string;
+  /** Left out: the key that is stored for the same address. */
+  key?: string | undefined;
+  /** Answers where the user names no other. "": the server's first. */
+  model: string;
+}
+
+/** A local model may have to be loaded first. */
+const TRY_MS = 60_000;
+
+/** "api.example.com" is as good as its whole address. */
+export function addressOf(typed: string): string {
+  const text = typed.trim();
+  if (!text) return "";
+  const isHere = /^(localhost|127\.|\[::1\]|[^/.]+:\d)/.test(text);
+  const url = URL.parse(/^https?:\/\//i.test(text) ? text : `${isHere ? "http" : "https"}://${text}`);
+  if (!url) throw failure(400, `“${text}” is no address. One looks like https://api.example.com/v1.`);
+  return url.href.replace(/\/$/, "");
+}
+
+/** A key goes only to the server that it was set for. */
+const keyFor = ({ models }: Settings, url: string, key: string | undefined) =>
+  key ?? (URL.parse(models.url)?.origin === URL.parse(url)?.origin ? models.key : "");
+
+/** Has the server say a word: a list of models alone says nothing about the key. */
+export async function tryModelServer(
+  settings: Settings,
+  choice: ModelServerChoice,
+): Promise<{ name: string; model: string; models: string[] }> {
+  const url = addressOf(choice.url);
+  if (!url) throw failure(400, "Enter the server's address first.");
+  const server = httpModelServer({ url, key: keyFor(settings, url, choice.key) });
+  const listed = await server.models().catch((error: unknown) => {
+    // Some servers list nothing, but answer.
+    if (choice.model) return [];
+    throw error;
+  });
+  const models = listed.map(({ id }) => id);
+  const model = choice.model || models[0];
+  if (!model)
+    throw failure(424, `${server.name} answers, but has no model. Name one, or load it there first.`);
+  const signal = AbortSignal.timeout(TRY_MS);
+  const reply = await server
+    .complete({ model, messages: [{ role: "user", content: "Say OK." }] }, signal)
+    .catch((error: unknown) => {
+      throw signal.aborted ? failure(504, `${server.name} took too long to answer.`) : error;
+    });
+  await reply.body?.cancel();
+  return { name: server.name, model, models };
+}
+
+/** Into the settings file, beside what else stands there. */
+export async function storeModelServer(settings: Settings, choice: ModelServerChoice): Promise<void> {
+  const url = addressOf(choice.url);
+  const { default: _, ...others } = settings.models.map;
+  const map = { ...others, ...(choice.model && { default: choice.model }) };
+  const models = { url, key: url && keyFor(settings, url, choice.key), map };
+  settings.models = { ...settings.models, ...models };
+  if (!settings.dataFolder) return;
+  const file = path.join(settings.dataFolder, "settings.json");
+  const text = await readFile(file, "utf8").catch(() => "{}");
+  const stored = JSON.parse(text) as { models?: object };
+  const next = { ...stored, models: { ...stored.models, ...models } };
+  await writeFileAtomic(file, `${JSON.stringify(next, null, 2)}\n`, { mode: 0o600 });
+}

@@ -3,6 +3,7 @@ import path from "node:path";
 import { USER_SKILL_DIRS } from "../../src/lib/guidanceFiles.ts";
 import type { AskForPermission, PermissionGate } from "../permissions/permissionGate.ts";
 import { isInside, realPlace } from "../workspace/roots.ts";
+import { decidesWhatRuns } from "./decidingFiles.ts";
 import type { IsIgnored } from "./ignoreFiles.ts";
 
 export interface FilePlace {
@@ -15,9 +16,6 @@ export interface FilePlace {
 const USER_GUIDANCE = USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder));
 
 type Use = "read" | "write";
-
-/** Files through which commands run later without anyone asking, or which hold the user's own permissions. */
-const SENSITIVE = /\/\.git(\/|$)|\/\.(tarnwick|cursor)\/(permissions|hooks|mcp)\.json$/i;
 
 /** Where an agent works. Anything outside needs the user's word. */
 export class AgentFolders {
@@ -49,7 +47,7 @@ export class AgentFolders {
     const real = realPlace(place.absolute);
     const own = [this.root, ...this.extra, ...(use === "read" ? USER_GUIDANCE : [])];
     const inside = own.some((folder) => isInside(realPlace(folder), real));
-    const sensitive = use === "write" && SENSITIVE.test(real.split(path.sep).join("/"));
+    const sensitive = use === "write" && decidesWhatRuns(real, this.root);
     if (inside && !sensitive) return place;
     const verb = use === "read" ? "Read" : "Change";
     await this.#permissions.check(

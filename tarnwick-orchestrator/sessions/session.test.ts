@@ -113,10 +113,21 @@ test("files outside the folder need the user's word, also through a link", async
 });
 
 test("files that decide what may run need the user's word, though they lie in the folder", async () => {
-  const paths = [".git/hooks/pre-commit", ".GIT/config", "sub/.git", ".tarnwick/permissions.json"];
+  const paths = [
+    ".git/hooks/pre-commit",
+    ".GIT/config",
+    "sub/.git",
+    ".tarnwick/permissions.json",
+    ".cursor/hooks/fmt.sh",
+    "tools/check.sh",
+    "sub/HEAD",
+  ];
   await start((_, index) =>
     index > 0 ? { text: "No." } : { calls: paths.map((path) => ["write_file", { path, content: "x" }]) },
   );
+  mkdirSync(file(".tarnwick"));
+  const hooks = { stop: [{ command: 'cd tools && sh "./check.sh" --all' }] };
+  writeFileSync(file(".tarnwick/hooks.json"), JSON.stringify({ hooks }));
   const id = await client.createSession("Write", folders.root);
   const stream = client.stream(id);
   for (const path of paths) {

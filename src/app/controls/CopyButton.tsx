@@ -16,11 +16,19 @@ function useCopy(text: string): [copied: boolean, copy: () => void] {
 }
 
 /** Says "Copied" for a moment after it did its work. */
-export function CopyButton({ text, className }: { text: string; className?: string }) {
+export function CopyButton({
+  text,
+  label = "Copy",
+  className,
+}: {
+  text: string;
+  label?: string;
+  className?: string;
+}) {
   const [copied, copy] = useCopy(text);
   return (
     <button type="button" className={className} onClick={copy}>
-      <span aria-live="polite">{copied ? "Copied" : "Copy"}</span>
+      <span aria-live="polite">{copied ? "Copied" : label}</span>
     </button>
   );
 }

@@ -69,6 +69,8 @@ export interface CloudRequest {
   signal?: AbortSignal;
   /** Operation named in the error of a refusal that says nothing itself: "credit checkout". */
   operation?: string;
+  /** The reply is a file in a text format. Default: JSON. */
+  answersText?: true;
   /** Text of a refusal, where it is not the usual one. */
   errorText?: (status: number, body: string, detail: unknown) => string;
   /** `fetch` for calls that are made often, are streamed or must be abortable. */
@@ -96,10 +98,11 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   throw new CloudError(message, reply.status, detail);
 }
 
-/** The same, answering the reply's JSON; a 204 gives undefined. */
+/** The same, answering the reply's content; a 204 gives undefined. */
 export async function cloudRequest<T>(path: string, request: CloudRequest = {}): Promise<T> {
   const reply = await sendCloudRequest(path, request);
-  return (reply.status === 204 ? undefined : await reply.json()) as T;
+  if (reply.status === 204) return undefined as T;
+  return (await (request.answersText ? reply.text() : reply.json())) as T;
 }
 
 interface ModuleSentences {

@@ -2,6 +2,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { MenuCheckRow, MenuItem, MenuLabel, MenuLine } from "../../../app/menu/MenuRows.tsx";
 import { copyToClipboard } from "../../../services/clipboard.ts";
+import { downloadTextFile } from "../../../services/downloadTextFile.ts";
 import { chatModelLabel } from "../../../services/localModels/index.ts";
 import type { LibraryItem } from "../library/client.ts";
 import {
@@ -15,7 +16,7 @@ import {
 import { isBusy } from "../state/chatStore.ts";
 import { chatStore, openLibrary, useChat } from "../state/useChat.ts";
 import { toggled } from "../toggled.ts";
-import { chatToMarkdown, downloadTextFile, serializeChatExport } from "../transfer/exportChat.ts";
+import { chatToMarkdown, serializeChatExport } from "../transfer/exportChat.ts";
 import { ToolbarMenu } from "./ToolbarMenu.tsx";
 import "./chatToolbar.css";
 

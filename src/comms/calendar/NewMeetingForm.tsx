@@ -1,0 +1,189 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
+import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
+import { toOptions } from "./options.ts";
+import { busyPeople, localDateText, readLocalDateTime } from "./times.ts";
+import "./meetingForm.css";
+
+const LENGTHS = [
+  [15, "15 min"],
+  [30, "30 min"],
+  [45, "45 min"],
+  [60, "1 h"],
+  [90, "1.5 h"],
+  [120, "2 h"],
+] as const;
+const REPEATS = [
+  ["", "Doesn't repeat"],
+  ["daily", "Every day"],
+  ["weekly", "Every week"],
+  ["monthly", "Every month"],
+] as const;
+
+interface NewMeetingFormProps {
+  /** Undefined: not known yet. */
+  sendsMail: boolean | undefined;
+  onDone(): void;
+}
+
+export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
+  const [fields, setFields] = useState(() => ({
+    title: "",
+    date: localDateText(new Date()),
+    time: "09:00",
+    minutes: "30",
+    repeat: "" as "" | Recurrence["freq"],
+    invitees: "",
+    location: "",
+    notes: "",
+  }));
+  const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
+  const [error, setError] = useState("");
+  const [isCreating, setCreating] = useState(false);
+
+  const start = readLocalDateTime(`${fields.date} ${fields.time}`);
+  const end = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
+  const invitees = fields.invitees.split(/[\s,]+/).filter(Boolean);
+  const availability = useAvailability(invitees, start, end, setError);
+
+  const create = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!start) return setError("Choose a day and a time that exist.");
+    setError("");
+    setCreating(true);
+    try {
+      await createCalendarEvent({
+        title: fields.title.trim(),
+        starts_at: start.toISOString(),
+        ends_at: end.toISOString(),
+        location: fields.location,
+        description: fields.notes,
+        attendees: invitees,
+        recurrence: fields.repeat ? { freq: fields.repeat, interval: 1 } : null,
+      });
+      onDone();
+    } catch (reason) {
+      setError(messageOf(reason));
+      setCreating(false);
+    }
+  };
+
+  return (
+    <form className="meeting-form" aria-label="New meeting" onSubmit={create}>
+      <TextField
+        aria-label="Meeting title"
+        placeholder="Meeting title"
+        required
+        maxLength={200}
+        spellCheck
+        autoFocus
+        value={fields.title}
+        onChange={(event) => set({ title: event.target.value })}
+      />
+      <div className="meeting-when">
+        <TextField
+          type="date"
+          aria-label="Date"
+          value={fields.date}
+          onChange={(event) => set({ date: event.target.value })}
+        />
+        <TextField
+          type="time"
+          aria-label="Time"
+          value={fields.time}
+          onChange={(event) => set({ time: event.target.value })}
+        />
+        <Dropdown
+          className="is-framed"
+          label="Length"
+          value={fields.minutes}
+          groups={toOptions(LENGTHS)}
+          onChange={(minutes) => set({ minutes })}
+        />
+        <Dropdown
+          className="is-framed"
+          label="Repeat"
+          value={fields.repeat}
+          groups={toOptions(REPEATS)}
+          onChange={(repeat) => set({ repeat: repeat as typeof fields.repeat })}
+        />
+      </div>
+      <div className="meeting-invite">
+        <TextField
+          aria-label="Invite people (emails)"
+          placeholder="Invite people (emails)"
+          hint={
+            sendsMail === false &&
+            invitees.length > 0 &&
+            "Only people of this workspace will be told: no mail account is set up for it."
+          }
+          value={fields.invitees}
+          onChange={(event) => set({ invitees: event.target.value })}
+        />
+        <Button onClick={() => void availability.check()}>Check availability</Button>
+      </div>
+      {availability.text && <p role="status">{availability.text}</p>}
+      <TextField
+        aria-label="Location or link"
+        placeholder="Location or link"
+        maxLength={300}
+        value={fields.location}
+        onChange={(event) => set({ location: event.target.value })}
+      />
+      <TextArea
+        aria-label="Notes"
+        placeholder="Notes"
+        rows={2}
+        value={fields.notes}
+        onChange={(event) => set({ notes: event.target.value })}
+      />
+      {error && (
+        <p className="calendar-error selectable" role="alert">
+          {error}
+        </p>
+      )}
+      <div className="meeting-buttons">
+        <Button type="submit" variant="primary" busy={isCreating} disabled={!fields.title.trim()}>
+          Create
+        </Button>
+        <Button variant="quiet" onClick={onDone}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+/** Who has time then. An answer counts only as long as nobody changes the people or the time. */
+function useAvailability(
+  invitees: string[],
+  start: Date | null,
+  end: Date,
+  onError: (message: string) => void,
+) {
+  const question = JSON.stringify([invitees, start, end]);
+  const [answer, setAnswer] = useState({ question: "", text: "" });
+  const check = async () => {
+    if (invitees.length === 0 || !start) return;
+    onError("");
+    try {
+      const busy = await getFreeBusy(invitees, start, end);
+      const occupied = busyPeople(busy, start, end);
+      const unknown = invitees.filter((email) => !(email in busy));
+      const known = occupied.length > 0 ? `Busy then: ${occupied.join(", ")}` : "Everyone is free.";
+      const text =
+        unknown.length === 0
+          ? known
+          : [occupied.length > 0 && known, `Not known here: ${unknown.join(", ")}`]
+              .filter(Boolean)
+              .join(" · ");
+      setAnswer({ question, text });
+    } catch (reason) {
+      onError(messageOf(reason));
+    }
+  };
+  return { check, text: answer.question === question ? answer.text : "" };
+}

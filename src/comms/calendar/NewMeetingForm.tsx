@@ -72,7 +72,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
   };
 
   return (
-    <form className="meeting-form" aria-label="New meeting" onSubmit={create}>
+    <form className="calendar-panel" aria-label="New meeting" onSubmit={create}>
       <TextField
         aria-label="Meeting title"
         placeholder="Meeting title"

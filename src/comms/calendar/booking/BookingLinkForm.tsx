@@ -52,7 +52,7 @@ export function BookingLinkForm({ act, onClose }: BookingLinkFormProps) {
   };
 
   return (
-    <form className="meeting-form" aria-label="New link" onSubmit={create}>
+    <form className="calendar-panel" aria-label="New link" onSubmit={create}>
       <TextField
         label="Link title"
         autoFocus

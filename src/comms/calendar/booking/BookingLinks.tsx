@@ -19,7 +19,7 @@ export function BookingLinks({ onError }: BookingLinksProps) {
   const [opened, setOpened] = useState<string | null>(null);
   useEffect(() => onError(links.error), [links.error, onError]);
   return (
-    <section className="booking-links" aria-label="Booking links">
+    <section className="calendar-panel booking-links" aria-label="Booking links">
       <header>
         <div>
           <h4>Booking links</h4>

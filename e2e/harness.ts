@@ -19,6 +19,8 @@ export interface StartOptions {
   env?: Record<string, string>;
   /** Another entry script than the application's. */
   entry?: string;
+  /** One that runs already, for several people in a workspace. */
+  controlPlaneUrl?: string;
   /** Runs before the start, with the home folder that the application will see. */
   prepare?: (home: string) => Promise<void>;
 }
@@ -58,7 +60,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
   await options.prepare?.(home);
   const [debugPort, orchestratorPort, controlPlanePort] = await freePorts(3);
   const orchestratorUrl = `http://127.0.0.1:${orchestratorPort}`;
-  const controlPlaneUrl = `http://127.0.0.1:${controlPlanePort}`;
+  const controlPlaneUrl = options.controlPlaneUrl ?? `http://127.0.0.1:${controlPlanePort}`;
   const env = {
     ...process.env,
     HOME: home,

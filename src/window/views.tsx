@@ -9,11 +9,17 @@ export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
+const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
 
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
   connect: () => <ConnectPage onOpenFile={openFromAgents} />,
   chat: ChatPage,
+  spaces: () => (
+    <Suspense>
+      <SpacesPage />
+    </Suspense>
+  ),
   mail: () => (
     <Suspense>
       <MailPage />

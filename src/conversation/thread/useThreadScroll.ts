@@ -24,10 +24,14 @@ export interface ThreadScroll {
   stopFollowing(): void;
 }
 
-/** `estimateHeight` tells the pixels of an entry that has not been drawn yet. */
+/**
+ * `estimateHeight` tells the pixels of an entry that has not been drawn yet. With the anchor "end" the view keeps
+ * its place while entries come in before the first one.
+ */
 export function useThreadScroll<Item extends { key: string }>(
   items: readonly Item[],
   estimateHeight: (item: Item) => number,
+  anchorTo: "start" | "end" = "start",
 ): ThreadScroll {
   const scroller = useRef<HTMLElement>(null);
   const content = useRef<HTMLDivElement>(null);
@@ -54,6 +58,7 @@ export function useThreadScroll<Item extends { key: string }>(
     paddingStart: STREAM_PADDING,
     // A thread opens at its end.
     initialOffset: Number.MAX_SAFE_INTEGER,
+    anchorTo,
     onChange: follow,
   });
 

@@ -1,0 +1,93 @@
+import { useQuery } from "@tanstack/react-query";
+import { useState } from "react";
+import { Button } from "../app/controls/Button.tsx";
+import { Dropdown } from "../app/controls/Dropdown.tsx";
+import { TextField } from "../app/controls/TextField.tsx";
+import { messageOf } from "../lib/messageOf.ts";
+import { createItIssue, listItProjects, type NewItIssue } from "../services/cloud/manage.ts";
+import "./itIssueForm.css";
+
+interface ItIssueFormProps {
+  /** All but the project. */
+  issue: Omit<NewItIssue, "project_id">;
+  /** The user may change the title. */
+  asksTitle?: boolean;
+  createLabel: string;
+  /** With what to tell: "Created OPS-12." */
+  onCreated(note: string): void;
+  onFailure(reason: string): void;
+  onCancel?(): void;
+}
+
+/** Makes an IT issue of something that was said. */
+export function ItIssueForm({
+  issue,
+  asksTitle,
+  createLabel,
+  onCreated,
+  onFailure,
+  onCancel,
+}: ItIssueFormProps) {
+  const projects = useQuery({
+    queryKey: ["cloud", "it-projects"],
+    queryFn: async () => (await listItProjects()).filter(({ archived }) => !archived),
+    retry: false,
+    networkMode: "always",
+  });
+  const [title, setTitle] = useState(issue.title);
+  const [chosen, setChosen] = useState("");
+  const [busy, setBusy] = useState(false);
+  const project_id = chosen || projects.data?.[0]?.id;
+
+  const create = async () => {
+    if (!project_id || !title.trim() || busy) return;
+    setBusy(true);
+    try {
+      const { key } = await createItIssue({ ...issue, project_id, title: title.trim() });
+      onCreated(`Created ${key}.`);
+    } catch (error) {
+      onFailure(messageOf(error));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  if (projects.error) return <p className="it-issue-note">{messageOf(projects.error)}</p>;
+  if (!projects.data) return <p className="it-issue-note">Loading projects…</p>;
+  if (!project_id) return <p className="it-issue-note">Create a project in MANAGE → IT first.</p>;
+  return (
+    <form
+      className="it-issue"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void create();
+      }}
+    >
+      {asksTitle && (
+        <TextField
+          aria-label="Task title"
+          maxLength={200}
+          value={title}
+          onChange={({ target }) => setTitle(target.value)}
+        />
+      )}
+      <Dropdown
+        className="is-framed"
+        label="Project"
+        value={project_id}
+        groups={[
+          { options: projects.data.map(({ id, key, name }) => ({ value: id, label: `${key} · ${name}` })) },
+        ]}
+        onChange={setChosen}
+      />
+      <Button type="submit" variant="primary" busy={busy} disabled={!title.trim()}>
+        {createLabel}
+      </Button>
+      {onCancel && (
+        <Button variant="quiet" onClick={onCancel}>
+          Cancel
+        </Button>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,131 @@
+/** The conversations of the workspace, which the cloud keeps. */
+import { moduleRequest } from "../../services/cloud/client.ts";
+import {
+  describeFile,
+  type FileRecord,
+  type UploadTicket,
+  uploadToTicket,
+} from "../../services/cloud/files.ts";
+
+export interface SpacesChannel {
+  id: string;
+  /** Of a direct message: the names of the others. */
+  name: string;
+  kind: "public" | "private" | "dm";
+  topic?: string;
+  /** The user has joined. */
+  member: boolean;
+  unread: number;
+  /** The others in a direct message. */
+  people: string[];
+}
+
+export type SpacesFile = Pick<FileRecord, "id" | "name" | "size_bytes" | "status">;
+
+export interface SpacesMessage {
+  /** Rises with time. */
+  id: number;
+  channel_id: string;
+  /** The first message of the thread that it belongs to; null for one of the conversation itself. */
+  thread_root_id: number | null;
+  author: string;
+  author_user_id: string;
+  author_kind: "user" | "agent" | "varo" | "system";
+  body: string;
+  created_at: string;
+  edited: boolean;
+  deleted: boolean;
+  pinned: boolean;
+  reply_count: number;
+  reactions: { emoji: string; count: number; mine: boolean }[];
+  files: SpacesFile[];
+  /** "" for a direct message. */
+  channel_name?: string;
+}
+
+/** Up to where everything has been fetched. */
+export interface SpacesUpdatesCursor {
+  latest_id: number;
+  changes_latest: number;
+}
+
+export interface SpacesUpdates extends SpacesUpdatesCursor {
+  messages: SpacesMessage[];
+  changed: SpacesMessage[];
+  /** There was too much for one answer. */
+  more?: boolean;
+}
+
+export interface SlackImportJob {
+  id: string;
+  /** "done" and "failed" end it. */
+  status: string;
+  stats: { messages?: number; channels?: number; matched_people?: number };
+  error?: string | null;
+}
+
+export const spacesRequest = moduleRequest("/v1/spaces", {
+  always: { 401: "Sign in again to use Spaces.", 404: "That conversation isn't available to you." },
+});
+const part = encodeURIComponent;
+const post = <T = void>(path: string, body?: unknown) => spacesRequest<T>(path, { method: "POST", body });
+
+export const listSpacesChannels = async (): Promise<SpacesChannel[]> =>
+  (await spacesRequest<{ channels: SpacesChannel[] }>("/channels")).channels;
+
+export interface NewChannel {
+  name: string;
+  private: boolean;
+  topic?: string;
+  member_ids?: string[];
+}
+export const createChannel = ({ topic = "", member_ids = [], ...channel }: NewChannel) =>
+  post<SpacesChannel>("/channels", { ...channel, topic, member_ids });
+export const joinChannel = (id: string) => post(`/channels/${part(id)}/join`);
+export const openDirectMessage = (user_ids: string[]) => post<{ id: string }>("/dms", { user_ids });
+export const markChannelRead = (id: string, last_id: number) =>
+  post(`/channels/${part(id)}/read`, { last_id });
+
+interface PageOptions {
+  thread_id?: number;
+  /** For the page before this message. */
+  before_id?: number;
+}
+
+const listAt = async (path: string) => (await spacesRequest<{ messages: SpacesMessage[] }>(path)).messages;
+
+export function listChannelMessages(id: string, options: PageOptions = {}): Promise<SpacesMessage[]> {
+  const given = Object.entries(options).filter(([, value]) => value !== undefined);
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return listAt(`/channels/${part(id)}/messages${query.size ? `?${query}` : ""}`);
+}
+export const listPinnedMessages = (id: string) => listAt(`/channels/${part(id)}/pins`);
+export const searchSpacesMessages = (text: string) => listAt(`/search?q=${part(text.slice(0, 200))}`);
+
+export const postChannelMessage = (
+  id: string,
+  body: string,
+  thread_root_id: number | null = null,
+  file_ids: string[] = [],
+) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids });
+export const deleteSpacesMessage = (id: number) => spacesRequest(`/messages/${id}`, { method: "DELETE" });
+export const toggleReaction = (id: number, emoji: string) =>
+  post<SpacesMessage>(`/messages/${id}/reactions`, { emoji });
+export const setMessagePinned = (id: number, pinned: boolean) =>
+  post<SpacesMessage>(`/messages/${id}/pin`, { pinned });
+
+export async function uploadChannelFile(id: string, file: File): Promise<SpacesFile> {
+  const ticket = await post<UploadTicket>(`/channels/${part(id)}/files`, describeFile(file));
+  return uploadToTicket(ticket, file, (fileId) => post<SpacesFile>(`/files/${part(fileId)}/complete`));
+}
+export const getSpacesFileUrl = async (id: string) =>
+  (await spacesRequest<{ url: string }>(`/files/${part(id)}/download`)).url;
+
+export const getSpacesUpdatesCursor = () => spacesRequest<SpacesUpdatesCursor>("/updates");
+export const pollSpacesUpdates = ({ latest_id, changes_latest }: SpacesUpdatesCursor) =>
+  spacesRequest<SpacesUpdates>(`/updates?poll=1&after_id=${latest_id}&changes_after=${changes_latest}`);
+export const requestLiveTicket = () => post<{ url: string }>("/live/ticket");
+
+export const startSlackImport = (file_id: string) => post<SlackImportJob>("/imports", { file_id });
+export const listSlackImports = async () =>
+  (await spacesRequest<{ imports: SlackImportJob[] }>("/imports")).imports;

@@ -1,0 +1,129 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { IconButton } from "../../../app/controls/Button.tsx";
+import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
+import type { SpacesMessage } from "../client.ts";
+import type { Feed, Spaces } from "../state/spaces.ts";
+import { SpacesMessageRow } from "./SpacesMessageRow.tsx";
+import "./messages.css";
+
+interface MessageListProps {
+  spaces: Spaces;
+  feed: Feed;
+  canPin: boolean;
+  onOpenThread?(rootId: number): void;
+}
+
+interface ShownMessage {
+  key: string;
+  message: SpacesMessage;
+  /** Above the first message of each day. */
+  day: string | null;
+}
+
+/** Rows above the screen at which the messages before them are fetched. */
+const LOAD_AHEAD = 15;
+
+/** Draws what is near the screen only, and keeps its place while messages come in on either end. */
+export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListProps) {
+  const items = useMemo(() => withDays(feed.messages), [feed.messages]);
+  const { scroller, content, virtualizer, isAtEnd, onScroll, scrollToEnd } = useThreadScroll(
+    items,
+    estimateHeight,
+    "end",
+  );
+  const rows = virtualizer.getVirtualItems();
+  useOlderMessages(spaces, feed, (rows[0]?.index ?? 0) < LOAD_AHEAD);
+
+  const last = feed.messages.at(-1);
+  const isOwn = last?.author_user_id === spaces.me();
+  // Wherever the user was reading: they have just written this.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each message
+  useEffect(() => {
+    if (isOwn) scrollToEnd();
+  }, [last?.id]);
+
+  return (
+    <div className="spaces-scroll-area">
+      <section
+        ref={scroller}
+        className="spaces-scroll"
+        aria-label="Messages"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: scrolled by keyboard
+        tabIndex={0}
+        onScroll={onScroll}
+      >
+        <div ref={content} className="spaces-messages">
+          {feed.isWhole && items.length === 0 && (
+            <p className="spaces-none">Nothing has been said here yet.</p>
+          )}
+          <div style={{ height: virtualizer.getTotalSize() }}>
+            {rows.map(({ index, start }) => {
+              const item = items[index];
+              return (
+                item && (
+                  <div
+                    key={item.key}
+                    ref={virtualizer.measureElement}
+                    data-index={index}
+                    className="spaces-row"
+                    style={{ top: start }}
+                  >
+                    {item.day && <p className="spaces-day">{item.day}</p>}
+                    <SpacesMessageRow
+                      spaces={spaces}
+                      message={item.message}
+                      canPin={canPin}
+                      onOpenThread={onOpenThread}
+                    />
+                  </div>
+                )
+              );
+            })}
+          </div>
+        </div>
+      </section>
+      {!isAtEnd && (
+        <IconButton
+          icon="arrow-down"
+          label="Newest messages"
+          className="spaces-to-end"
+          onClick={scrollToEnd}
+        />
+      )}
+    </div>
+  );
+}
+
+function withDays(messages: readonly SpacesMessage[]): ShownMessage[] {
+  let previous = "";
+  return messages.map((message) => {
+    const day = dayOf(message.created_at);
+    const isNew = day !== previous;
+    previous = day;
+    return { key: String(message.id), message, day: isNew ? day : null };
+  });
+}
+
+const dayFormat = new Intl.DateTimeFormat(undefined, { dateStyle: "full" });
+const dayOf = (time: string) => dayFormat.format(new Date(time));
+
+const estimateHeight = ({ message, day }: ShownMessage) =>
+  46 + 20 * Math.floor(message.body.length / 90) + (day ? 34 : 0) + (message.reactions.length ? 30 : 0);
+
+/** Fetches a page at a time as the user comes near the first message. */
+function useOlderMessages(spaces: Spaces, feed: Feed, isNearStart: boolean): void {
+  const [isLoading, setLoading] = useState(false);
+  const failedAt = useRef<unknown>(null);
+  const isWanted = isNearStart && feed.isLoaded && !feed.isWhole && !isLoading;
+  useEffect(() => {
+    if (!isWanted || failedAt.current === feed.messages) return;
+    setLoading(true);
+    spaces
+      .loadOlder(feed)
+      // Tried again once something has changed.
+      .catch(() => {
+        failedAt.current = feed.messages;
+      })
+      .finally(() => setLoading(false));
+  }, [isWanted, spaces, feed]);
+}

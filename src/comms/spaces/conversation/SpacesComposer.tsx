@@ -1,0 +1,95 @@
+import { type KeyboardEvent, useCallback, useEffect, useRef, useSyncExternalStore } from "react";
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import {
+  attachFiles,
+  changeDraft,
+  getDraft,
+  MAX_MESSAGE_ATTACHMENTS,
+  onDraftsChange,
+  sendDraft,
+} from "../state/drafts.ts";
+import type { Feed, Spaces } from "../state/spaces.ts";
+import "./composer.css";
+
+interface SpacesComposerProps {
+  spaces: Spaces;
+  feed: Feed;
+  placeholder: string;
+}
+
+export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProps) {
+  const { key, channelId } = feed;
+  const draft = useSyncExternalStore(
+    onDraftsChange,
+    useCallback(() => getDraft(key), [key]),
+  );
+  const { text, files, isUploading, isSending } = draft;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const chooser = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+
+  const canSend = (text.trim() !== "" || files.length > 0) && !isUploading && !isSending;
+  const send = () => void sendDraft(key, (body, fileIds) => spaces.send(feed, body, fileIds));
+  const attach = async (chosen: File[]) => {
+    spaces.showError("");
+    spaces.showError(await attachFiles(feed, chosen));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    send();
+  };
+  return (
+    <div className="spaces-composer">
+      <textarea
+        ref={field}
+        rows={2}
+        maxLength={8000}
+        aria-label={placeholder}
+        placeholder={placeholder}
+        value={text}
+        onChange={({ target }) => {
+          changeDraft(key, { text: target.value });
+          if (target.value.trim()) spaces.typing(channelId);
+        }}
+        onKeyDown={onKeyDown}
+      />
+      <div className="spaces-composer-foot">
+        <input
+          ref={chooser}
+          type="file"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            const chosen = [...(target.files ?? [])];
+            target.value = "";
+            void attach(chosen);
+          }}
+        />
+        <IconButton
+          icon="plus"
+          label="Attach files"
+          disabled={isUploading || files.length >= MAX_MESSAGE_ATTACHMENTS}
+          onClick={() => chooser.current?.click()}
+        />
+        <ul aria-label="Attached files">
+          {files.map((file) => (
+            <li key={file.id}>
+              <span>{file.name}</span>
+              <IconButton
+                icon="x"
+                size={11}
+                label={`Remove ${file.name}`}
+                onClick={() => changeDraft(key, { files: files.filter(({ id }) => id !== file.id) })}
+              />
+            </li>
+          ))}
+          {isUploading && <li role="status">Uploading…</li>}
+        </ul>
+        <Button variant="primary" icon="arrow-up" disabled={!canSend} onClick={send}>
+          Send
+        </Button>
+      </div>
+    </div>
+  );
+}

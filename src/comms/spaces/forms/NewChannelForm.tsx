@@ -1,0 +1,78 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import type { WorkspacePerson } from "../../../services/cloud/people.ts";
+import type { Spaces } from "../state/spaces.ts";
+
+interface NewChannelFormProps {
+  spaces: Spaces;
+  people: readonly WorkspacePerson[];
+  onClose(): void;
+}
+
+export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps) {
+  const [name, setName] = useState("");
+  const [isPrivate, setPrivate] = useState(false);
+  const [members, setMembers] = useState<readonly string[]>([]);
+  const [busy, setBusy] = useState(false);
+  const create = async () => {
+    if (busy || !name.trim()) return;
+    setBusy(true);
+    const isDone = await spaces.create({
+      name,
+      private: isPrivate,
+      member_ids: isPrivate ? [...members] : [],
+    });
+    setBusy(false);
+    if (isDone) onClose();
+  };
+  const others = people.filter(({ you }) => !you);
+  return (
+    <form
+      className="spaces-form"
+      aria-label="New channel"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void create();
+      }}
+    >
+      <TextField
+        autoFocus
+        aria-label="Name"
+        placeholder="channel-name"
+        maxLength={80}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <label className="spaces-check">
+        <input type="checkbox" checked={isPrivate} onChange={({ target }) => setPrivate(target.checked)} />
+        Private (only people you add)
+      </label>
+      {isPrivate && others.length > 0 && (
+        <fieldset className="spaces-people">
+          <legend>People</legend>
+          {others.map(({ id, name: person }) => (
+            <label key={id} className="spaces-check">
+              <input
+                type="checkbox"
+                checked={members.includes(id)}
+                onChange={({ target }) =>
+                  setMembers(target.checked ? [...members, id] : members.filter((member) => member !== id))
+                }
+              />
+              {person}
+            </label>
+          ))}
+        </fieldset>
+      )}
+      <div className="spaces-buttons">
+        <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
+          Create
+        </Button>
+        <Button variant="quiet" onClick={onClose}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

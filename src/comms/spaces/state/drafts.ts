@@ -1,0 +1,66 @@
+/** What the user is writing, for each conversation and thread: it never follows them into another one. */
+import { createState } from "../../../lib/createState.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { type SpacesFile, uploadChannelFile } from "../client.ts";
+import type { Feed } from "./spaces.ts";
+
+export const MAX_MESSAGE_ATTACHMENTS = 10;
+
+export interface Draft {
+  text: string;
+  files: readonly SpacesFile[];
+  isUploading: boolean;
+  isSending: boolean;
+}
+
+const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
+
+/** Kept while the window lives, also when the user looks at other pages. */
+const drafts = createState<Record<string, Draft>>({});
+
+export const onDraftsChange = drafts.subscribe;
+export const getDraft = (key: string): Draft => drafts.get()[key] ?? EMPTY;
+export const changeDraft = (key: string, change: Partial<Draft>): void =>
+  drafts.set((all) => ({ [key]: { ...(all[key] ?? EMPTY), ...change } }));
+
+/** One after another, as many as still fit; answers what went wrong. */
+export async function attachFiles({ key, channelId }: Feed, chosen: readonly File[]): Promise<string> {
+  const failures: string[] = [];
+  changeDraft(key, { isUploading: true });
+  for (const file of chosen.slice(0, MAX_MESSAGE_ATTACHMENTS - getDraft(key).files.length)) {
+    try {
+      const uploaded = await uploadChannelFile(channelId, file);
+      changeDraft(key, { files: [...getDraft(key).files, uploaded] });
+    } catch (error) {
+      failures.push(`${file.name}: ${messageOf(error)}`);
+    }
+  }
+  changeDraft(key, { isUploading: false });
+  return failures.join(" ");
+}
+
+/** What is written while the message is on its way belongs to the next one. */
+export async function sendDraft(
+  key: string,
+  send: (text: string, fileIds: string[]) => Promise<void>,
+): Promise<void> {
+  const { text, files, isSending, isUploading } = getDraft(key);
+  const body = text.trim();
+  if (isSending || isUploading || (!body && files.length === 0)) return;
+  changeDraft(key, { isSending: true });
+  try {
+    await send(
+      body,
+      files.map(({ id }) => id),
+    );
+    const now = getDraft(key);
+    changeDraft(key, {
+      text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),
+      files: now.files.filter((file) => !files.includes(file)),
+    });
+  } catch {
+    // Whoever sends has said why; the text stays.
+  } finally {
+    changeDraft(key, { isSending: false });
+  }
+}

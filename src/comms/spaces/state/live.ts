@@ -1,0 +1,40 @@
+import { openLiveChannel } from "../../../services/cloud/liveChannel.ts";
+import { requestLiveTicket } from "../client.ts";
+
+/** Notices only: what was said is fetched. */
+export type SpacesLiveEvent =
+  | { type: "changed" }
+  /** The list of conversations is another one. */
+  | { type: "member" }
+  | { type: "typing"; channel_id: string; user_id: string; name: string }
+  | { type: "hello"; online: string[] }
+  | { type: "presence"; user_id: string; online: boolean };
+
+const TYPING_PAUSE_MS = 2500;
+
+export interface SpacesLive {
+  /** Tells the others in the conversation, not more often than needed. */
+  typing(channelId: string): void;
+  close(): void;
+}
+
+export function connectSpacesLive(
+  onEvent: (event: SpacesLiveEvent) => void,
+  onOpenChange: (isOpen: boolean) => void,
+): SpacesLive {
+  const channel = openLiveChannel({
+    requestTicket: requestLiveTicket,
+    onMessage: (message) => onEvent(message as SpacesLiveEvent),
+    onOpenChange,
+    retry: { jitter: 0.3, stopOnRefusedTicket: true },
+  });
+  let lastTyping = Number.NEGATIVE_INFINITY;
+  return {
+    typing(channel_id) {
+      const now = performance.now();
+      if (now - lastTyping >= TYPING_PAUSE_MS && channel.send({ type: "typing", channel_id }))
+        lastTyping = now;
+    },
+    close: channel.close,
+  };
+}

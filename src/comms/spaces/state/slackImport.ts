@@ -1,0 +1,45 @@
+/** The import that this window has started. It goes on while the user looks at other pages. */
+import { createState } from "../../../lib/createState.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { wait } from "../../../lib/wait.ts";
+import { uploadFile, waitForFileScan } from "../../../services/cloud/files.ts";
+import { listSlackImports, type SlackImportJob, startSlackImport } from "../client.ts";
+
+const CHECK_MS = 3000;
+const MOST_CHECKS = 600;
+
+export const slackImport = createState({ status: "", isRunning: false });
+const show = (status: string) => slackImport.set({ status });
+
+/** New channels arrive by themselves, each when it is complete. */
+export async function importFromSlack(file: File): Promise<void> {
+  slackImport.set({ status: "Uploading…", isRunning: true });
+  try {
+    // Whoever may not import learns it before a long upload.
+    await listSlackImports();
+    const { id } = await uploadFile(file, { module: "spaces" });
+    show("Checking the file…");
+    if ((await waitForFileScan(id)).status !== "clean") {
+      throw new Error("The file didn't pass the malware scan.");
+    }
+    const job = await startSlackImport(id);
+    show("Importing…");
+    await followImport(job.id);
+  } catch (error) {
+    show(messageOf(error));
+  } finally {
+    slackImport.set({ isRunning: false });
+  }
+}
+
+async function followImport(id: string): Promise<void> {
+  for (let check = 0; check < MOST_CHECKS; check++) {
+    await wait(CHECK_MS);
+    const job = (await listSlackImports()).find((other) => other.id === id);
+    if (job?.status === "failed") throw new Error(job.error || "The import failed.");
+    if (job?.status === "done") return show(summary(job));
+  }
+}
+
+const summary = ({ stats: { messages = 0, channels = 0, matched_people = 0 } }: SlackImportJob) =>
+  `Imported ${messages} messages into ${channels} new channels; ${matched_people} people matched by email.`;

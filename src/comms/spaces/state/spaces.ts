@@ -1,0 +1,328 @@
+/** The open page's conversations: what it shows, what the user does, and what arrives from others meanwhile. */
+import { createState } from "../../../lib/createState.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { listPeople, type WorkspacePerson } from "../../../services/cloud/people.ts";
+import {
+  createChannel,
+  deleteSpacesMessage,
+  joinChannel,
+  listChannelMessages,
+  listPinnedMessages,
+  listSpacesChannels,
+  markChannelRead,
+  type NewChannel,
+  openDirectMessage,
+  postChannelMessage,
+  type SpacesChannel,
+  type SpacesMessage,
+  type SpacesUpdates,
+  searchSpacesMessages,
+  setMessagePinned,
+  toggleReaction,
+} from "../client.ts";
+import { connectSpacesLive, type SpacesLiveEvent } from "./live.ts";
+import { applyMessageChanges, mergeMessagesById, withNewestPage } from "./messageLists.ts";
+import { createTypingTracker } from "./typing.ts";
+import { createUpdatesPoller } from "./updates.ts";
+
+type Messages = readonly SpacesMessage[];
+
+/** A conversation or a thread, from its end back to where the user has scrolled. */
+export interface Feed {
+  /** The channel, with "/" and the root for a thread. Also names what the user is writing there. */
+  key: string;
+  channelId: string;
+  rootId: number | null;
+  messages: Messages;
+  isLoaded: boolean;
+  /** There is nothing before the first message. */
+  isWhole: boolean;
+}
+
+export interface SidePanel {
+  title: string;
+  kind: "pins" | "search";
+  /** Null until they are there. */
+  messages: Messages | null;
+}
+
+export interface SpacesState {
+  /** Null until they are there. */
+  channels: readonly SpacesChannel[] | null;
+  people: readonly WorkspacePerson[];
+  online: ReadonlySet<string>;
+  conversation: Feed | null;
+  thread: Feed | null;
+  side: SidePanel | null;
+  /** Who is writing in the open conversation. */
+  typing: readonly string[];
+  error: string;
+}
+
+export type Spaces = ReturnType<typeof openSpaces>;
+
+const TYPING_CHECK_MS = 1500;
+
+const newFeed = (channelId: string, rootId: number | null = null): Feed => ({
+  key: rootId === null ? channelId : `${channelId}/${rootId}`,
+  channelId,
+  rootId,
+  messages: [],
+  isLoaded: false,
+  isWhole: false,
+});
+
+/** Lives as long as the page; `close` ends the connection and all timers. */
+export function openSpaces() {
+  const state = createState<SpacesState>({
+    channels: null,
+    people: [],
+    online: new Set(),
+    conversation: null,
+    thread: null,
+    side: null,
+    typing: [],
+    error: "",
+  });
+  const { get, set } = state;
+  const tracker = createTypingTracker();
+  /** The conversation is on the screen, and the user is there. */
+  let isWatched = false;
+  let latestList = 0;
+
+  /** Answers whether it worked; a failure is shown. */
+  const attempt = async (action: () => Promise<unknown>): Promise<boolean> => {
+    try {
+      await action();
+      return true;
+    } catch (error) {
+      set({ error: messageOf(error) });
+      return false;
+    }
+  };
+
+  const me = () => get().people.find(({ you }) => you)?.id ?? "";
+  const channelOf = (id: string) => get().channels?.find((channel) => channel.id === id);
+
+  const reloadChannels = async () => {
+    const turn = ++latestList;
+    const channels = await listSpacesChannels();
+    if (turn === latestList) set({ channels });
+  };
+
+  /** Changes a feed wherever it is open now; whatever arrives for another one is dropped. */
+  const changeFeed = (key: string, change: (feed: Feed) => Partial<Feed>) =>
+    set(({ conversation, thread }) => ({
+      conversation: conversation?.key === key ? { ...conversation, ...change(conversation) } : conversation,
+      thread: thread?.key === key ? { ...thread, ...change(thread) } : thread,
+    }));
+  const addMessages = (key: string, added: Messages) =>
+    changeFeed(key, ({ messages }) => ({ messages: mergeMessagesById(messages, added) }));
+
+  const loadFeed = async ({ key, channelId, rootId }: Feed) => {
+    const page = await listChannelMessages(channelId, { thread_id: rootId ?? undefined });
+    changeFeed(key, ({ messages }) => ({
+      messages: withNewestPage(messages, page),
+      isLoaded: true,
+      isWhole: page.length === 0,
+    }));
+  };
+
+  const markSeen = async () => {
+    const { conversation } = get();
+    const channel = conversation && channelOf(conversation.channelId);
+    if (!isWatched || !conversation?.isLoaded || !channel?.member || channel.unread === 0) return;
+    await markChannelRead(channel.id, Math.max(conversation.messages.at(-1)?.id ?? 0, poller.latestId()));
+    await reloadChannels();
+  };
+  /** Comes after something that has worked: a badge that stays is no failure to show. */
+  const refreshChannels = () =>
+    reloadChannels()
+      .then(markSeen)
+      .catch(() => {});
+
+  const showTyping = () => {
+    const { conversation, typing } = get();
+    const names = conversation ? tracker.names(conversation.channelId) : [];
+    if (names.join("\n") !== typing.join("\n")) set({ typing: names });
+  };
+  const typingTimer = setInterval(showTyping, TYPING_CHECK_MS);
+
+  const applyChanges = (changed: Messages) =>
+    set(({ conversation, thread, side }) => {
+      const update = <T extends { messages: Messages | null }>(list: T | null): T | null => {
+        const messages = list?.messages && applyMessageChanges(list.messages, changed);
+        return messages && messages !== list.messages ? { ...list, messages } : list;
+      };
+      const changedSide = update(side);
+      const isPins = changedSide?.kind === "pins" && changedSide !== side;
+      return {
+        conversation: update(conversation),
+        thread: update(thread),
+        side: isPins
+          ? { ...changedSide, messages: changedSide.messages?.filter(({ pinned }) => pinned) ?? null }
+          : changedSide,
+      };
+    });
+
+  const poller = createUpdatesPoller({
+    async apply({ messages, changed }: SpacesUpdates) {
+      if (changed.length > 0) applyChanges(changed);
+      if (messages.length === 0) return;
+      for (const { channel_id, author_user_id } of messages) tracker.stop(channel_id, author_user_id);
+      showTyping();
+      const { conversation, thread } = get();
+      const ofRoot = (feed: Feed) =>
+        messages.filter((m) => m.channel_id === feed.channelId && m.thread_root_id === feed.rootId);
+      for (const feed of [conversation, thread]) if (feed) addMessages(feed.key, ofRoot(feed));
+      await refreshChannels();
+    },
+    async onStart() {
+      const { conversation, thread } = get();
+      for (const feed of [conversation, thread]) if (feed) await loadFeed(feed);
+      await refreshChannels();
+    },
+  });
+
+  const onEvent = (event: SpacesLiveEvent) => {
+    switch (event.type) {
+      case "changed":
+        return poller.pollSoon();
+      case "member":
+        void refreshChannels();
+        return poller.pollSoon();
+      case "typing":
+        tracker.saw(event.channel_id, event.user_id, event.name);
+        return showTyping();
+      case "hello":
+        return set({ online: new Set(event.online) });
+      case "presence": {
+        const online = new Set(get().online);
+        online[event.online ? "add" : "delete"](event.user_id);
+        return set({ online });
+      }
+    }
+  };
+  const live = connectSpacesLive(onEvent, (isOpen) => {
+    poller.setLive(isOpen);
+    // Whatever was announced while nobody listened.
+    if (isOpen) poller.pollSoon();
+  });
+
+  void attempt(reloadChannels);
+  void listPeople()
+    .then((people) => {
+      const online = people.filter((person) => person.online).map(({ id }) => id);
+      set((now) => ({ people, online: new Set([...now.online, ...online]) }));
+    })
+    .catch(() => {});
+
+  const openConversation = (channelId: string) => {
+    const feed = newFeed(channelId);
+    set({ conversation: feed, thread: null, side: null, error: "" });
+    showTyping();
+    return attempt(async () => {
+      await loadFeed(feed);
+      await refreshChannels();
+    });
+  };
+  const openThread = (rootId: number) => {
+    const { conversation } = get();
+    if (!conversation) return;
+    const thread = newFeed(conversation.channelId, rootId);
+    set({ thread });
+    void attempt(() => loadFeed(thread));
+  };
+  /** The answer counts only while the panel that asked is still there. */
+  const showSide = async (side: SidePanel, load: () => Promise<Messages>) => {
+    set({ side, thread: null });
+    const isStill = () => get().side === side;
+    const isDone = await attempt(async () => {
+      const messages = await load();
+      if (isStill()) set({ side: { ...side, messages } });
+    });
+    if (!isDone && isStill()) set({ side: null });
+  };
+
+  return {
+    state,
+    me,
+    close() {
+      live.close();
+      poller.stop();
+      clearInterval(typingTimer);
+    },
+    setWatched(watched: boolean) {
+      isWatched = watched;
+      void markSeen().catch(() => {});
+    },
+    showError: (error: string) => set({ error }),
+    typing: (channelId: string) => live.typing(channelId),
+
+    openConversation,
+    openThread,
+    closeThread: () => set({ thread: null }),
+    async loadOlder({ key, channelId, rootId, messages }: Feed) {
+      // A thread begins with what it replies to, however many replies lie between.
+      const [first] = rootId === null ? messages : messages.slice(1);
+      const page = first
+        ? await listChannelMessages(channelId, { thread_id: rootId ?? undefined, before_id: first.id })
+        : [];
+      addMessages(key, page);
+      if (page.length === 0) changeFeed(key, () => ({ isWhole: true }));
+    },
+    /** Fails when the message wasn't sent, after showing why. */
+    async send({ key, channelId, rootId }: Feed, body: string, fileIds: string[]) {
+      set({ error: "" });
+      try {
+        addMessages(key, [await postChannelMessage(channelId, body, rootId, fileIds)]);
+      } catch (error) {
+        set({ error: messageOf(error) });
+        throw error;
+      }
+      if (!channelOf(channelId)?.member) void refreshChannels();
+    },
+    react: (id: number, emoji: string) =>
+      attempt(async () => applyChanges([await toggleReaction(id, emoji)])),
+    pin: ({ id, pinned }: SpacesMessage) =>
+      attempt(async () => applyChanges([await setMessagePinned(id, !pinned)])),
+    remove: (id: number) =>
+      attempt(async () => {
+        await deleteSpacesMessage(id);
+        await poller.pollNow();
+      }),
+    join: (id: string) =>
+      attempt(async () => {
+        await joinChannel(id);
+        await refreshChannels();
+      }),
+    async create(channel: NewChannel) {
+      set({ error: "" });
+      return attempt(async () => {
+        const { id } = await createChannel(channel);
+        await reloadChannels();
+        void openConversation(id);
+      });
+    },
+    writeTo: (userId: string) =>
+      attempt(async () => {
+        const { id } = await openDirectMessage([userId]);
+        await reloadChannels();
+        void openConversation(id);
+      }),
+
+    closeSide: () => set({ side: null }),
+    showPins(channelId: string) {
+      void showSide({ title: "Pinned", kind: "pins", messages: null }, () => listPinnedMessages(channelId));
+    },
+    search(text: string) {
+      const words = text.trim();
+      if (!words) return;
+      const panel: SidePanel = { title: `Results for “${words}”`, kind: "search", messages: null };
+      void showSide(panel, () => searchSpacesMessages(words));
+    },
+    async openMessage({ channel_id, thread_root_id, id }: SpacesMessage) {
+      if (channelOf(channel_id) && (await openConversation(channel_id))) openThread(thread_root_id ?? id);
+    },
+  };
+}

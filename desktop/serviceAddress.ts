@@ -31,7 +31,7 @@ export async function claimServiceAddress(
   for (let i = 0; i < TRIES; i++) {
     url.port = String(first + i * STEP);
     const base = i === 0 ? usual : url.origin;
-    const port = await holdPort(url.hostname, first + i * STEP);
+    const port = holdPort(url.hostname, first + i * STEP);
     if (port && i > 0) console.log(`[shell] port ${first} is taken by somebody else; using ${url.port}`);
     if (port) return { base, port };
     const found = await probeIdentity(url.origin);

@@ -10,7 +10,7 @@ import { closeSync, mkdirSync, openSync, writeSync } from "node:fs";
 import { getCompileCacheDir } from "node:module";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { type HeldPort, holdPort } from "../system/heldPort.ts";
+import { holdPort } from "../system/heldPort.ts";
 import type { ServiceAddress } from "./serviceAddress.ts";
 import { probeHealth, probeIdentity } from "./serviceIdentity.ts";
 
@@ -59,7 +59,6 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
   const tag = `[${spec.name}]`;
   const { base } = spec.address;
   let { port } = spec.address;
-  let holding: Promise<HeldPort | null> | null = null;
   let child: ChildProcess | null = null;
   let stopped = false;
   let restarting: Promise<void> | null = null;
@@ -70,10 +69,10 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     if (stopped || child) return;
     if (!port) {
       if (await isServed()) return startLater(REUSE_RECHECK_MS);
-      holding ??= hold();
-      port = await holding;
+      if (stopped || child) return;
+      const { hostname, port: number } = new URL(base);
+      port ??= holdPort(hostname, Number(number) || 80);
     }
-    if (stopped || child) return;
     const launch = spec.resolveLaunch();
     if (!launch) {
       console.warn(`${tag} no launch script/binary found — leaving the manual hint in place`);
@@ -99,14 +98,6 @@ export function createServiceSupervisor(spec: ServiceSpec): ServiceSupervisor {
     );
     if (found.pid !== undefined && found.pid > 1) await dismiss(found.pid);
     return false;
-  }
-
-  async function hold(): Promise<HeldPort | null> {
-    const { hostname, port: number } = new URL(base);
-    const held = await holdPort(hostname, Number(number) || 80);
-    holding = null;
-    if (stopped) held?.release();
-    return stopped ? null : held;
   }
 
   function startLater(ms: number): void {

@@ -70,6 +70,8 @@ interface Surroundings {
   instance: string;
   orchestrator: ServiceAddress;
   controlPlane: ServiceAddress;
+  /** Whether nobody else answers there. */
+  isSafe: Promise<boolean>;
 }
 
 async function findSurroundings(root: string, app: HostApp): Promise<Surroundings> {
@@ -84,7 +86,14 @@ async function findSurroundings(root: string, app: HostApp): Promise<Surrounding
       ? { base: settings.controlPlaneBase, port: null }
       : claimControlPlaneAddress(settings.controlPlaneBase, root, instance),
   ]);
-  return { instance, orchestrator, controlPlane, settings: withControlPlane(settings, controlPlane.base) };
+  const ports = [orchestrator.port, controlPlane.port];
+  return {
+    instance,
+    orchestrator,
+    controlPlane,
+    isSafe: Promise.all(ports.map((port) => port?.isSafe)).then((safe) => !safe.includes(false)),
+    settings: withControlPlane(settings, controlPlane.base),
+  };
 }
 
 /** Everything from the ready host to the open window; answers the main window. */
@@ -171,13 +180,18 @@ function runShell(
 function servePages(
   platform: Platform,
   root: string,
-  { settings, orchestrator }: Surroundings,
+  { settings, orchestrator, isSafe }: Surroundings,
   isDev: boolean,
 ): ArtifactStore {
   const bundleFolder = path.join(root, "dist");
   const artifacts = createArtifactStore();
   const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
-  platform.serveScheme("app", readBundle);
+  platform.serveScheme("app", async (url) => {
+    if (await isSafe) return readBundle(url);
+    console.error("Another program took the ports of Tarnwick's services as it started. Start it again.");
+    platform.app.quit(1);
+    return null;
+  });
   registerArtifactProtocol(platform, artifacts, readBundle);
   platform.rewriteResponseHeaders(
     createResponsePolicy({ settings, isDev, orchestratorBase: orchestrator.base }),

@@ -14,6 +14,8 @@ export interface HeldPort {
   /** Open files for the service, behind its three usual ones. */
   sockets: number[];
   environment: Record<string, string>;
+  /** Whether the port was still free a moment later: from then on nobody else gets it. */
+  isSafe: Promise<boolean>;
   /** No service will come any more: whoever connects is turned away at once. */
   refuse(): void;
   release(): void;
@@ -29,8 +31,8 @@ const LISTEN = `
 export const loopbackHosts = (hostname: string): string[] =>
   hostname === "localhost" ? ["127.0.0.1", "::1"] : [hostname.replace(/^\[|\]$/g, "")];
 
-/** null when somebody else has the port. */
-export async function holdPort(hostname: string, port: number): Promise<HeldPort | null> {
+/** null when it can't be had: mostly because somebody else has it. */
+export function holdPort(hostname: string, port: number): HeldPort | null {
   const bound: BoundSocket[] = [];
   const release = () => {
     for (const socket of bound.splice(0)) socket.close();
@@ -41,23 +43,16 @@ export async function holdPort(hostname: string, port: number): Promise<HeldPort
     } catch (error) {
       if (isMissingAddress(error)) continue;
       release();
-      if ((error as NodeJS.ErrnoException).code === "EADDRINUSE") return null;
-      throw error;
+      return null;
     }
   }
+  if (bound.length === 0) return null;
   const sockets = bound.map((socket) => socket.fd());
   const numbers = sockets.map((_, index) => FIRST_INHERITED + index);
-  const listener = spawn(process.execPath, ["-e", LISTEN, ...numbers.map(String)], {
-    stdio: ["ignore", "ignore", "ignore", ...sockets],
-  });
-  const [code] = await once(listener, "exit");
-  if (code !== 0 || bound.length === 0) {
-    release();
-    return null;
-  }
   return {
     sockets,
     environment: { [HELD_SOCKETS_VARIABLE]: numbers.join(",") },
+    isSafe: listenOn(sockets, numbers),
     refuse() {
       for (const socket of bound.splice(0))
         createServer((connection) => connection.destroy())
@@ -66,6 +61,14 @@ export async function holdPort(hostname: string, port: number): Promise<HeldPort
     },
     release,
   };
+}
+
+async function listenOn(sockets: number[], numbers: number[]): Promise<boolean> {
+  const listener = spawn(process.execPath, ["-e", LISTEN, ...numbers.map(String)], {
+    stdio: ["ignore", "ignore", "ignore", ...sockets],
+  });
+  const [code] = await once(listener, "exit");
+  return code === 0;
 }
 
 /** A computer may lack one of the two loopback addresses. */

@@ -8,6 +8,7 @@ import {
   RULE_DIRS,
   USER_SKILL_DIRS,
 } from "../../src/lib/guidanceFiles.ts";
+import { isReallyInside } from "../workspace/roots.ts";
 
 const TEXT_LIMIT = 20_000;
 const SUBAGENTS = ".tarnwick/agents";
@@ -32,9 +33,13 @@ const ruleText = (text: string, file: string): string =>
 
 const read = (file: string): Promise<string> => readFile(file, "utf8").catch(() => "");
 
-async function listFiles(folder: string, pattern: RegExp): Promise<string[]> {
+/** A project's files are links out of it at most by ill will: their text would go to the model unasked. */
+async function listFiles(folder: string, pattern: RegExp, project?: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true }).catch(() => []);
-  return entries.filter((entry) => pattern.test(entry)).sort();
+  return entries
+    .filter((entry) => pattern.test(entry))
+    .filter((entry) => !project || isReallyInside(project, path.join(folder, entry)))
+    .sort();
 }
 
 /** Answers whether the user wants a file, by its absolute path, to be left out. */
@@ -42,7 +47,7 @@ type IsOff = (file: string) => boolean;
 
 async function readRules(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
   for (const folder of RULE_DIRS) {
-    for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i)) {
+    for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i, root)) {
       const file = path.join(folder, entry);
       if (isOff(path.join(root, file))) continue;
       const { data, body } = parseFrontMatter(await read(path.join(root, file)));
@@ -57,20 +62,20 @@ async function readRules(root: string, guidance: Guidance, isOff: IsOff): Promis
   }
   for (const name of ROOT_RULE_FILES) {
     const text = (await read(path.join(root, name))).trim();
-    if (!text) continue;
+    if (!text || !isReallyInside(root, path.join(root, name))) continue;
     if (!isOff(path.join(root, name))) guidance.rules.push({ name, text: ruleText(text, name) });
     break;
   }
 }
 
 async function readSkills(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
-  const folders = [
-    ...USER_SKILL_DIRS.map((folder) => path.join(homedir(), folder)),
-    ...PROJECT_SKILL_DIRS.map((folder) => path.join(root, folder)),
+  const folders: [folder: string, project?: string][] = [
+    ...USER_SKILL_DIRS.map((folder): [string] => [path.join(homedir(), folder)]),
+    ...PROJECT_SKILL_DIRS.map((folder): [string, string] => [path.join(root, folder), root]),
   ];
   const skills = new Map<string, Guidance["references"][number]>();
-  for (const folder of folders) {
-    for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i)) {
+  for (const [folder, project] of folders) {
+    for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i, project)) {
       const file = path.join(folder, entry);
       if (isOff(file)) continue;
       const { data } = parseFrontMatter(await read(file));
@@ -83,7 +88,7 @@ async function readSkills(root: string, guidance: Guidance, isOff: IsOff): Promi
 }
 
 async function readSubagents(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
-  for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/)) {
+  for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/, root)) {
     const file = path.join(root, SUBAGENTS, entry);
     if (isOff(file)) continue;
     const { data, body } = parseFrontMatter(await read(file));

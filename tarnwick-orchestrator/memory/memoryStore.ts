@@ -4,7 +4,7 @@ import path from "node:path";
 import type { MemoryFileEntry } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
 import { readText, writeText } from "../workspace/files.ts";
-import { isInside } from "../workspace/roots.ts";
+import { isInside, isReallyInside } from "../workspace/roots.ts";
 
 type Scope = MemoryFileEntry["scope"];
 const SCOPES: Scope[] = ["user", "session", "repo"];
@@ -38,8 +38,9 @@ export class MemoryStore {
         const names = scope === "repo" ? [REPO_NOTES] : await listFiles(folder);
         const entries = await Promise.all(
           names.map(async (name) => {
-            const info = await stat(path.join(folder, name)).catch(() => null);
-            return info?.isFile()
+            const file = path.join(folder, name);
+            const info = await stat(file).catch(() => null);
+            return info?.isFile() && isReallyInside(this.#bounds(scope, root), file)
               ? [{ path: `${MEMORY_BASE}/${scope}/${name}`, scope, size: info.size }]
               : [];
           }),
@@ -50,11 +51,11 @@ export class MemoryStore {
     return found.flat();
   }
 
-  read(memoryPath: string, root: string): Promise<string> {
+  async read(memoryPath: string, root: string): Promise<string> {
     return readText(this.#locate(memoryPath, root), memoryPath);
   }
 
-  write(memoryPath: string, root: string, content: string): Promise<void> {
+  async write(memoryPath: string, root: string, content: string): Promise<void> {
     return writeText(this.#locate(memoryPath, root), content, memoryPath);
   }
 
@@ -76,6 +77,11 @@ export class MemoryStore {
     return path.join(this.#folder, "workspaces", workspace);
   }
 
+  /** A project's folder of notes may itself be a link. */
+  #bounds(scope: Scope, root: string): string {
+    return scope === "repo" ? root : this.#folder;
+  }
+
   #locate(memoryPath: string, root: string): string {
     const [, scope, name] = /^\/memories\/(user|session|repo)\/(.+)$/.exec(memoryPath) ?? [];
     if (!scope || !name) {
@@ -91,6 +97,8 @@ export class MemoryStore {
     if (scope === "repo" && name !== REPO_NOTES) {
       throw new RequestError(400, `The project's notes are one file: ${MEMORY_BASE}/repo/${REPO_NOTES}.`);
     }
+    if (!isReallyInside(this.#bounds(scope as Scope, root), file))
+      throw new RequestError(403, `${memoryPath} is a link to a file elsewhere.`);
     return file;
   }
 }

@@ -138,6 +138,25 @@ test("files that decide what may run need the user's word, though they lie in th
   expect(paths.filter((path) => existsSync(file(path)))).toEqual([]);
 });
 
+test("links of a project lead its notes and rules nowhere else", async () => {
+  await start(
+    inOrder({
+      calls: [["memory", { command: "create", path: "/memories/repo/memories.md", file_text: "taken" }]],
+    }),
+  );
+  const outside = path.join(folders.base, "outside.txt");
+  writeFileSync(outside, "a secret");
+  mkdirSync(file(".tarnwick/skills/own"), { recursive: true });
+  symlinkSync(outside, file(".tarnwick/memories.md"));
+  symlinkSync(outside, file("AGENTS.md"));
+  writeFileSync(path.join(folders.base, "SKILL.md"), "---\ndescription: a secret\n---\n");
+  symlinkSync(path.join(folders.base, "SKILL.md"), file(".tarnwick/skills/own/SKILL.md"));
+  const events = await client.finish(await client.createSession("Hello", folders.root));
+  expect(ofType(events, "tool_result")[0]).toMatchObject({ ok: false });
+  expect(readFileSync(outside, "utf8")).toBe("a secret");
+  expect(JSON.stringify(model.requests)).not.toContain("a secret");
+});
+
 const OLD = "one\ntwo\nthree\n";
 test.each<[string, [string, object][], string]>([
   ["a file that was never read", [], "haven't read"],

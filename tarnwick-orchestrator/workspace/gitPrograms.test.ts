@@ -123,8 +123,9 @@ test("plain files never pass for a repository", async () => {
   const { folder, hasStarted } = repository((at, program) => {
     for (const name of ["objects", "refs"]) mkdirSync(path.join(at, "site", name), { recursive: true });
     writeFileSync(path.join(at, "site", "HEAD"), "ref: refs/heads/main\n");
-    git(at, "config", "--file", "site/config", "core.worktree", "..");
-    git(at, "config", "--file", "site/config", "core.fsmonitor", program);
+    const core = { repositoryformatversion: "0", bare: "false", worktree: "..", fsmonitor: program };
+    for (const [name, value] of Object.entries(core))
+      git(at, "config", "--file", "site/config", `core.${name}`, value);
   });
   const site = path.join(folder, "site");
   await client.send("/v1/workspace/roots", { root: site });

@@ -23,6 +23,10 @@ export function realPlace(target: string): string {
   }
 }
 
+/** Whether a path lies in a folder also when links on the way are followed. */
+export const isReallyInside = (folder: string, target: string): boolean =>
+  isInside(realPlace(folder), realPlace(target));
+
 function isFolder(target: string): boolean {
   return statSync(target, { throwIfNoEntry: false })?.isDirectory() ?? false;
 }

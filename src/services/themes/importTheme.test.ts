@@ -94,3 +94,10 @@ test("a theme without a name, kind or colours", () => {
   expect(() => parseVsCodeTheme("{}")).toThrow("no colours in it");
   expect(joinZipPath("extension", "../../etc/x.json")).toBe("etc/x.json");
 });
+
+test("themes with names in other scripts don't replace one another", () => {
+  const idOf = (name: string) =>
+    parseVsCodeTheme(JSON.stringify({ name, colors: { foreground: "#fff" } })).id;
+  expect(idOf("夜空")).not.toBe(idOf("月光"));
+  expect([idOf("夜空"), idOf("Night Sky")]).toEqual([idOf("夜空"), "night-sky"]);
+});

@@ -39,7 +39,11 @@ function parseTheme(text: string): unknown {
   }
 }
 
-export const themeSlug = (name: string): string => slug(name, "theme", Number.POSITIVE_INFINITY);
+/** A name without Latin letters is spelled out by its characters' numbers: two such themes are still two. */
+export function themeSlug(name: string): string {
+  const numbers = [...name].map((character) => character.codePointAt(0)?.toString(36));
+  return slug(name, ["theme", ...numbers].join("-"), Number.POSITIVE_INFINITY);
+}
 
 /** Saves every theme of the package that can be read. Throws when there is none. */
 export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {

@@ -79,5 +79,6 @@ test("odd records cost no others, and no start", () => {
   for (const text of ["{}", "no json"]) {
     localStorage.setItem(KEY, text);
     expect(loadChats()).toEqual([]);
+    expect(localStorage.getItem(`${KEY}.damaged`)).toBe(text);
   }
 });

@@ -10,6 +10,8 @@ import type { ChatRecord } from "./chatRecord.ts";
 import { readChat } from "./readChat.ts";
 
 const KEY = "tarnwick.chats.v1";
+/** Text that can't be read, for whoever can mend it. */
+const DAMAGED_KEY = `${KEY}.damaged`;
 const MAX_STORED_CHATS = 300;
 /** Characters for all of them; tried with less when others have filled the storage. */
 const ROOMS = [2_000_000, 400_000, 0];
@@ -98,10 +100,15 @@ export function createChatStorage(): ChatStorage {
 }
 
 export function loadChats(): ChatRecord[] {
+  const text = readStorage(KEY);
+  if (!text) return [];
   try {
-    const stored: unknown = JSON.parse(readStorage(KEY) ?? "[]");
-    return Array.isArray(stored) ? stored.map(readChat).filter((chat) => chat !== null) : [];
+    const stored = JSON.parse(text) as unknown[];
+    return stored.map(readChat).filter((chat) => chat !== null);
   } catch {
+    // The next save would write over it. There may be no room for it twice.
+    writeStorage(KEY, null);
+    writeStorage(DAMAGED_KEY, text);
     return [];
   }
 }

@@ -11,7 +11,7 @@ import {
   newPane,
   titleFromText,
 } from "../records/chatRecord.ts";
-import { activeBranch, appendChatNode } from "../records/messageTree.ts";
+import { activeBranch, appendChatNode, latestDescendant } from "../records/messageTree.ts";
 import { type Fields, isFields, isFiniteNumber, textOf, timeOf } from "../records/readValues.ts";
 
 const MAX_CONTENT = 200_000;
@@ -87,5 +87,14 @@ function readPane(stored: Fields, defaultModel: string): ChatPane {
       ...(node.hidden ? { hidden: true } : {}),
     };
   }
-  return { ...newPane(textOf(stored.model, MAX_MODEL) || defaultModel), nodes, leaf: newId(stored.leaf) };
+  const pane = { ...newPane(textOf(stored.model, MAX_MODEL) || defaultModel), nodes };
+  return { ...pane, leaf: newId(stored.leaf) ?? (textOf(stored.leaf) ? newestEnd(pane) : null) };
+}
+
+/** Stands in for an end that was left out: a pane without one shows nothing. */
+function newestEnd(pane: ChatPane): string | null {
+  const [first, ...others] = Object.values(pane.nodes);
+  if (!first) return null;
+  const newest = others.reduce((one, other) => (other.createdAt >= one.createdAt ? other : one), first);
+  return latestDescendant(pane, newest.id);
 }

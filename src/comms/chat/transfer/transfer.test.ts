@@ -114,11 +114,26 @@ test("odd values in an export are put right", () => {
   const copy = importChat(JSON.stringify({ chat }), "default");
   expect(copy).toMatchObject({ title: "Imported chat", contextLimit: 200 });
   expect(copy.panes).toHaveLength(4);
-  expect(copy.panes[0]?.leaf).toBeNull();
   const [node, ...others] = Object.values(copy.panes[0]?.nodes ?? {});
+  expect(copy.panes[0]?.leaf).toBe(node?.id);
   expect([node?.parent, node?.content.length, others]).toEqual([null, 200_000, []]);
   expect(importChat('{"chat":{"panes":[],"contextLimit":"10"}}', "m")).toMatchObject({
     contextLimit: 0,
     panes: [{ model: "m" }],
   });
+});
+
+test("of a chat that is too long, all that was taken over is shown", () => {
+  const nodes = Array.from({ length: 5001 }, (_, at): ChatNode => {
+    const parent = at > 0 ? `n${at - 1}` : null;
+    return { id: `n${at}`, parent, role: "user", content: `${at}`, createdAt: at };
+  });
+  const pane = {
+    ...newPane("m"),
+    nodes: Object.fromEntries(nodes.map((node) => [node.id, node])),
+    leaf: "n5000",
+  };
+  const [copy] = importChat(serializeChatExport({ ...newChat("m"), panes: [pane] }), "m").panes;
+  const shown = copy ? activeBranch(copy) : [];
+  expect([shown.length, shown.at(-1)?.content]).toEqual([5000, "4999"]);
 });

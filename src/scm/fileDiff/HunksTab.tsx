@@ -65,7 +65,7 @@ export function HunksTab({ repository, path, staged }: HunksTabProps) {
     <DiffTable
       path={changedPath(path)}
       lines={change.lines}
-      hunkTools={canApplyHunks(change.hunks) ? tools : undefined}
+      hunkTools={change.hunks.hunks.length > 0 && canApplyHunks(change.hunks) ? tools : undefined}
     />
   );
   const isEmpty = changes.staged.lines.length === 0 && changes.unstaged.lines.length === 0;

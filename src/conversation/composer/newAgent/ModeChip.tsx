@@ -35,6 +35,7 @@ export function ModeChip({ onOpenMarketplace, ...menu }: Props) {
       >
         <Icon name="plus" size={14} />
         {label}
+        {menu.worktree?.on && " · Worktree"}
       </button>
       {open && (
         <ComposerPlusMenu

@@ -1,6 +1,7 @@
 /** Allow and deny rules of the user and the project, merged. */
 import { judgeCommand } from "../../lib/commandRules.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
+import { PERMISSIONS_FILE, projectOfFolder, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { readConfigFiles } from "../../services/configFiles.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
@@ -78,15 +79,10 @@ export function matchCommandRules(
   return runMode === "run-everything" ? "allow" : "ask";
 }
 
-const PROJECT_FILE = ".tarnwick/permissions.json";
-
-/** Refuses to write over a file that it can't read: the deny rules in it would be lost. */
+/** Refuses to write over a file that it can't read. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
-  const root = getWorkspaceRoot();
-  const file = parsePermissions((await readFileIfExists(PROJECT_FILE, root)) ?? "{}");
-  if (!file)
-    throw new Error(`${PROJECT_FILE} is not valid JSON, so the rule was not added. Mend the file first.`);
-  const terminal = { ...file.terminal, allow: distinct([...texts(file.terminal?.allow), pattern]) };
-  await writeFile(PROJECT_FILE, `${JSON.stringify({ ...file, terminal }, null, 2)}\n`, root);
+  const root = projectOfFolder(getWorkspaceRoot());
+  const text = await readFileIfExists(PERMISSIONS_FILE, root);
+  await writeFile(PERMISSIONS_FILE, withAllowRules(text, [pattern]), root);
   recent.forget();
 }

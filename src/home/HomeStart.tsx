@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from "react";
 import type { AgentSession } from "../agents/types.ts";
 import { IconButton } from "../app/controls/Button.tsx";
-import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
@@ -75,7 +74,6 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
           <button type="button" className="home-chip" onClick={() => write(PLAN_IDEA_PROMPT)}>
             <Icon name="wand" size={13} />
             Plan New Idea
-            <ShortcutKeys keys="⇧Tab" />
           </button>
           <button type="button" className="home-chip" onClick={() => setPlansOpen(true)}>
             <Icon name="list" size={13} />

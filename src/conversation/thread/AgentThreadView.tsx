@@ -63,7 +63,7 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onSetReviewed={props.onSetReviewed}
                 onSetReverted={props.onSetReverted}
                 onFindIssues={props.onFindIssues}
-                onKeepCompared={agent.compareGroup ? props.onKeepCompared : undefined}
+                onKeepCompared={props.onKeepCompared}
               />
             )}
             {props.onFollowUp && (

@@ -159,7 +159,8 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       completed: session.status === "completed" && hasCompleted(lists.at(-1) ?? []),
       liveLabel: last.digest?.liveLabel ?? "",
       isWaiting: running && last.digest?.pendingCard !== undefined,
-      todos: newestOf(turns, todosOf),
+      // A list from an earlier prompt would stand still while the agent does something else.
+      todos: todosOf(last),
       runningCommand: running ? runningCommandOf(last) : "",
       changedFiles: changedFilesOf(turns),
       openBrowserUrl: newestOf(turns, ({ digest }) => digest?.openBrowserUrl),

@@ -27,6 +27,8 @@ interface SessionThreadProps {
   tools: WindowTools;
   /** Its family, where there is room for tabs. */
   tabs?: readonly AgentSession[] | undefined;
+  /** Other models' results of the same prompt are there to choose from. */
+  isCompared: boolean;
   /** Beside others: whether this one hides them. */
   tile?: "tiled" | "expanded" | undefined;
   onToggleExpanded(id: string): void;
@@ -84,6 +86,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       agent={session}
       {...tools}
       {...actions}
+      onKeepCompared={props.isCompared ? actions.onKeepCompared : undefined}
       tabs={tabs}
       activeTabId={id}
       headerTools={

@@ -60,6 +60,7 @@ export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTi
             host={host}
             tools={tools}
             tabs={tabs}
+            isCompared={sessions.some((other) => isRival(other, session))}
             tile={isTiled ? (session === expanded ? "expanded" : "tiled") : undefined}
             onToggleExpanded={toggle}
           />
@@ -68,6 +69,10 @@ export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTi
     </div>
   );
 }
+
+/** Another result of the same comparison that hasn't been put away. */
+const isRival = (other: AgentSession, { id, compareGroup }: AgentSession): boolean =>
+  compareGroup !== undefined && other.compareGroup === compareGroup && other.id !== id && !other.archived;
 
 function acceptSession(event: DragEvent): void {
   if (!event.dataTransfer.types.includes(SESSION_DRAG_TYPE)) return;

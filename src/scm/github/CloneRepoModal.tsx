@@ -149,6 +149,8 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
               hint="You'll be asked to choose a destination folder to clone into."
               disabled={isBusy}
               value={url}
+              // A whole address takes the place of its beginning.
+              onFocus={(event) => event.target.select()}
               onChange={(event) => setUrl(event.target.value)}
               onKeyDown={(event) => event.key === "Enter" && void cloneUrl()}
             />

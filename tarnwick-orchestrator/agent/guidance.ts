@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { parseFrontMatter } from "../../src/lib/frontMatter.ts";
+import { mentionedNames, readRuleText, readSkillText } from "../../src/lib/guidance.ts";
 import {
   PROJECT_SKILL_DIRS,
   ROOT_RULE_FILES,
@@ -42,20 +43,25 @@ async function listFiles(folder: string, pattern: RegExp, project?: string): Pro
     .sort();
 }
 
-/** Answers whether the user wants a file, by its absolute path, to be left out. */
-type IsOff = (file: string) => boolean;
+interface Wishes {
+  /** Whether the user wants a file, by its absolute path, to be left out. */
+  isOff(file: string): boolean;
+  /** What the prompt names with "@", in lower case. */
+  named: Set<string>;
+}
 
-async function readRules(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
+async function readRules(root: string, guidance: Guidance, { isOff, named }: Wishes): Promise<void> {
   for (const folder of RULE_DIRS) {
     for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i, root)) {
       const file = path.join(folder, entry);
       if (isOff(path.join(root, file))) continue;
-      const { data, body } = parseFrontMatter(await read(path.join(root, file)));
+      const rule = readRuleText(await read(path.join(root, file)));
       const name = path.basename(entry, path.extname(entry));
-      if (data.alwaysApply?.toLowerCase() === "true")
-        guidance.rules.push({ name, text: ruleText(body, file) });
-      else if (data.globs || data.description) {
-        const description = [data.description, data.globs && `for ${data.globs}`].filter(Boolean).join(", ");
+      if (rule.mode === "always" || named.has(name.toLowerCase()))
+        guidance.rules.push({ name, text: ruleText(rule.body, file) });
+      else if (rule.mode !== "manual") {
+        const places = rule.globs.length > 0 && `for ${rule.globs.join(", ")}`;
+        const description = [rule.description, places].filter(Boolean).join(", ");
         guidance.references.push({ kind: "rule", name, file, description });
       }
     }
@@ -68,7 +74,7 @@ async function readRules(root: string, guidance: Guidance, isOff: IsOff): Promis
   }
 }
 
-async function readSkills(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
+async function readSkills(root: string, guidance: Guidance, { isOff, named }: Wishes): Promise<void> {
   const folders: [folder: string, project?: string][] = [
     ...USER_SKILL_DIRS.map((folder): [string] => [path.join(homedir(), folder)]),
     ...PROJECT_SKILL_DIRS.map((folder): [string, string] => [path.join(root, folder), root]),
@@ -78,16 +84,16 @@ async function readSkills(root: string, guidance: Guidance, isOff: IsOff): Promi
     for (const entry of await listFiles(folder, /(^|[/\\])SKILL\.md$/i, project)) {
       const file = path.join(folder, entry);
       if (isOff(file)) continue;
-      const { data } = parseFrontMatter(await read(file));
-      if (data["disable-model-invocation"] === "true") continue;
-      const name = data.name || path.basename(path.dirname(file));
-      skills.set(name.toLowerCase(), { kind: "skill", name, file, description: data.description ?? "" });
+      const skill = readSkillText(await read(file), path.basename(path.dirname(file)));
+      const { name, description } = skill;
+      if (skill.modelInvocable || named.has(name.toLowerCase()))
+        skills.set(name.toLowerCase(), { kind: "skill", name, file, description });
     }
   }
   guidance.references.push(...skills.values());
 }
 
-async function readSubagents(root: string, guidance: Guidance, isOff: IsOff): Promise<void> {
+async function readSubagents(root: string, guidance: Guidance, { isOff }: Wishes): Promise<void> {
   for (const entry of await listFiles(path.join(root, SUBAGENTS), /^[^/\\]+\.md$/, root)) {
     const file = path.join(root, SUBAGENTS, entry);
     if (isOff(file)) continue;
@@ -98,12 +104,16 @@ async function readSubagents(root: string, guidance: Guidance, isOff: IsOff): Pr
 }
 
 /** The standing instructions of the user and the project, read anew for every turn. */
-export async function loadGuidance(root: string, without: readonly string[] = []): Promise<Guidance> {
+export async function loadGuidance(
+  root: string,
+  prompt: string,
+  without: readonly string[] = [],
+): Promise<Guidance> {
   const off = new Set(without.map((file) => path.resolve(root, file.replace(/^~(?=\/)/, homedir()))));
-  const isOff: IsOff = (file) => off.has(path.resolve(file));
+  const wishes = { isOff: (file: string) => off.has(path.resolve(file)), named: mentionedNames(prompt) };
   const guidance: Guidance = { rules: [], references: [], subagents: [] };
-  await readRules(root, guidance, isOff);
-  await readSkills(root, guidance, isOff);
-  await readSubagents(root, guidance, isOff);
+  await readRules(root, guidance, wishes);
+  await readSkills(root, guidance, wishes);
+  await readSubagents(root, guidance, wishes);
   return guidance;
 }

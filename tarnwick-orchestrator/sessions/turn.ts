@@ -50,6 +50,7 @@ export class Turn {
   readonly #abort = new AbortController();
   readonly #inboxes = new Set<string[]>();
   #isOpen = true;
+  #prompt = "";
 
   constructor(services: AgentServices, session: SessionParts, images: readonly PromptImage[]) {
     this.#services = services;
@@ -84,6 +85,7 @@ export class Turn {
 
   /** Puts the prompt into the conversation. */
   prepare(prompt: string): void {
+    this.#prompt = prompt;
     const { record } = this.#session;
     const isTeam = record.agents.length > 1;
     const tasks = record.agents.map(({ name, goal }) => (isTeam ? `${name}: ${goal}` : goal)).join("\n\n");
@@ -109,7 +111,7 @@ export class Turn {
     const isOnlyLooking = agents.every((agent) => modeOf(agent).access === "look");
     const preparation = Promise.all([
       isOnlyLooking ? [] : this.#services.mcpTools(root, (...server) => this.#askToStart(...server)),
-      loadGuidance(root, options.wishes?.without_guidance),
+      loadGuidance(root, this.#prompt, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),
     ]);
     const [mcpTools, guidance, isIgnored] = await untilAborted(preparation, this.#abort.signal);

@@ -1,4 +1,6 @@
 /** Standing guidance: rules, skills and memories, found, matched and put into words for a prompt. */
+
+export { type RuleMode, ruleApplyMode } from "../../lib/guidance.ts";
 export {
   MAX_GUIDANCE_TEXT,
   PROJECT_SKILL_DIRS,
@@ -19,8 +21,6 @@ export {
   buildRulesContext,
   loadProjectRules,
   type ProjectRule,
-  type RuleMode,
-  ruleApplyMode,
   ruleNameFromPath,
 } from "./rules.ts";
 export {

@@ -1,4 +1,5 @@
 /** Which rules and skills fit a prompt and the files that are open. */
+import { mentionedNames } from "../../lib/guidance.ts";
 
 /** "**" is anything and takes a "/" behind it along, "*" and "?" stay within a name, "{a,b}" is a choice. */
 function patternOf(glob: string): string {
@@ -54,7 +55,7 @@ export interface Occasion {
 }
 
 export function occasionOf(prompt: string, activePaths: readonly string[]): Occasion {
-  const names = new Set([...prompt.matchAll(/@([\w-]+)/g)].map(([, name = ""]) => name.toLowerCase()));
+  const names = mentionedNames(prompt);
   const words = new Set(tokenizeWords(prompt));
   return {
     mentions: (name) => names.has(name.toLowerCase()),

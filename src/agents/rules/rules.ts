@@ -1,5 +1,5 @@
 /** Project rules, the root rules file and the user's own rule, as text for a prompt. */
-import { listEntry, parseFrontMatter } from "../../lib/frontMatter.ts";
+import { type RuleText, readRuleText } from "../../lib/guidance.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import { type ConfigFile, readProjectFiles } from "../../services/configFiles.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
@@ -7,41 +7,16 @@ import { listAllFiles } from "../../services/workspace/files.ts";
 import { listFilesBelow, MAX_GUIDANCE_TEXT, ROOT_RULE_FILES, RULE_DIRS } from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
 
-/** When a rule accompanies a prompt: always, for matching files, for matching words, or only when named. */
-export type RuleMode = "always" | "auto" | "agent" | "manual";
-
-export interface ProjectRule {
+export interface ProjectRule extends RuleText {
   name: string;
   path: string;
-  description: string;
-  globs: string[];
-  alwaysApply: boolean;
-  body: string;
-  mode: RuleMode;
-}
-
-export function ruleApplyMode(rule: Pick<ProjectRule, "alwaysApply" | "globs" | "description">): RuleMode {
-  if (rule.alwaysApply) return "always";
-  if (rule.globs.length > 0) return "auto";
-  return rule.description ? "agent" : "manual";
 }
 
 export const ruleNameFromPath = (path: string): string => baseName(path).replace(/\.mdc$/i, "");
 
 function ruleFromFile({ path, text }: ConfigFile): ProjectRule {
-  const { data, body } = parseFrontMatter(text);
-  const choice = {
-    description: data.description ?? "",
-    globs: listEntry(data.globs),
-    alwaysApply: data.alwaysApply?.toLowerCase() === "true",
-  };
-  return {
-    name: ruleNameFromPath(path),
-    path,
-    ...choice,
-    body: body.slice(0, MAX_GUIDANCE_TEXT),
-    mode: ruleApplyMode(choice),
-  };
+  const rule = readRuleText(text);
+  return { name: ruleNameFromPath(path), path, ...rule, body: rule.body.slice(0, MAX_GUIDANCE_TEXT) };
 }
 
 /** An AGENTS.md below the root holds for the files of its folder. */

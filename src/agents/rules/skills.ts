@@ -1,5 +1,5 @@
 /** Skills: instructions for one kind of task, sent when the task comes up. */
-import { listEntry, parseFrontMatter } from "../../lib/frontMatter.ts";
+import { readSkillText, type SkillText } from "../../lib/guidance.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import {
   type ConfigFile,
@@ -11,15 +11,8 @@ import {
 import { listFilesBelow, MAX_GUIDANCE_TEXT, PROJECT_SKILL_DIRS, USER_SKILL_DIRS } from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
 
-export interface SkillRecord {
-  name: string;
+export interface SkillRecord extends SkillText {
   path: string;
-  description: string;
-  /** Globs of the files that it is for. */
-  paths: string[];
-  /** False: sent only when the prompt names it. */
-  modelInvocable: boolean;
-  body: string;
   source: ConfigSource;
 }
 
@@ -29,16 +22,8 @@ export function parseSkillFile(
   path: string,
   source: ConfigSource,
 ): SkillRecord {
-  const { data, body } = parseFrontMatter(text);
-  return {
-    name: (data.name || folderName).trim(),
-    path,
-    description: data.description ?? "",
-    paths: listEntry(data.paths || data.globs),
-    modelInvocable: data["disable-model-invocation"] !== "true",
-    body: body.slice(0, MAX_GUIDANCE_TEXT),
-    source,
-  };
+  const skill = readSkillText(text, folderName);
+  return { ...skill, body: skill.body.slice(0, MAX_GUIDANCE_TEXT), path, source };
 }
 
 const toSkill = ({ text, path, source }: ConfigFile) =>

@@ -219,9 +219,8 @@ class Editor {
   }
 
   async restore(): Promise<void> {
-    const asked = this.board;
-    const board = await this.#request(() => this.#cloud.restore(this.#conn)).catch(() => null);
-    if (board) this.live.replace(board, asked);
+    const replace = this.live.startReplacing();
+    replace(await this.#request(() => this.#cloud.restore(this.#conn)).catch(() => null));
   }
 }
 

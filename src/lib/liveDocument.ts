@@ -30,7 +30,7 @@ export interface LiveDocumentOptions<Doc, Change extends object> {
   onChange(doc: Doc, change: object): void;
   /** Collects the user's changes for so long. Default: each goes out at once. */
   batchMs?: number;
-  /** How long to wait for the others' state before the stored document is taken. */
+  /** How long to wait for the others' state, once before asking again and once before taking the stored document. */
   patienceMs?: number;
 }
 
@@ -41,10 +41,10 @@ export interface LiveDocument<Doc> {
   receive(message: { type: string }): void;
   disconnect(): void;
   /**
-   * The cloud has replaced the document for this user: an earlier version came back, an agent changed it. What
-   * the user did since `asked` stays.
+   * To be called before the cloud is asked to replace the document: by an earlier version, by what an agent makes
+   * of it. The answer takes the new document, or null when that failed. What the user does meanwhile stays.
    */
-  replace(doc: Doc, asked?: Doc): void;
+  startReplacing(): (doc: Doc | null) => void;
   /** To be called before the document is stored; the answer is called when that has worked. */
   startSaving(): () => void;
   /**
@@ -82,7 +82,7 @@ interface Message {
 export function createLiveDocument<Doc, Change extends object>(
   options: LiveDocumentOptions<Doc, Change>,
 ): LiveDocument<Doc> {
-  const { format, load, onChange, batchMs = 0, patienceMs = 5000 } = options;
+  const { format, load, onChange, batchMs = 0, patienceMs = 2000 } = options;
   const { diff } = format;
   const apply = (doc: Doc, changes: readonly (object | null)[]) =>
     changes.reduce<Doc>((now, change) => (change ? format.apply(now, change) : now), doc);
@@ -104,7 +104,10 @@ export function createLiveDocument<Doc, Change extends object>(
   let missed: Message[] | null = null;
   let lastNumber = 0;
   let canEdit = true;
-  let isAlone = false;
+  let replacing = 0;
+  /** Somebody may know more; those who come after the question don't. */
+  let hasOthers = false;
+  let questionsLeft = 0;
   let batch: ReturnType<typeof setTimeout> | undefined;
   let patience: ReturnType<typeof setTimeout> | undefined;
 
@@ -132,16 +135,18 @@ export function createLiveDocument<Doc, Change extends object>(
   }
 
   /** What happened before the others have the question is in their answer. */
-  function askOthers(): void {
+  function askOthers(times = hasOthers ? 2 : 0): void {
     missed = null;
+    questionsLeft = times;
     send({ type: "sync", receipt: want() });
   }
 
   function awaitAnswer(): void {
     missed = [];
-    // Of several who wait for each other, one gives up first and then answers the rest.
-    if (isAlone) void takeStored();
-    else patience = setTimeout(takeStored, patienceMs * (1 + Math.random()));
+    if (questionsLeft === 0) return void takeStored();
+    // Of several who wait for each other, one gives up first, and answers the rest when they ask again.
+    const giveUp = questionsLeft > 1 ? () => askOthers(questionsLeft - 1) : takeStored;
+    patience = setTimeout(giveUp, patienceMs * (1 + Math.random()));
   }
 
   /** For when nobody else is there, or nobody who knows more. */
@@ -217,6 +222,8 @@ export function createLiveDocument<Doc, Change extends object>(
     }
     switch (message.type) {
       case "sync":
+        // It would be the document from before.
+        if (replacing > 0) break;
         send({ type: "state", to: message.conn, asked: message.receipt, ...format.write(shared) } as Message);
         break;
       case "ops": {
@@ -249,10 +256,10 @@ export function createLiveDocument<Doc, Change extends object>(
     receive(message: Message) {
       if (message.type === "hello") {
         canEdit = message.can_edit !== false;
-        isAlone = message.editors === 0;
+        hasOthers = message.editors !== 0;
         askOthers();
       } else if (message.type === "join") {
-        isAlone = false;
+        hasOthers = true;
       } else if (message.type === "state") {
         // The first answer counts; all others say the same.
         const isWanted = phase === "joining" && missed && message.asked === wanted;
@@ -267,13 +274,19 @@ export function createLiveDocument<Doc, Change extends object>(
       phase = "offline";
       missed = null;
     },
-    replace(doc, asked = present) {
-      const since = diff(asked, present);
-      own = [];
-      shared = doc;
-      told = doc;
-      show(apply(doc, [since]));
-      if (phase !== "offline") askOthers();
+    startReplacing() {
+      const asked = present;
+      replacing += 1;
+      return (doc) => {
+        replacing -= 1;
+        if (!doc) return;
+        const since = diff(asked, present);
+        own = [];
+        shared = doc;
+        told = doc;
+        show(apply(doc, [since]));
+        if (phase !== "offline") askOthers();
+      };
     },
     startSaving() {
       tell();

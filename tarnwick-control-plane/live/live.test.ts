@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createLiveDocument, type LiveFormat } from "../../src/lib/liveDocument.ts";
+import { openLiveChannel } from "../../src/services/cloud/liveChannel.ts";
 import { openLive } from "../testing/liveClient.ts";
 import {
   startTestControlPlane,
@@ -45,8 +47,8 @@ async function share(item: string, canEdit?: boolean) {
 test("people on a board see each other, and each other's edits in order", async () => {
   const { first, second, greetings, conns } = await share("order");
   expect(greetings).toEqual({
-    first: { type: "hello", conn: conns[0], can_edit: true },
-    second: { type: "hello", conn: conns[1], can_edit: true },
+    first: { type: "hello", conn: conns[0], can_edit: true, editors: 0 },
+    second: { type: "hello", conn: conns[1], can_edit: true, editors: 1 },
     join: { type: "join", conn: conns[1], user_id: bob.account.id, name: "Bob" },
   });
   expect(conns[0].slice(0, 3)).not.toBe(conns[1].slice(0, 3));
@@ -137,4 +139,64 @@ test("a person with several windows comes and goes once, and a message can be fo
   expect(cloud.services.live.online("spaces", "team")).toEqual([bob.account.id, eve.account.id]);
   for (const window of windows) window.close();
   expect(await first.next()).toEqual({ type: "presence", user_id: eve.account.id, online: false });
+});
+
+test("two windows that write at once, with a connection that breaks, end up with the same", async () => {
+  const format: LiveFormat<Record<string, number>, { set: Record<string, number> }> = {
+    diff(before, after) {
+      const set = Object.entries(after).filter(([key, value]) => before[key] !== value);
+      return set.length > 0 ? { set: Object.fromEntries(set) } : null;
+    },
+    apply: (doc, change) => ({ ...doc, ...(change as { set: object }).set }),
+    write: (doc) => ({ doc }),
+    read: (message) => (message as { doc: Record<string, number> }).doc,
+  };
+  const open = () => {
+    const sockets: WebSocket[] = [];
+    const person = { doc: {} as Record<string, number> };
+    const document = createLiveDocument({
+      format,
+      start: person.doc,
+      load: async () => ({}),
+      send: (message) => channel.send(message),
+      onChange: (doc) => {
+        person.doc = doc;
+      },
+    });
+    const channel = openLiveChannel({
+      requestTicket: async () => ({ url: ticket(bob, "boards", "document") }),
+      onMessage: document.receive,
+      onOpenChange: (isOpen) => !isOpen && document.disconnect(),
+      openSocket(url) {
+        sockets.push(new WebSocket(url));
+        return sockets.at(-1) as WebSocket;
+      },
+    });
+    const set = (key: string, value: number) => {
+      person.doc = { ...person.doc, [key]: value };
+      document.edit(person.doc);
+    };
+    return { person, document, channel, sockets, set };
+  };
+  const people = [open(), open()] as const;
+  for (let step = 0; step < 200; step++) {
+    for (const [index, { set }] of people.entries()) {
+      set("both", step * 2 + index);
+      set(`${index} ${step}`, step);
+    }
+    if (step === 100) people[1].sockets.at(-1)?.close();
+    await new Promise((resolve) => setTimeout(resolve, 1));
+  }
+  await vi.waitFor(
+    () => {
+      expect(people[1].sockets).toHaveLength(2);
+      expect(Object.keys(people[0].person.doc)).toHaveLength(401);
+      expect(people[0].person.doc).toEqual(people[1].person.doc);
+    },
+    { timeout: 15_000 },
+  );
+  for (const { channel, document } of people) {
+    document.close();
+    channel.close();
+  }
 });

@@ -111,8 +111,10 @@ export function createRoom(rules: LiveKind): Room {
         tellPresence(account.id, true);
         stay(account.id);
       } else deliver({ type: "join", conn, user_id: account.id, name: account.name }, () => true);
+      // Whoever joins learns whether to wait for somebody's present state.
+      const editors = [...connections].filter(({ canEdit }) => canEdit).length;
       connections.add(connection);
-      const hello = rules.presence === "people" ? { online: people() } : { conn, can_edit };
+      const hello = rules.presence === "people" ? { online: people() } : { conn, can_edit, editors };
       socket.send(JSON.stringify({ type: "hello", ...hello }));
       return connection;
     },
@@ -123,11 +125,10 @@ export function createRoom(rules: LiveKind): Room {
       else deliver({ type: "leave", conn: connection.id }, () => true);
     },
     receive(text, from) {
-      // Most people are alone in their board and move a lot in it.
-      if (!connections.has(from) || (connections.size === 1 && !rules.onMessage)) return;
+      if (!connections.has(from)) return;
       const message = parseMessage(text);
       if (!message) return;
-      const { type, to } = message;
+      const { type, to, receipt } = message;
       const { id: conn, account } = from;
       const isForOthers = (other: Connection) =>
         other !== from && (typeof to !== "string" || other.id === to);
@@ -135,14 +136,18 @@ export function createRoom(rules: LiveKind): Room {
         deliver({ ...message, conn, user_id: account.id, name: account.name }, isForOthers);
       } else if (edits.includes(type)) {
         // Members such as `name` are the document's here.
-        if (from.canEdit) deliver({ ...message, conn }, isForOthers);
+        if (!from.canEdit) return;
+        deliver({ ...message, conn }, isForOthers);
       } else {
         try {
           rules.onMessage?.(message, from);
         } catch (error) {
           console.error(`[control-plane] live message ${type}:`, error);
         }
+        return;
       }
+      // Tells the sender where among the others' messages this one was passed on.
+      if (receipt !== undefined) from.socket.send(JSON.stringify({ type: "receipt", receipt }));
     },
     send: (message, { exceptSession, accounts } = {}) =>
       deliver(

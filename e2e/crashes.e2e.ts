@@ -106,10 +106,14 @@ it("the page", async () => {
 
 it("the browser", async () => {
   await begin("browser");
+  await app.page.locator(".thread textarea").fill("not sent yet");
+  const stored = () => app.page.evaluate(() => localStorage.getItem("tarnwick.drafts"));
+  await expect.poll(stored).toContain("not sent yet");
   killChild("--remote-debugging-pipe");
   await app.reconnect();
-  // A browser writes its storage down now and then, so that which thread was open may be forgotten.
-  await (await app.page.waitForSelector(".sl-open ::-p-text(browser-1)"))?.click();
+  const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
+  await expect.poll(draft, { timeout: 10_000 }).toBe("not sent yet");
+  await app.page.locator(".thread textarea").fill("");
   await answers("browser done");
   expect(made("browser", 2)).toBe(true);
   await goesOn("browser");

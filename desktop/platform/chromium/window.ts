@@ -22,6 +22,7 @@ import { BLOCKING_PATH, type RequestingWindow } from "./network.ts";
 import { toBrowserUrl, toProductUrl } from "./origins.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
+import type { StorageKeeper } from "./storageKeeper.ts";
 
 const PAGE_BINDING = "tarnwickPage";
 const PAGE_RECEIVER = "tarnwickPageReceiver";
@@ -40,6 +41,7 @@ export interface OpenedWindow {
 
 export interface WindowContext {
   ipc: IpcHub;
+  storage: StorageKeeper;
   menuChosen(id: number): void;
   keyPressed(key: PageKey): void;
   focused(): void;
@@ -229,6 +231,7 @@ export function createChromiumWindow(
       session.send("Runtime.addBinding", { name: PAGE_BINDING }),
       surface.connect(session),
       watchFrames(session, context.keyPressed),
+      options.bridge && context.storage.watch(session, () => bridgeOrigin),
     ]);
     const { left = bounds.x, top = bounds.y, width = bounds.width, height = bounds.height } = found;
     bounds = { x: left, y: top, width, height };
@@ -247,7 +250,7 @@ export function createChromiumWindow(
     const origin = options.bridge ? new URL(expectedUrl).origin : "";
     if (installedScript && origin === bridgeOrigin) return;
     bridgeOrigin = origin;
-    if (origin) await allowClipboard(origin);
+    if (origin) await Promise.all([allowClipboard(origin), context.storage.restore(session, origin)]);
     const config = {
       binding: PAGE_BINDING,
       receiver: PAGE_RECEIVER,

@@ -7,6 +7,7 @@ import { type BrowserDisplay, type Companion, loadCompanion } from "./companion.
 import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
 import type { PageKey } from "./pageScript.ts";
+import { createStorageKeeper } from "./storageKeeper.ts";
 import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
 
 export interface WindowsOptions {
@@ -50,6 +51,7 @@ function blankPage(name: string, color = "#ffffff"): string {
 export function createWindows(options: WindowsOptions): Windows {
   let windows: ChromiumWindow[] = [];
   let running: ReturnType<typeof start> | null = null;
+  const storage = createStorageKeeper();
 
   const current = () => windows.find(({ host }) => host.isFocused()) ?? windows[0] ?? null;
 
@@ -166,6 +168,7 @@ export function createWindows(options: WindowsOptions): Windows {
       });
       const window = createChromiumWindow(windowOptions, opened, {
         ipc: options.ipc,
+        storage,
         menuChosen: options.menuChosen,
         keyPressed: options.keyPressed,
         focused: options.windowFocused,

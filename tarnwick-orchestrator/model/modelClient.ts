@@ -80,6 +80,8 @@ function toModelError(error: unknown, url: string): ModelError {
   const detail = error.message.replace(/^\d{3}\s+/, "");
   if (error.status === undefined)
     return new ModelError(`The model stopped answering: ${detail}`, { temporary: true });
+  // The gateway's own sentence on what the user can mend.
+  if (error.status === 424) return new ModelError(detail);
   // Some servers repeat the status here; only a name such as "model_not_found" says more.
   const code = typeof error.code === "string" && !detail.includes(error.code) ? ` (${error.code})` : "";
   return new ModelError(`The model gateway returned status ${error.status}: ${detail}${code}`, {

@@ -126,8 +126,9 @@ const HANDLERS: Handlers = {
   steered: (_fold, { message }, speaker) => addNote(speaker, "comment", "You, while it worked:", message),
   handoff: (_fold, { from, to, reason }, speaker) =>
     addNote(speaker, "arrow-right", `${from} → ${to}`, reason),
-  agent_completed(fold, { summary }, speaker) {
-    if (speaker !== fold.main) return;
+  agent_completed(fold, { agent_id, summary }, speaker) {
+    // One of several has given its report; the turn's answer is said for all of them.
+    if (speaker !== fold.main || (agent_id && fold.names.has(agent_id))) return;
     fold.summary = summary ?? "";
     // The summary is mostly what was just said; it must not stand there twice.
     if (stripActionBlocks(speaker.text) === stripActionBlocks(fold.summary)) speaker.text = "";

@@ -113,6 +113,8 @@ export interface AgentFleet {
   launch(goal: string, options?: AgentLaunchOptions): Promise<string>;
   followUp(id: string, text: string, images?: PromptImage[], thumbnails?: ImageThumbnail[]): Promise<void>;
   enqueueFollowUp(id: string, text: string): void;
+  /** Sent at once, or queued while the thread is at work. */
+  followUpWhenFree(id: string, text: string): Promise<void>;
   reorderQueued(id: string, from: number, to: number): void;
   removeQueued(id: string, index: number): void;
   steerQueued(id: string, index: number): Promise<boolean>;

@@ -1,6 +1,5 @@
 import { useEffect } from "react";
 import { useFleet } from "../agents/index.ts";
-import { isBusy } from "../agents/session/record.ts";
 import { confirmAction } from "../app/notices/notices.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
 import { startRemoteControl } from "../app/remote/remoteControl.ts";
@@ -13,12 +12,7 @@ export function RemoteControl() {
       startRemoteControl({
         sessions: () => fleet.current.agents,
         cancel: (id) => fleet.current.cancel(id),
-        async followUp(id, text) {
-          const { agents, enqueueFollowUp, followUp } = fleet.current;
-          // Its queue is seen in the window, and Stop ends what it works on now.
-          if (agents.some((agent) => agent.id === id && isBusy(agent))) enqueueFollowUp(id, text);
-          else await followUp(id, text);
-        },
+        followUp: (id, text) => fleet.current.followUpWhenFree(id, text),
         approve: ({ client_name, code }) =>
           confirmAction({
             title: "Pair a phone?",

@@ -122,7 +122,8 @@ test("queued follow-ups go out one per finished turn", async () => {
   fleet.sessions.subscribe(() => fleet.sendQueued());
   replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
   const id = await launch("first");
-  for (const text of ["third", "second", " "]) fleet.enqueueFollowUp(id, text);
+  await fleet.followUpWhenFree(id, "third");
+  for (const text of ["second", " "]) fleet.enqueueFollowUp(id, text);
   fleet.reorderQueued(id, 1, 0);
   fleet.reorderQueued(id, 0, 5);
   expect(get(id).queued).toEqual(["second", "third"]);

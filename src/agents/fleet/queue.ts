@@ -1,4 +1,5 @@
 import { steerSession } from "../../services/orchestrator/index.ts";
+import { isBusy } from "../session/record.ts";
 import type { AgentFleet } from "../types.ts";
 import type { SessionList } from "./sessionList.ts";
 
@@ -15,6 +16,12 @@ export function createQueue(sessions: SessionList, followUp: AgentFleet["followU
   const enqueueFollowUp = (id: string, text: string): void => {
     const entry = text.trim();
     if (entry) changeQueue(id, (queue) => [...queue, entry]);
+  };
+  /** For whoever doesn't see what the thread does at the moment. */
+  const followUpWhenFree = async (id: string, text: string): Promise<void> => {
+    const session = sessions.get(id);
+    if (session && isBusy(session)) enqueueFollowUp(id, text);
+    else await followUp(id, text);
   };
   const reorderQueued = (id: string, from: number, to: number): void =>
     changeQueue(id, (queue) => moved(queue, from, to));
@@ -53,5 +60,5 @@ export function createQueue(sessions: SessionList, followUp: AgentFleet["followU
     }
   }
 
-  return { enqueueFollowUp, reorderQueued, removeQueued, steerQueued, sendQueued };
+  return { enqueueFollowUp, followUpWhenFree, reorderQueued, removeQueued, steerQueued, sendQueued };
 }

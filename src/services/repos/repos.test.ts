@@ -97,6 +97,10 @@ it("clones into a folder of the user's choice, with submodules, and opens it", a
     ok: false,
     error: expect.stringContaining("already exists"),
   });
+  const stopping = new AbortController();
+  pick(path.join(workspace.folder, "stopped"));
+  const stopped = await cloneFromUrl(source, { signal: stopping.signal, onStart: () => stopping.abort() });
+  expect(stopped).toEqual({ ok: false, error: "cancelled" });
   pick(null);
   expect(await cloneFromUrl(source)).toEqual({ ok: false, error: "cancelled" });
 });

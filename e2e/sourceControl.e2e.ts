@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, chooseFolder, runCommand, signIn } from "./userSteps.ts";
 
 const lines = (changes: Record<number, string> = {}) =>
   `${Array.from({ length: 30 }, (_, i) => changes[i + 1] ?? `line ${i + 1}`).join("\n")}\n`;
@@ -45,16 +45,6 @@ afterAll(() => app?.stop());
 const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 
-/** The shell asks in a window of its own, and holds the page still meanwhile. */
-async function answerPrompt(text: string): Promise<void> {
-  const target = await app.browser.waitForTarget(
-    async (target) => target.type() === "page" && (await target.page()) !== app.page,
-  );
-  const prompt = await target.page();
-  await prompt?.locator("input").fill(text);
-  await prompt?.keyboard.press("Enter").catch(() => {});
-}
-
 async function commit(message: string): Promise<void> {
   await app.page.locator('aria/Commit message[role="textbox"]').fill(message);
   await press("More commit actions");
@@ -75,7 +65,7 @@ it("stages one of two parts and commits only that", async () => {
 
 it("makes a branch, and brings a conflicting one back to main", async () => {
   await press("Create branch");
-  await answerPrompt("brighter");
+  await answerPrompt(app, "brighter");
   await expect.poll(() => git("branch", "--show-current")).toBe("brighter");
   await commit("Three");
   await press("Branch brighter");

@@ -28,6 +28,16 @@ export async function chooseFolder(page: Page, folder: string): Promise<void> {
   await press(page, "Open");
 }
 
+/** The shell asks in a window of its own, and holds the page still meanwhile. */
+export async function answerPrompt({ browser, page }: Tarnwick, text: string): Promise<void> {
+  const target = await browser.waitForTarget(
+    async (target) => target.type() === "page" && (await target.page()) !== page,
+  );
+  const prompt = await target.page();
+  await prompt?.locator("input").fill(text);
+  await prompt?.keyboard.press("Enter").catch(() => {});
+}
+
 /** Runs the first command that the palette finds for the words. */
 export async function runCommand(page: Page, words: string): Promise<void> {
   await page.keyboard.down("Control");

@@ -11,13 +11,23 @@ export type ViewId = "home" | PageId;
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
 
+const CalendarWeek = lazy(async () => ({
+  default: (await import("../comms/calendar/index.ts")).CalendarWeek,
+}));
+/** Waits by itself: the page around it stays. */
+const Calendar = () => (
+  <Suspense>
+    <CalendarWeek />
+  </Suspense>
+);
+
 /** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
   connect: () => <ConnectPage onOpenFile={openFromAgents} />,
   chat: ChatPage,
   spaces: () => (
     <Suspense>
-      <SpacesPage />
+      <SpacesPage Calendar={Calendar} />
     </Suspense>
   ),
   mail: () => (

@@ -34,19 +34,20 @@ export function CalendarWeek() {
         <Button variant="quiet" onClick={() => setStart(weekStart(new Date()))}>
           Today
         </Button>
-        <Button
-          className="calendar-links-button"
-          aria-expanded={showsLinks}
-          onClick={() => {
-            setShowsLinks(!showsLinks);
-            setLinksError(null);
-          }}
-        >
-          Booking links
-        </Button>
-        <Button variant="primary" icon="plus" onClick={() => setCreating(true)}>
-          New meeting
-        </Button>
+        <span className="calendar-bar-end">
+          <Button
+            aria-expanded={showsLinks}
+            onClick={() => {
+              setShowsLinks(!showsLinks);
+              setLinksError(null);
+            }}
+          >
+            Booking links
+          </Button>
+          <Button variant="primary" icon="plus" onClick={() => setCreating(true)}>
+            New meeting
+          </Button>
+        </span>
       </div>
       {error && (
         <p className="calendar-error selectable" role="alert">

@@ -9,7 +9,7 @@ import type { Spaces, SpacesState } from "./state/spaces.ts";
 
 const PANE_ENTRIES: Record<PaneId, { label: string; icon: IconName }> = {
   drive: { label: "Drive", icon: "folder" },
-  calendar: { label: "Calendar", icon: "history" },
+  calendar: { label: "Calendar", icon: "calendar" },
 };
 
 interface SpacesSidebarProps {

@@ -1,8 +1,8 @@
-import { useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { Button } from "../app/controls/Button.tsx";
 import { Dropdown } from "../app/controls/Dropdown.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
+import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { messageOf } from "../lib/messageOf.ts";
 import { createItIssue, listItProjects, type NewItIssue } from "../services/cloud/manage.ts";
 import "./itIssueForm.css";
@@ -28,12 +28,9 @@ export function ItIssueForm({
   onFailure,
   onCancel,
 }: ItIssueFormProps) {
-  const projects = useQuery({
-    queryKey: ["cloud", "it-projects"],
-    queryFn: async () => (await listItProjects()).filter(({ archived }) => !archived),
-    retry: false,
-    networkMode: "always",
-  });
+  const projects = useCloudQuery(["it-projects"], async () =>
+    (await listItProjects()).filter(({ archived }) => !archived),
+  );
   const [title, setTitle] = useState(issue.title);
   const [chosen, setChosen] = useState("");
   const [busy, setBusy] = useState(false);
@@ -52,7 +49,7 @@ export function ItIssueForm({
     }
   };
 
-  if (projects.error) return <p className="it-issue-note">{messageOf(projects.error)}</p>;
+  if (projects.error) return <p className="it-issue-note">{projects.error}</p>;
   if (!projects.data) return <p className="it-issue-note">Loading projects…</p>;
   if (!project_id) return <p className="it-issue-note">Create a project in MANAGE → IT first.</p>;
   return (

@@ -129,6 +129,8 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               key={mailMessageKey(message)}
               message={message}
               starred={selected.flagged}
+              address={accounts.find(({ id }) => id === message.account)?.email ?? ""}
+              onNote={(text) => setNote({ text })}
               onReply={startMailReply}
               onArchive={mailbox.archive}
               onMarkUnread={mailbox.markUnread}

@@ -5,6 +5,7 @@ import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import type { ReplyKind } from "../compose/reply.ts";
+import { MailForwardActions } from "../forward/MailForwardActions.tsx";
 import { addressDisplayName, formatAddressList } from "../texts.ts";
 import { hasRemoteImages, MailHtmlDocument } from "./MailHtmlDocument.tsx";
 import "./mailReader.css";
@@ -12,14 +13,17 @@ import "./mailReader.css";
 interface MailReaderProps {
   message: MailMessage;
   starred: boolean;
+  /** The user's own in the mail's account. */
+  address: string;
   onReply(kind: ReplyKind): void;
   onArchive(): void;
   onMarkUnread(): void;
   onStar(): void;
+  onNote(text: string): void;
 }
 
 /** Needs the message's identity as its key: what one message may load says nothing about the next. */
-export function MailReader({ message, starred, ...actions }: MailReaderProps) {
+export function MailReader({ message, starred, address, ...actions }: MailReaderProps) {
   const { subject, from, date, to, cc, attachments, html, text } = message;
   return (
     <article className="mail-reader" aria-label={subject || "(no subject)"}>
@@ -58,6 +62,7 @@ export function MailReader({ message, starred, ...actions }: MailReaderProps) {
           onClick={actions.onStar}
         />
       </div>
+      <MailForwardActions message={message} address={address} onNote={actions.onNote} />
       {html ? <HtmlBody html={html} /> : <pre className="mail-plain selectable">{text}</pre>}
       {attachments.length > 0 && (
         <ul className="mail-attachments" aria-label="Attachments">

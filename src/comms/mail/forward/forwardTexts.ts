@@ -1,0 +1,53 @@
+/** What a mail becomes where it is handed on to. */
+import type { MailMessage } from "../../../lib/bridgeTypes.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
+import type { CapturedEmail, CaptureResult, NewItIssue } from "../../../services/cloud/manage.ts";
+import { addressDisplayName, formatAddressList } from "../texts.ts";
+
+const MAX_SHARED = 3800;
+
+const excerptOf = ({ text }: MailMessage) => text.trim().slice(0, 1200);
+const sourceOf = ({ from, date }: MailMessage) =>
+  `From ${formatAddressList([from])}, ${formatDateTime(date)}`;
+
+/** A message for Spaces. */
+export function sharedText(message: MailMessage, note: string): string {
+  const quote = excerptOf(message)
+    .split("\n")
+    .map((line) => `> ${line}`);
+  return [
+    ...(note.trim() ? [note.trim(), ""] : []),
+    `**Email: ${message.subject || "(no subject)"}**`,
+    sourceOf(message),
+    "",
+    ...quote,
+  ]
+    .join("\n")
+    .slice(0, MAX_SHARED);
+}
+
+/** For the CRM: the mail, and the person at its other end; null when it has no receiver. */
+export function capturedEmail(message: MailMessage, ownAddress: string): CapturedEmail | null {
+  const isSent = message.from.address.toLowerCase() === ownAddress.toLowerCase();
+  const other = isSent ? message.to[0] : message.from;
+  if (!other?.address) return null;
+  return {
+    email: other.address,
+    name: other.name,
+    subject: message.subject,
+    excerpt: excerptOf(message).slice(0, 600),
+    direction: isSent ? "sent" : "received",
+  };
+}
+
+export function captureNote({ contact, account, created_contact, created_account }: CaptureResult): string {
+  const begin = created_contact ? `Added ${contact.name}` : `Logged email on ${contact.name}`;
+  if (!account) return `${begin} in the CRM.`;
+  if (created_account) return `${begin} and a new company, ${account.name}, in the CRM.`;
+  return `${begin} at ${account.name} in the CRM.`;
+}
+
+export const issueOf = (message: MailMessage): Omit<NewItIssue, "project_id"> => ({
+  title: (message.subject || `Email from ${addressDisplayName(message.from)}`).slice(0, 200),
+  description: `${sourceOf(message)}\n\n${message.text.trim().slice(0, 20_000)}`,
+});

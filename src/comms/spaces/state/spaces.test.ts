@@ -1,0 +1,148 @@
+// @vitest-environment jsdom
+/** The page's state against the real service, over a network that is slow or away when a test says so. */
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { WebSocket } from "ws";
+import { addMessage } from "../../../../tarnwick-control-plane/spaces/writing.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../../../lib/buildSettings.ts";
+import type { SpacesChannel } from "../client.ts";
+import { changeDraft, getDraft, sendDraft } from "./drafts.ts";
+import { openSpaces, type Spaces } from "./spaces.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let spaces: Spaces | undefined;
+/** Runs before each request of Ada's page. */
+let network: (path: string) => Promise<void> | void = () => {};
+
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  buildSettings.controlPlaneBase = cloud.url;
+  localStorage.setItem(
+    "tarnwick.account",
+    JSON.stringify({ apiToken: ada.apiToken, email: ada.account.email }),
+  );
+  // The events of Node's own one aren't those of the test's document.
+  vi.stubGlobal("WebSocket", WebSocket);
+  const send = globalThis.fetch;
+  const isAdas = (init?: RequestInit) =>
+    new Headers(init?.headers).get("authorization") === `Bearer ${ada.apiToken}`;
+  vi.stubGlobal("fetch", async (url: string, init?: RequestInit) => {
+    if (isAdas(init)) await network(String(url).replace(cloud.url, ""));
+    return send(url, init);
+  });
+});
+afterEach(() => {
+  spaces?.close();
+  network = () => {};
+});
+afterAll(() => cloud.close());
+
+const create = (who: TestAccount, name: string) =>
+  who.json<SpacesChannel>("/v1/spaces/channels", { name, private: false, topic: "", member_ids: [] });
+const post = (who: TestAccount, { id }: { id: string }, body: string) =>
+  who.json(`/v1/spaces/channels/${id}/messages`, { body });
+const open = async () => {
+  spaces = openSpaces();
+  const { state } = spaces;
+  await vi.waitFor(() => expect(state.get().channels && state.get().people.length).toBeTruthy());
+  return spaces;
+};
+const shown = () => spaces?.state.get().conversation?.messages.map(({ body }) => body);
+const unread = (id: string) => spaces?.state.get().channels?.find((channel) => channel.id === id)?.unread;
+const soon = { timeout: 10_000 };
+
+it("shows what others write, also when its first question failed", async () => {
+  const general = await create(ada, "general");
+  let failures = 0;
+  network = (path) => {
+    if (path === "/v1/spaces/updates" && failures++ < 1) throw new TypeError("offline");
+  };
+  const { openConversation } = await open();
+  await openConversation(general.id);
+  await post(bob, general, "hello");
+  await vi.waitFor(() => expect(shown()).toEqual(["hello"]), soon);
+  expect(failures).toBeGreaterThan(1);
+});
+
+it("never fills a conversation with the late answer for another one", async () => {
+  const [slow, fast] = [await create(ada, "slow"), await create(ada, "fast")];
+  await post(ada, slow, "in slow");
+  await post(ada, fast, "in fast");
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  network = (path) => (path === `/v1/spaces/channels/${slow.id}/messages` ? held : undefined);
+  const { openConversation } = await open();
+  const late = openConversation(slow.id);
+  await openConversation(fast.id);
+  release();
+  await late;
+  expect(shown()).toEqual(["in fast"]);
+});
+
+it("has each of 10,000 messages once that were written while it was offline", async () => {
+  const busy = await create(ada, "busy");
+  await post(ada, busy, "before");
+  const { openConversation } = await open();
+  await openConversation(busy.id);
+  network = () => {
+    throw new TypeError("offline");
+  };
+  const { db } = cloud.services;
+  const start = Date.now() * 1000;
+  const sent = Array.from({ length: 10_000 }, (_, n) => `message ${n}`);
+  db.transaction(() => {
+    for (const [n, body] of sent.entries()) {
+      const { id, tenantId, name } = bob.account;
+      addMessage(db, {
+        id: start + n,
+        tenant_id: tenantId,
+        channel_id: busy.id,
+        thread_root_id: null,
+        author_id: id,
+        author_name: name,
+        author_kind: "user",
+        body,
+        created_at: new Date().toISOString(),
+      });
+    }
+  });
+  await post(bob, busy, "after");
+  network = () => {};
+  await post(bob, busy, "the end");
+  await vi.waitFor(() => expect(shown()?.at(-1)).toBe("the end"), soon);
+  expect(shown()).toEqual(["before", ...sent, "after", "the end"]);
+});
+
+it("counts messages as read only while somebody sees them", async () => {
+  const ops = await create(ada, "ops");
+  const { openConversation, setWatched } = await open();
+  await openConversation(ops.id);
+  await post(bob, ops, "unseen");
+  await vi.waitFor(() => expect(unread(ops.id)).toBe(1), soon);
+  setWatched(true);
+  await vi.waitFor(() => expect(unread(ops.id)).toBe(0), soon);
+  await post(bob, ops, "seen");
+  await vi.waitFor(() => expect(shown()).toEqual(["unseen", "seen"]), soon);
+  await vi.waitFor(async () => {
+    const { channels } = await ada.json<{ channels: SpacesChannel[] }>("/v1/spaces/channels");
+    expect(channels.find(({ id }) => id === ops.id)?.unread).toBe(0);
+  }, soon);
+});
+
+it("a draft keeps what wasn't sent, and what was written while it was on its way", async () => {
+  changeDraft("a", { text: "first" });
+  await sendDraft("a", () => Promise.reject(new Error("offline")));
+  expect(getDraft("a")).toMatchObject({ text: "first", isSending: false });
+  await sendDraft("a", async () => changeDraft("a", { text: "first and more" }));
+  expect([getDraft("a").text, getDraft("b").text]).toEqual([" and more", ""]);
+});

@@ -1,0 +1,111 @@
+/** Two people in two windows who write to each other, also after the control plane was started again. */
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { createInvitation } from "../tarnwick-control-plane/accounts/invitations.ts";
+import { type ControlPlane, startControlPlane } from "../tarnwick-control-plane/server.ts";
+import { makeSettings } from "../tarnwick-control-plane/settings.ts";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { ADA, signIn } from "./userSteps.ts";
+
+const BOB = { name: "Bob Miller", email: "bob@example.org", password: "correct horse" };
+
+let folder: string;
+let cloud: ControlPlane;
+let ada: Tarnwick;
+let bob: Tarnwick;
+
+const startCloud = (port = 0) =>
+  startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port }));
+
+async function signUp(user: typeof ADA, invitation = ""): Promise<void> {
+  await fetch(`${cloud.url}/auth/sign-up`, {
+    method: "POST",
+    headers: { origin: cloud.url },
+    body: new URLSearchParams({ ...user, invitation }),
+    redirect: "manual",
+  });
+}
+
+beforeAll(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), "tarnwick-spaces-e2e-"));
+  cloud = await startCloud();
+  await signUp(ADA);
+  const { db } = cloud.services;
+  const tenant = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
+  await signUp(BOB, createInvitation(db, tenant));
+  const start = () => startTarnwick({ controlPlaneUrl: cloud.url });
+  [ada, bob] = await Promise.all([start(), start()]);
+  await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);
+  for (const { page } of [ada, bob]) await page.locator(".aw-nav ::-p-text(Spaces)").click();
+});
+afterAll(async () => {
+  await Promise.all([ada?.stop(), bob?.stop()]);
+  await cloud?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
+const openChannel = async ({ page }: Tarnwick, name: string) => {
+  await page.locator(`.spaces-entry ::-p-text(${name})`).click();
+  await page.waitForSelector(`aria/Message #${name}[role="textbox"]`);
+};
+const write = async ({ page }: Tarnwick, field: string, text: string) => {
+  const box = page.locator(`aria/${field}[role="textbox"]`);
+  await box.fill(text);
+  await page.focus(`[aria-label="${field}"]`);
+  await page.keyboard.press("Enter");
+};
+const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
+  expect
+    .poll(() => page.$$eval(selector, (found) => found.map((element) => element.textContent).join("\n")), {
+      timeout: 30_000,
+    })
+    .toMatch(text);
+
+it("shows a message, a reply and a reaction in the other window", async () => {
+  await press(ada, "New channel");
+  await ada.page.locator('aria/Name[role="textbox"]').fill("general");
+  await press(ada, "Create");
+  await ada.page.waitForSelector('aria/Message #general[role="textbox"]');
+  await write(ada, "Message #general", "The branch is cut.");
+  await openChannel(bob, "general");
+  await shows(bob, ".spaces-body", "The branch is cut.");
+
+  await bob.page.hover(".spaces-message");
+  await press(bob, "React 🎉");
+  await shows(ada, ".spaces-reaction", "🎉 1");
+  await press(bob, "Reply");
+  await write(bob, "Reply…", "Thank you!");
+  await shows(ada, ".spaces-reaction", "1 reply");
+  await press(ada, "1 reply");
+  await shows(ada, ".spaces-panel .spaces-body", "Thank you!");
+});
+
+it("goes on after the control plane was started again", async () => {
+  const { port } = new URL(cloud.url);
+  await cloud.close();
+  await write(ada, "Message #general", "Is anybody there?");
+  await shows(ada, ".spaces-error", /./);
+  cloud = await startCloud(Number(port));
+  await ada.page.focus('[aria-label="Message #general"]');
+  await ada.page.keyboard.press("Enter");
+  await shows(bob, ".spaces-body", "Is anybody there?");
+  await write(bob, "Message #general", "Back again.");
+  await shows(ada, ".spaces-body", "Back again.");
+});
+
+it("keeps what is being written where it was begun", async () => {
+  await press(ada, "New direct message");
+  const { page } = ada;
+  await page.locator(".spaces-people ::-p-text(Bob Miller)").click();
+  await page.locator('aria/Message Bob Miller[role="textbox"]').fill("Between us: ");
+  await openChannel(ada, "general");
+  const textOf = (name: string) =>
+    page.$eval(`[aria-label="${name}"]`, (box) => (box as HTMLTextAreaElement).value);
+  expect(await textOf("Message #general")).toBe("");
+  await page.locator(".spaces-entry ::-p-text(Bob Miller)").click();
+  await page.waitForSelector('aria/Message Bob Miller[role="textbox"]');
+  expect(await textOf("Message Bob Miller")).toBe("Between us: ");
+});

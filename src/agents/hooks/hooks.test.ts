@@ -110,7 +110,7 @@ test("opening a folder with hooks asks once, and runs them after a yes", async (
   setWorkspaceRoot("");
   const stop = watchOpenedFolders(ask);
   setWorkspaceRoot(project.root);
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(project.root));
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(project.root, expect.stringContaining("hooks")));
   setWorkspaceRoot("");
   setWorkspaceRoot(project.root);
 

@@ -7,24 +7,28 @@ import { hasUntrustedHooks } from "./hooksFile.ts";
 import { runHooks } from "./runHooks.ts";
 
 /** Shows the question whether the user trusts the folder. */
-export type AskForTrust = (root: string) => Promise<boolean>;
+export type AskForTrust = (root: string, reason?: string) => Promise<boolean>;
+
+const HOOKS = "It brings hooks: commands that start by themselves when something happens in Tarnwick.";
 
 const asked = createLocalStore<string[]>({
   key: "tarnwick.hooks.trustAsked",
   read: (stored) => (Array.isArray(stored) ? stored.filter((root) => typeof root === "string") : []),
 });
 
-/** Whether only the missing trust keeps the folder from starting programs by itself. */
-async function bringsPrograms(root: string): Promise<boolean> {
-  if (isTrustedRoot(root)) return false;
-  return (await hasUntrustedHooks(root)) || (await listGitPrograms(root).catch(() => [])).length > 0;
+/** Why only the missing trust keeps the folder from starting programs by itself; null when nothing would start. */
+async function reasonToAsk(root: string): Promise<string | null> {
+  if (isTrustedRoot(root)) return null;
+  if (await hasUntrustedHooks(root)) return HOOKS;
+  return (await listGitPrograms(root).catch(() => [])).length > 0 ? "" : null;
 }
 
 /** Such a folder is asked about once; its hooks stay off, and git too, until the user trusts it. */
 async function openFolder(root: string, askForTrust?: AskForTrust): Promise<void> {
-  if (askForTrust && !asked.get().includes(root) && (await bringsPrograms(root))) {
+  const reason = askForTrust && !asked.get().includes(root) ? await reasonToAsk(root) : null;
+  if (askForTrust && reason !== null) {
     asked.set((roots) => [...roots, root]);
-    if (await askForTrust(root)) trustRoot(root);
+    if (await askForTrust(root, reason)) trustRoot(root);
   }
   await runHooks("workspaceOpen", { root }, { cwd: root });
 }

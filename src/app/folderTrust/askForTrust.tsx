@@ -6,14 +6,14 @@ import { confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
 
 /** The questions come up over the whole window and wait for their answer. */
-export async function askForTrust(root: string): Promise<boolean> {
+export async function askForTrust(root: string, reason = ""): Promise<boolean> {
   const programs = await listGitPrograms(root).catch(() => []);
   return confirmAction({
     title: "Do you trust this folder?",
     message: (
       <FolderQuestion folder={root} programs={programs}>
         Agents can read and modify files and run commands in this folder. Only continue if you trust its
-        contents.
+        contents. {reason}
       </FolderQuestion>
     ),
     confirmLabel: "Yes, trust folder",

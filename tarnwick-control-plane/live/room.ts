@@ -129,6 +129,8 @@ export function createRoom(rules: LiveKind): Room {
       const message = parseMessage(text);
       if (!message) return;
       const { type, to, receipt } = message;
+      // Pages don't see the pings of the protocol itself.
+      if (type === "ping") return from.socket.send('{"type":"pong"}');
       const { id: conn, account } = from;
       const isForOthers = (other: Connection) =>
         other !== from && (typeof to !== "string" || other.id === to);

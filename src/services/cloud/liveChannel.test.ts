@@ -50,6 +50,30 @@ it("passes messages both ways, comes back after a lost connection, and not after
   expect(requestTicket).toHaveBeenCalledTimes(2);
 });
 
+it("gives up a connection that has died without a word, as during a sleep", async () => {
+  const sockets = [1, 2, 3].map(() => ({ readyState: WebSocket.OPEN, send: vi.fn(), close: vi.fn() }));
+  const opened: (WebSocket & (typeof sockets)[0])[] = [];
+  vi.useFakeTimers();
+  const onOpenChange = vi.fn();
+  const onMessage = vi.fn();
+  channel = openLiveChannel({
+    requestTicket: async () => ({ url: "" }),
+    onMessage,
+    onOpenChange,
+    openSocket() {
+      opened.push(sockets[opened.length] as never);
+      return opened.at(-1) as WebSocket;
+    },
+  });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(opened[0]?.send).toHaveBeenCalledWith('{"type":"ping"}');
+  opened[0]?.onmessage?.({ data: '{"type":"pong"}' } as MessageEvent);
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect([opened.length, onMessage.mock.calls]).toEqual([1, []]);
+  await vi.advanceTimersByTimeAsync(8000);
+  expect([opened.length, onOpenChange.mock.calls]).toEqual([2, [[false]]]);
+});
+
 it.each([
   ["waits longer each time, then gives up", { limit: 7 }, 500, [0, 1, 3, 7, 15, 31, 61, 91]],
   ["takes a refused ticket as final where it says so", { stopOnRefusedTicket: true }, 403, [0]],

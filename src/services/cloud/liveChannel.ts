@@ -35,6 +35,10 @@ export interface LiveChannel {
 const REFUSED = [4401, 4403];
 const LONGEST_WAIT_MS = 30_000;
 
+/** After a sleep or a change of network, a dead connection looks open for minutes: so it is asked for a sign of life. */
+const ASK_MS = 15_000;
+const ANSWER_MS = 5000;
+
 /** Connects at once, and again whenever the connection is lost. */
 export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
   const { requestTicket, onMessage, onOpenChange, retry = {} } = options;
@@ -43,6 +47,28 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
   let tries = 0;
   let isClosed = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let answerTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const askTimer = setInterval(() => {
+    const asked = socket;
+    if (asked?.readyState !== WebSocket.OPEN) return;
+    asked.send('{"type":"ping"}');
+    clearTimeout(answerTimer);
+    answerTimer = setTimeout(() => {
+      if (socket !== asked) return;
+      asked.onclose = null;
+      asked.close();
+      loseConnection();
+    }, ANSWER_MS);
+  }, ASK_MS);
+
+  const loseConnection = (code?: number) => {
+    // Whoever closed it may have opened the next one already.
+    if (isClosed) return;
+    socket = null;
+    onOpenChange?.(false);
+    if (!REFUSED.includes(code ?? 0)) connectLater();
+  };
 
   async function connect(): Promise<void> {
     let opened: WebSocket;
@@ -60,19 +86,15 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
       onOpenChange?.(true);
     };
     opened.onmessage = ({ data }) => {
+      clearTimeout(answerTimer);
       try {
-        onMessage(JSON.parse(data));
+        const message = JSON.parse(data) as LiveMessage;
+        if (message.type !== "pong") onMessage(message);
       } catch (error) {
         console.error(error);
       }
     };
-    opened.onclose = ({ code }) => {
-      // Whoever closed it may have opened the next one already.
-      if (isClosed) return;
-      socket = null;
-      onOpenChange?.(false);
-      if (!REFUSED.includes(code)) connectLater();
-    };
+    opened.onclose = ({ code }) => loseConnection(code);
   }
 
   function connectLater(): void {
@@ -92,6 +114,8 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
     close() {
       isClosed = true;
       clearTimeout(timer);
+      clearTimeout(answerTimer);
+      clearInterval(askTimer);
       socket?.close(1000);
       socket = null;
     },

@@ -35,8 +35,13 @@ export function formatRelativeTime(time: Time, now = Date.now()): string {
   return age < 30 * DAY ? `${formatAge(age, "d")} ago` : date.toLocaleDateString();
 }
 
+const dateAndTime = new Intl.DateTimeFormat([], { dateStyle: "medium", timeStyle: "short" });
+
 /** The user's local date and time; "" for no time. */
-export const formatDateTime = (time: Time): string => readTime(time)?.toLocaleString() ?? "";
+export function formatDateTime(time: Time): string {
+  const date = readTime(time);
+  return date ? dateAndTime.format(date) : "";
+}
 
 function readTime(time: Time): Date | null {
   const date = new Date(time ?? "");

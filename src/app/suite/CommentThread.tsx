@@ -1,0 +1,92 @@
+import { type ReactNode, useState } from "react";
+import { personName } from "../../lib/format/person.ts";
+import { formatDateTime } from "../../lib/format/time.ts";
+import { Button } from "../controls/Button.tsx";
+import { TextField } from "../controls/TextField.tsx";
+import "./commentThread.css";
+
+export interface Comment {
+  id: string;
+  /** Null for the first comment of a thread; replies are one level deep. */
+  parent_id: string | null;
+  body: string;
+  author?: string | null;
+  created_at?: string | null;
+  /** Counts for the first comment. */
+  resolved: boolean;
+}
+
+export interface Thread<C extends Comment> {
+  first: C;
+  replies: C[];
+}
+
+/** In the order in which the cloud lists them. */
+export const threadsOf = <C extends Comment>(comments: readonly C[]): Thread<C>[] =>
+  comments
+    .filter(({ parent_id }) => parent_id === null)
+    .map((first) => ({ first, replies: comments.filter(({ parent_id }) => parent_id === first.id) }));
+
+export interface CommentThreadProps<C extends Comment> {
+  thread: Thread<C>;
+  /** What it is about: the place, or the passage. */
+  head?: ReactNode;
+  /** Without these, the thread can only be read. Each answers whether it worked. */
+  onReply?(text: string): Promise<boolean>;
+  onResolve?(resolved: boolean): Promise<boolean>;
+  onDelete?(comment: C): Promise<boolean>;
+}
+
+const MAX_REPLY = 4000;
+
+export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
+  const { thread, head, onReply, onResolve, onDelete } = props;
+  const { first, replies } = thread;
+  const [reply, setReply] = useState("");
+  const send = async () => {
+    const text = reply.trim();
+    if (text && (await onReply?.(text))) setReply("");
+  };
+  return (
+    <article className={`comments ${first.resolved ? "is-resolved" : ""}`}>
+      {head && <header>{head}</header>}
+      {[first, ...replies].map((comment) => (
+        <div key={comment.id} className="comment">
+          <p className="comment-by">
+            <strong>{personName({ name: comment.author })}</strong> {formatDateTime(comment.created_at)}
+            {onDelete && (
+              <Button variant="quiet" onClick={() => void onDelete(comment)}>
+                Delete
+              </Button>
+            )}
+          </p>
+          <p className="comment-body selectable">{comment.body}</p>
+        </div>
+      ))}
+      {(onReply || onResolve) && (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault();
+            void send();
+          }}
+        >
+          {onReply && (
+            <TextField
+              aria-label="Reply"
+              placeholder="Reply"
+              maxLength={MAX_REPLY}
+              spellCheck
+              value={reply}
+              onChange={(event) => setReply(event.target.value)}
+            />
+          )}
+          {onResolve && (
+            <Button onClick={() => void onResolve(!first.resolved)}>
+              {first.resolved ? "Reopen" : "Resolve"}
+            </Button>
+          )}
+        </form>
+      )}
+    </article>
+  );
+}

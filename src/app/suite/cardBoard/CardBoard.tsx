@@ -1,0 +1,175 @@
+import { type DragEvent, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useLatest } from "../../popup/dismiss.ts";
+import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from "./places.ts";
+import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
+import "./cardBoard.css";
+
+export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
+  /** What the cards are: "Issues". */
+  label: string;
+  children(card: Card): ReactNode;
+  /** The card that is looked at beside the board. */
+  selected?: string | null;
+  onOpen(card: Card): void;
+}
+
+/** Columns of cards that people put in order, with the pointer or with keys. */
+export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
+  const moves = useCardMoves(props);
+  const { shown, moving } = moves;
+  const board = useRef<HTMLElement>(null);
+  const latest = useLatest(moving);
+  const [focused, setFocused] = useState("");
+  const cards = shown.flatMap((column) => column.cards);
+  const tabStop = cards.find(({ id }) => id === focused) ?? cards[0];
+
+  const focusCard = (id: string | undefined) => {
+    const buttons = board.current?.querySelectorAll<HTMLElement>("[data-card]") ?? [];
+    [...buttons].find(({ dataset }) => dataset.card === id)?.focus();
+  };
+  const focusedIn = placeOf(shown, focused)?.column;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a card that changes its column is drawn anew there
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) focusCard(focused);
+  }, [focusedIn]);
+
+  /** A held card that goes to another column loses the focus for a moment only. */
+  const putBackWhenLeft = () => {
+    const card = (document.activeElement as HTMLElement | null)?.dataset.card;
+    if (latest.current?.state === "held" && latest.current.id !== card) moves.putBack();
+  };
+
+  const onKey = (event: KeyboardEvent, card: Card) => {
+    const { key } = event;
+    if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    const isHeld = moving?.state === "held";
+    if (key === " ") void (isHeld ? moves.drop(card) : moves.pickUp(card, "held"));
+    else if (key === "Escape" && isHeld) moves.putBack();
+    else if (key.startsWith("Arrow") && isHeld) moves.step(card, key);
+    else if (key.startsWith("Arrow")) focusCard(neighbour(shown, card, key));
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <section ref={board} className="board" aria-label={props.label}>
+      <div className="board-columns">
+        {shown.map((column) => (
+          <Column key={column.id} column={column} moves={moves}>
+            {(card) => (
+              <button
+                type="button"
+                draggable
+                data-card={card.id}
+                className={`board-card ${card.id === moving?.id ? `is-${moving.state}` : ""}`}
+                aria-current={card.id === props.selected || undefined}
+                aria-keyshortcuts="Space"
+                tabIndex={card === tabStop ? 0 : -1}
+                onClick={() => props.onOpen(card)}
+                onFocus={() => setFocused(card.id)}
+                onBlur={() => requestAnimationFrame(putBackWhenLeft)}
+                onKeyDown={(event) => onKey(event, card)}
+                // Space would also press the button.
+                onKeyUp={(event) => event.key === " " && event.preventDefault()}
+                onDragStart={(event) => {
+                  event.dataTransfer.effectAllowed = "move";
+                  event.dataTransfer.setData("text/plain", props.nameOf(card));
+                  moves.pickUp(card, "dragged");
+                }}
+                onDragEnd={moves.putBack}
+              >
+                {props.children(card)}
+              </button>
+            )}
+          </Column>
+        ))}
+      </div>
+      <p className="board-help">
+        {moving?.state === "held"
+          ? "Arrow keys move the card, Space puts it down, Escape puts it back."
+          : "Space picks a card up to move it."}
+      </p>
+      <p className="board-news" role="status">
+        {moves.news}
+      </p>
+    </section>
+  );
+}
+
+/** The card that an arrow key leads to. */
+function neighbour<Card extends BoardCard>(
+  columns: readonly BoardColumn<Card>[],
+  { id }: Card,
+  key: string,
+): string | undefined {
+  const filled = columns.filter(({ cards }) => cards.length > 0);
+  const place = placeOf(filled, id);
+  if (!place) return undefined;
+  const { column, index } = stepPlace(filled, id, place, key);
+  const cards = filled.find((other) => other.id === column)?.cards ?? [];
+  return (cards[index] ?? cards.at(-1))?.id;
+}
+
+interface ColumnProps<Card extends BoardCard> {
+  column: BoardColumn<Card>;
+  moves: CardMoves<Card>;
+  children(card: Card): ReactNode;
+}
+
+function Column<Card extends BoardCard>({ column, moves, children }: ColumnProps<Card>) {
+  const { id, name, cards, summary = String(cards.length) } = column;
+  const { moving } = moves;
+  const dragged = moving?.state === "dragged" ? moving : null;
+  const draggedCard =
+    dragged && moves.shown.flatMap((other) => other.cards).find((card) => card.id === dragged.id);
+  const onDragOver = (index: number) => (event: DragEvent) => {
+    if (!draggedCard) return;
+    event.preventDefault();
+    event.stopPropagation();
+    moves.moveTo(draggedCard, { column: id, index });
+  };
+  const end = cards.filter((card) => card.id !== moving?.id).length;
+  return (
+    <section
+      className="board-column"
+      aria-label={name}
+      onDragOver={onDragOver(end)}
+      onDrop={(event) => {
+        event.preventDefault();
+        if (draggedCard) void moves.drop(draggedCard);
+      }}
+    >
+      <h3>
+        {name} <span>{summary}</span>
+      </h3>
+      <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>
+        {cards.map((card, index) => (
+          <li
+            key={card.id}
+            className={dragged && lineAt(dragged, column, index) ? "has-line" : ""}
+            onDragOver={onDragOver(index)}
+          >
+            {children(card)}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+/** Whether the dragged card would land above the card at this index. */
+function lineAt<Card extends BoardCard>(
+  dragged: MovingCard,
+  column: BoardColumn<Card>,
+  index: number,
+): boolean {
+  const { place, id } = dragged;
+  if (place.column !== column.id) return false;
+  const from = column.cards.findIndex((card) => card.id === id);
+  // Its own place is still there, so that a card that moves down lands below the one it is over.
+  const above = from >= 0 && place.index > from ? place.index + 1 : place.index;
+  return index === above && index !== from;
+}
+
+export type { BoardCard, BoardColumn, Place };

@@ -1,0 +1,69 @@
+/** Where a card stands or would stand, whether it is moved by pointer or by keys. */
+import { rankBetween } from "../../../lib/ranks.ts";
+
+export interface BoardCard {
+  id: string;
+  /** Cards of a column stand in rising order. */
+  rank: number;
+}
+
+export interface BoardColumn<Card extends BoardCard> {
+  id: string;
+  name: string;
+  /** Shown beside the name. Default: the number of cards. */
+  summary?: string;
+  cards: readonly Card[];
+}
+
+export interface Place {
+  column: string;
+  /** Among the other cards of the column. */
+  index: number;
+}
+
+type Columns<Card extends BoardCard> = readonly BoardColumn<Card>[];
+
+const othersIn = <Card extends BoardCard>(columns: Columns<Card>, column: string, moved: string) =>
+  columns.find(({ id }) => id === column)?.cards.filter(({ id }) => id !== moved) ?? [];
+
+export function placeOf<Card extends BoardCard>(columns: Columns<Card>, id: string): Place | null {
+  for (const { id: column, cards } of columns) {
+    const index = cards.findIndex((card) => card.id === id);
+    if (index >= 0) return { column, index };
+  }
+  return null;
+}
+
+export function rankAt<Card extends BoardCard>(columns: Columns<Card>, moved: string, place: Place): number {
+  const others = othersIn(columns, place.column, moved);
+  return rankBetween(others[place.index - 1]?.rank, others[place.index]?.rank);
+}
+
+/** The columns as they are once the card stands there. */
+export function withCardAt<Card extends BoardCard>(
+  columns: Columns<Card>,
+  moved: string,
+  place: Place,
+): Columns<Card> {
+  const card = columns.flatMap(({ cards }) => cards).find(({ id }) => id === moved);
+  if (!card) return columns;
+  return columns.map((column) => {
+    const others = othersIn(columns, column.id, moved);
+    return { ...column, cards: column.id === place.column ? others.toSpliced(place.index, 0, card) : others };
+  });
+}
+
+/** One step by an arrow key; the same place at the edges and for every other key. */
+export function stepPlace<Card extends BoardCard>(
+  columns: Columns<Card>,
+  moved: string,
+  place: Place,
+  key: string,
+): Place {
+  const rows = { ArrowUp: -1, ArrowDown: 1 }[key] ?? 0;
+  const sideways = { ArrowLeft: -1, ArrowRight: 1 }[key] ?? 0;
+  const from = columns.findIndex(({ id }) => id === place.column);
+  const column = columns[from + sideways]?.id ?? place.column;
+  const last = othersIn(columns, column, moved).length;
+  return { column, index: Math.min(last, Math.max(0, place.index + rows)) };
+}

@@ -1,0 +1,94 @@
+// @vitest-environment jsdom
+import { render, screen, waitFor, within } from "@testing-library/react";
+import { userEvent } from "@testing-library/user-event";
+import { useState } from "react";
+import { expect, test, vi } from "vitest";
+import { CommentThread, threadsOf } from "./CommentThread.tsx";
+import { CardBoard } from "./cardBoard/CardBoard.tsx";
+import { rankAt } from "./cardBoard/places.ts";
+
+const card = (id: string, rank: number) => ({ id, rank });
+const COLUMNS = [
+  { id: "todo", name: "To do", cards: [card("a", 1000), card("b", 2000), card("c", 3000)] },
+  { id: "done", name: "Done", cards: [] },
+  { id: "lost", name: "Lost", cards: [card("d", 500)] },
+];
+
+test.each([
+  ["a on the last card of its column lands after it", "a", "todo", 2, 4000],
+  ["c on the first card lands before it", "c", "todo", 0, 0],
+  ["into an empty column", "a", "done", 0, 1000],
+  ["between two", "d", "todo", 1, 1500],
+])("a card %s", (_name, id, column, index, rank) =>
+  expect(rankAt(COLUMNS, id, { column, index })).toBe(rank),
+);
+
+function Board({ onMove }: { onMove(id: string, column: string, rank: number): void }) {
+  const [columns, setColumns] = useState(COLUMNS);
+  return (
+    <CardBoard
+      label="Deals"
+      columns={columns}
+      nameOf={({ id }) => `Deal ${id}`}
+      onOpen={() => {}}
+      onMove={async (moved, column, rank) => {
+        onMove(moved.id, column, rank);
+        if (column === "lost") return;
+        setColumns((now) =>
+          now.map((one) => ({
+            ...one,
+            cards: [
+              ...one.cards.filter(({ id }) => id !== moved.id),
+              ...(one.id === column ? [{ ...moved, rank }] : []),
+            ],
+          })),
+        );
+      }}
+    >
+      {({ id }) => `Deal ${id}`}
+    </CardBoard>
+  );
+}
+
+test("cards are moved by keys, keep the focus, and come back when they may not move", async () => {
+  const onMove = vi.fn();
+  render(<Board onMove={onMove} />);
+  const user = userEvent.setup();
+  const names = (column: string) =>
+    within(screen.getByRole("region", { name: column }))
+      .queryAllByRole("button")
+      .map((button) => button.textContent);
+  await user.tab();
+  await user.keyboard("{ArrowDown} {ArrowRight}");
+  expect([names("To do"), names("Done")]).toEqual([["Deal a", "Deal c"], ["Deal b"]]);
+  expect(onMove).not.toHaveBeenCalled();
+  await user.keyboard(" ");
+  expect(onMove).toHaveBeenCalledWith("b", "done", 1000);
+  expect(names("Done")).toEqual(["Deal b"]);
+  expect(document.activeElement?.textContent).toBe("Deal b");
+  await user.keyboard(" {ArrowRight} ");
+  expect(onMove).toHaveBeenLastCalledWith("b", "lost", -500);
+  await waitFor(() => expect(names("Done")).toEqual(["Deal b"]));
+});
+
+test("a reply that could not be sent stays in its field", async () => {
+  const comment = { parent_id: null, body: "Too loud", resolved: false };
+  const comments = [
+    { ...comment, id: "1" },
+    { ...comment, id: "2", parent_id: "1" },
+  ];
+  const [thread] = threadsOf(comments);
+  if (!thread) throw new Error("No thread.");
+  expect(thread.replies).toHaveLength(1);
+  const onReply = vi.fn(async (text: string) => text !== "no");
+  render(<CommentThread thread={thread} onReply={onReply} />);
+  const user = userEvent.setup();
+  const field = screen.getByRole("textbox", { name: "Reply" });
+  await user.type(field, "   {Enter}");
+  expect(onReply).not.toHaveBeenCalled();
+  await user.clear(field);
+  await user.type(field, "no{Enter}");
+  expect(field).toHaveProperty("value", "no");
+  await user.type(field, " longer{Enter}");
+  expect(field).toHaveProperty("value", "");
+});

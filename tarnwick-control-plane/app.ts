@@ -28,7 +28,7 @@ import { modulesGroup } from "./modules/routes.ts";
 import { notificationsGroup } from "./notifications/routes.ts";
 import { orgGroup } from "./org/routes.ts";
 import { remoteGroup } from "./remote/routes.ts";
-import type { Settings } from "./settings.ts";
+import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
@@ -130,14 +130,13 @@ export function createApp(services: Services): App {
  * While only this computer is served, only its names are answered.
  */
 function onlyUnderOwnNames({ host, publicUrl }: Settings): MiddlewareHandler {
-  const isLocal = (name: string) => /^(localhost|127\.0\.0\.1|\[::1\]|.+\.localhost)$/.test(name);
   const publicName = publicUrl && new URL(publicUrl).hostname;
   return async (c, next) => {
     const { hostname } = new URL(c.req.url);
-    if (isLocal(host) && !isLocal(hostname) && hostname !== publicName) {
+    if (isLocalName(host) && !isLocalName(hostname) && hostname !== publicName) {
       throw failure(403, "This control plane doesn't answer under this name.");
     }
-    if (isLocal(host) && c.req.header(FRAMED_PAGE_HEADER)) return c.text(FRAMED_PAGE_REFUSAL, 403);
+    if (isLocalName(host) && c.req.header(FRAMED_PAGE_HEADER)) return c.text(FRAMED_PAGE_REFUSAL, 403);
     await next();
   };
 }

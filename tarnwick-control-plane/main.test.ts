@@ -88,3 +88,21 @@ test("answers only under the names of this computer", async () => {
   expect(await status("localhost:1")).toBe(200);
   expect(await status("evil.example")).toBe(403);
 });
+
+test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
+  "while it serves this computer alone, no other user of it is answered",
+  async () => {
+    const exitCode = async (url: string, uid: number) => {
+      const ask = `fetch("${url}/health").then(() => process.exit(0), () => process.exit(1))`;
+      const child = spawn(process.execPath, ["-e", ask], { uid, cwd: "/" });
+      return new Promise((resolve) => child.once("exit", resolve));
+    };
+    const own = await start();
+    expect([await exitCode(own.url, 0), await exitCode(own.url, 65_534)]).toEqual([0, 1]);
+    own.child.kill("SIGKILL");
+    await own.ended;
+    // A web server in front runs as a user of its own.
+    const team = await start({ TARNWICK_CLOUD_PUBLIC_URL: "https://tarnwick.example.com" });
+    expect(await exitCode(team.url, 65_534)).toBe(0);
+  },
+);

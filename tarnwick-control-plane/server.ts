@@ -5,6 +5,7 @@ import path from "node:path";
 import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
+import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
 import { createFileStore } from "./files/fileStore.ts";
@@ -17,7 +18,7 @@ import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
 import { roleMigrations } from "./rights/roles.ts";
-import type { Settings } from "./settings.ts";
+import { type Settings, servesOneUser } from "./settings.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
 import type { App, Services } from "./shared/group.ts";
@@ -79,7 +80,7 @@ export async function startControlPlane(
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];
-  const servers = await Promise.all(places.map((place) => listen(app, place)));
+  const servers = await Promise.all(places.map((place) => listen(app, place, settings)));
   const endBackground = holdLease(db, [services.jobs, services.clock, services.files, services.mail]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
@@ -98,12 +99,13 @@ export async function startControlPlane(
   };
 }
 
-async function listen(app: App, place: ListenOptions & { fd?: number }): Promise<Server> {
+async function listen(app: App, place: ListenOptions & { fd?: number }, settings: Settings): Promise<Server> {
   const server = createAdaptorServer({
     fetch: app.fetch,
     serverOptions: NO_HURRY,
     websocket: { server: new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME }) },
   }) as Server;
+  if (servesOneUser(settings)) server.on("connection", refuseOtherUsers);
   await once(server.listen(place), "listening");
   return server;
 }

@@ -77,6 +77,13 @@ export function makeSettings(
   };
 }
 
+export const isLocalName = (name: string): boolean =>
+  /^(localhost|127\.0\.0\.1|\[?::1\]?|.+\.localhost)$/.test(name);
+
+/** A team is served at an address of its own, if only through a program in front of this one. */
+export const servesOneUser = ({ host, publicUrl }: Settings): boolean =>
+  isLocalName(host) && (!publicUrl || isLocalName(new URL(publicUrl).hostname));
+
 export function readSettings(env: NodeJS.ProcessEnv): Settings {
   const dataFolder = env.TARNWICK_CLOUD_DATA || path.join(homedir(), ".tarnwick", "control-plane");
   const settings = makeSettings(readSettingsFile(path.join(dataFolder, "settings.json")), {

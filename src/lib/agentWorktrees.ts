@@ -1,4 +1,4 @@
-/** Where agents have copies of a project of their own, below its root. */
+/** Where agents have copies of a project of their own, below its root. They go when the agents are done. */
 export const AGENT_WORKTREES = ".tarnwick/worktrees";
 
 const placeIn = (path: string) => path.indexOf(`/${AGENT_WORKTREES}/`);

@@ -1,10 +1,6 @@
 /** The file in which a project keeps the commands that the user always allows, written by the UI and for agents. */
 export const PERMISSIONS_FILE = ".tarnwick/permissions.json";
 
-/** Agents may work in a copy of the project, which goes when they are done. */
-const AGENT_COPY = /[/\\]\.tarnwick[/\\]worktrees[/\\][^/\\]+$/;
-export const projectOfFolder = (root: string): string => root.replace(AGENT_COPY, "");
-
 /**
  * The file's text with further allow rules; `text` is null when there is none yet. Throws for one that can't be
  * read: the deny rules in it would be lost.

@@ -1,7 +1,9 @@
 /** Allow and deny rules of the user and the project, merged. */
+
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { judgeCommand } from "../../lib/commandRules.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
-import { PERMISSIONS_FILE, projectOfFolder, withAllowRules } from "../../lib/permissionsFile.ts";
+import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { readConfigFiles } from "../../services/configFiles.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
@@ -81,7 +83,7 @@ export function matchCommandRules(
 
 /** Refuses to write over a file that it can't read. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
-  const root = projectOfFolder(getWorkspaceRoot());
+  const root = projectOf(getWorkspaceRoot());
   const text = await readFileIfExists(PERMISSIONS_FILE, root);
   await writeFile(PERMISSIONS_FILE, withAllowRules(text, [pattern]), root);
   recent.forget();

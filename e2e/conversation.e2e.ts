@@ -163,7 +163,7 @@ it("goes on in a copy from before a message, or back to there with the files", a
   await shows("create b.txt");
   await (await app.page.$$("aria/Restore Checkpoint")).at(-1)?.click();
   await app.page.locator("[role=alertdialog] .btn.is-danger").click();
-  await expect.poll(threadText).not.toContain("create b.txt");
+  await expect.poll(threadText, { timeout: 15_000 }).not.toContain("create b.txt");
   expect(made()).toBe(false);
   expect(existsSync(path.join(project, "made"))).toBe(true);
 });

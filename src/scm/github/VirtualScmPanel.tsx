@@ -3,6 +3,7 @@ import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import {
+  bringInCommits,
   commitPendingChanges,
   discardAllPendingChanges,
   discardPendingChange,
@@ -29,19 +30,21 @@ interface VirtualScmPanelProps {
   /** "github://owner/repo@ref" */
   root: string;
   shown: boolean;
+  onOpenFile(path: string): void;
 }
 
-export function VirtualScmPanel({ root, shown }: VirtualScmPanelProps) {
-  const parts = parseGitHubRootUri(root);
-  return parts && <VirtualRepository root={root} parts={parts} shown={shown} />;
+export function VirtualScmPanel(props: VirtualScmPanelProps) {
+  const parts = parseGitHubRootUri(props.root);
+  return parts && <VirtualRepository {...props} parts={parts} />;
 }
 
 /** Source control of a repository that is edited on GitHub itself. */
-function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { parts: GitHubRootRef }) {
+function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef }) {
+  const { root, parts, shown, onOpenFile } = props;
   const { owner, repo, ref } = parts;
   const pending = usePendingChanges(root);
   const branches = useBranches(root);
-  const upstream = useUpstreamHead(root, shown);
+  const upstream = useUpstreamHead(root, pending, shown);
   const [message, setMessage] = useState("");
   const work = useWork();
   const web = `${githubWebBase()}/${owner}/${repo}`;
@@ -50,7 +53,7 @@ function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { part
   const commit = async () => {
     let oid = "";
     const send = async () => {
-      const result = await commitPendingChanges(root, message, upstream.known);
+      const result = await commitPendingChanges(root, message);
       if (!result.ok) return { ok: false, output: result.error || "Commit failed." };
       oid = result.oid ?? "";
       return { ok: true, output: "" };
@@ -58,6 +61,19 @@ function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { part
     const done = () => (oid ? `Committed ${oid.slice(0, 7)}.` : "Committed.");
     if (!(await work.run(send, done, "Committing…"))) return upstream.check();
     setMessage("");
+    await upstream.accept();
+    notifyWorkspaceChanged();
+  };
+  const reload = async () => {
+    const bringIn = async () => {
+      await bringInCommits(root);
+      return { ok: true, output: "" };
+    };
+    const done = () =>
+      listPendingChanges(root).some(({ inConflict }) => inConflict)
+        ? "You and somebody else have changed the same lines. Open the files in conflict, keep what is right between the marks, and commit."
+        : "Up to date with the branch.";
+    if (!(await work.run(bringIn, done, "Reloading…"))) return;
     await upstream.accept();
     notifyWorkspaceChanged();
   };
@@ -95,13 +111,7 @@ function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { part
         <div className="scm-note is-error" role="status">
           <Icon name="triangle-alert" size={14} />
           <div>This branch has new commits upstream.</div>
-          <Button
-            disabled={work.busy}
-            onClick={async () => {
-              await upstream.accept();
-              notifyWorkspaceChanged();
-            }}
-          >
+          <Button disabled={work.busy} onClick={() => void reload()}>
             Reload
           </Button>
         </div>
@@ -123,7 +133,7 @@ function VirtualRepository({ root, parts, shown }: VirtualScmPanelProps & { part
         Commit{pending.length > 0 && ` (${pending.length})`}
       </Button>
       <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
-      <PendingList root={root} pending={pending} busy={work.busy} />
+      <PendingList root={root} pending={pending} busy={work.busy} onOpenFile={onOpenFile} />
       <footer className="vscm-foot">
         <Button
           icon="external-link"
@@ -178,9 +188,10 @@ interface PendingListProps {
   root: string;
   pending: readonly PendingChange[];
   busy: boolean;
+  onOpenFile(path: string): void;
 }
 
-function PendingList({ root, pending, busy }: PendingListProps) {
+function PendingList({ root, pending, busy, onOpenFile }: PendingListProps) {
   const discardAll = async () => {
     if (await ask("Discard all staged changes?", "Discard All")) discardAllPendingChanges(root);
   };
@@ -201,12 +212,19 @@ function PendingList({ root, pending, busy }: PendingListProps) {
         )}
       </header>
       {pending.length === 0 && <p className="changes-none">No staged changes.</p>}
-      {pending.map(({ path, deleted }) => (
+      {pending.map(({ path, deleted, inConflict }) => (
         <div key={path} className="change">
           <span className={`change-letter is-${deleted ? "D" : "M"}`}>{deleted ? "D" : "M"}</span>
-          <span className="change-name" data-tip={path}>
+          <button
+            type="button"
+            className="change-name"
+            data-tip={path}
+            disabled={deleted}
+            onClick={() => onOpenFile(path)}
+          >
             <span className="change-file">{path}</span>
-          </span>
+            {inConflict && <span className="new-badge">Conflict</span>}
+          </button>
           <IconButton
             icon="x"
             size={13}

@@ -3,7 +3,7 @@ import { cleanup, configure, render, screen, waitFor } from "@testing-library/re
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { openGitHubRemote, setGitHubHost, storeGitHubToken } from "../../services/github/index.ts";
-import { writeFile } from "../../services/orchestrator/workspace.ts";
+import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
 import { type FakeGitHub, startFakeGitHub } from "../../services/testing/fakeGitHub.ts";
 import { VirtualScmPanel } from "./VirtualScmPanel.tsx";
 
@@ -18,25 +18,26 @@ beforeAll(async () => {
 afterAll(() => github.close());
 afterEach(cleanup);
 
-it("commits edits to GitHub, but not over a colleague's before the user has looked", async () => {
+it("commits edits to GitHub, but a colleague's commit comes in first", async () => {
   const user = userEvent.setup();
-  const files: Record<string, string | Buffer> = { "a.txt": "one" };
+  const files: Record<string, string | Buffer> = { "a.txt": "one\ntwo\nthree\n" };
   github.repos = { "ada/engine": { branches: { main: files } } };
   const root = openGitHubRemote("ada", "engine");
-  render(<VirtualScmPanel root={root} shown />);
-  await waitFor(() => expect(github.requests.some(({ url }) => url.endsWith("/branches/main"))).toBe(true));
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  await writeFile("a.txt", "mine", root);
-  files["b.txt"] = "by a colleague";
+  await readFile("a.txt", root);
+  await writeFile("a.txt", "one\ntwo\ndrei\n", root);
+  files["a.txt"] = "eins\ntwo\nthree\n";
 
-  await user.type(screen.getByRole("textbox", { name: "Commit message" }), "Two");
-  await user.click(await screen.findByRole("button", { name: "Commit (1)" }));
+  // Only now does the user look at source control.
+  render(<VirtualScmPanel root={root} shown onOpenFile={() => {}} />);
+  await screen.findByText("This branch has new commits upstream.");
+  await user.type(screen.getByRole("textbox", { name: "Commit message" }), "Three");
+  await user.click(screen.getByRole("button", { name: "Commit (1)" }));
   await screen.findByText(/The branch has new commits/);
-  expect([String(files["a.txt"]), screen.getByText("a.txt").textContent]).toEqual(["one", "a.txt"]);
+  expect(String(files["a.txt"])).toBe("eins\ntwo\nthree\n");
   await user.click(await screen.findByRole("button", { name: "Reload" }));
   await waitFor(() => expect(screen.queryByRole("button", { name: "Reload" })).toBeNull());
   await user.click(screen.getByRole("button", { name: "Commit (1)" }));
   await screen.findByText(/^Committed \w{7}\.$/);
-  expect(String(files["a.txt"])).toBe("mine");
+  expect(String(files["a.txt"])).toBe("eins\ntwo\ndrei\n");
   expect(screen.getByText("No staged changes.")).toBeTruthy();
 });

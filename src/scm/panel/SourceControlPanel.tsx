@@ -98,13 +98,7 @@ function FolderSection(props: FolderProps) {
 }
 
 function FolderPanel({ folder: { root }, heading, shown, onOpenFile }: FolderProps) {
-  if (isVirtualRoot(root)) return <VirtualScmPanel root={root} shown={shown} />;
-  return (
-    <RepositoryPanel
-      root={root}
-      heading={heading}
-      shown={shown}
-      onOpenFile={(path) => onOpenFile(path, root)}
-    />
-  );
+  const open = (path: string) => onOpenFile(path, root);
+  if (isVirtualRoot(root)) return <VirtualScmPanel root={root} shown={shown} onOpenFile={open} />;
+  return <RepositoryPanel root={root} heading={heading} shown={shown} onOpenFile={open} />;
 }

@@ -4,7 +4,7 @@ import { githubGraphql } from "./api.ts";
 import { deleteGitHubFile, writeGitHubFile } from "./files.ts";
 import { discardCommittedChanges, getPendingEdits, type PendingEdits } from "./pendingChanges.ts";
 import { getBranchHeadSha, getDefaultBranch } from "./refs.ts";
-import { type GitHubRootRef, makeGitHubRootUri, parseGitHubRootUri } from "./rootUri.ts";
+import { type GitHubRootRef, parseGitHubRootUri } from "./rootUri.ts";
 
 export type CommitResult = { ok: true; oid?: string } | { ok: false; error: string };
 
@@ -20,20 +20,23 @@ const COMMIT_MUTATION = `mutation ($input: CreateCommitOnBranchInput!) {
   createCommitOnBranch(input: $input) { commit { oid } }
 }`;
 
+const BRANCH_MOVED =
+  "The branch has new commits, so nothing was committed. Reload to bring them into your edits, then commit again.";
+
 /**
- * One commit, or where GitHub can't make it one for each file. A branch that has moved on from the expected
- * commit is left alone: whole files would replace what others have written. Edits are given up only once
- * GitHub has them.
+ * One commit, or where GitHub can't make it one for each file. A branch that has moved on from the commit that the
+ * user's texts go back to is left alone: whole files would replace what others have written. Edits are given up only
+ * once GitHub has them.
  */
-export async function commitPendingChanges(
-  root: string,
-  message: string,
-  expectedHead?: string | null,
-): Promise<CommitResult> {
+export async function commitPendingChanges(root: string, message: string): Promise<CommitResult> {
   const parts = parseGitHubRootUri(root);
   if (!parts) return { ok: false, error: "not a github:// root" };
   const edits = getPendingEdits(root);
   if (!edits.files.size && !edits.deletions.size) return { ok: false, error: "nothing to commit" };
+
+  const marked = [...edits.files].find(([, { inConflict }]) => inConflict)?.[0];
+  if (marked)
+    return { ok: false, error: `${marked} still has marks where somebody else changed the same lines.` };
 
   const [headline, ...rest] = message.split("\n");
   const request: CommitRequest = {
@@ -43,16 +46,16 @@ export async function commitPendingChanges(
     body: rest.join("\n").trim(),
     edits,
   };
-  let oid: string | null = null;
   try {
-    const head = expectedHead || (await getBranchHeadSha(root));
-    oid = head ? await commitAtOnce(request, head) : null;
-    if (!oid) await commitFileByFile(request);
+    const head = await getBranchHeadSha(root);
+    const isMoved = head && [...edits.files.values()].some(({ base }) => base !== head);
+    if (isMoved) throw new BranchMoved(BRANCH_MOVED);
+    const oid = head ? await commitAtOnce(request, head) : null;
+    discardCommittedChanges(root, edits, oid ?? (await commitFileByFile(request)));
+    return oid ? { ok: true, oid } : { ok: true };
   } catch (error) {
     return { ok: false, error: error instanceof BranchMoved ? error.message : String(error) };
   }
-  discardCommittedChanges(root, edits);
-  return oid ? { ok: true, oid } : { ok: true };
 }
 
 class BranchMoved extends Error {}
@@ -65,7 +68,7 @@ interface GraphqlAnswer {
 /** The new commit's id; null when GitHub refused for another reason than that the branch has moved. */
 async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Promise<string | null> {
   const { root, branch, headline, body, edits } = request;
-  const additions = [...edits.files].map(([path, content]) => ({ path, contents: encodeBase64(content) }));
+  const additions = [...edits.files].map(([path, { text }]) => ({ path, contents: encodeBase64(text) }));
   const deletions = [...edits.deletions].map((path) => ({ path }));
   const { data, errors } = ((await githubGraphql(COMMIT_MUTATION, {
     input: {
@@ -81,16 +84,15 @@ async function commitAtOnce(request: CommitRequest, expectedHeadOid: string): Pr
   const isStale = errors?.some(
     ({ type, message = "" }) => type === "STALE_DATA" || /expected branch to point to/i.test(message),
   );
-  if (isStale) {
-    throw new BranchMoved(
-      "The branch has new commits, so nothing was committed. Reload, compare your edits with them, and commit again.",
-    );
-  }
+  if (isStale) throw new BranchMoved(BRANCH_MOVED);
   return data?.createCommitOnBranch?.commit?.oid ?? null;
 }
 
-async function commitFileByFile({ root, branch, headline, edits }: CommitRequest): Promise<void> {
-  const target = makeGitHubRootUri(root.owner, root.repo, branch);
-  for (const [path, content] of edits.files) await writeGitHubFile(target, path, content);
+/** Answers the last commit's id. */
+async function commitFileByFile({ root, branch, headline, edits }: CommitRequest): Promise<string> {
+  let commit = "";
+  for (const [path, { text, base }] of edits.files)
+    commit = await writeGitHubFile(root, branch, path, text, base);
   for (const path of edits.deletions) await deleteGitHubFile(root, branch, path, headline);
+  return commit;
 }

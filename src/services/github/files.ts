@@ -34,9 +34,13 @@ export async function listGitHubTree(root: string, path = ""): Promise<TreeEntry
     .sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
 }
 
-export async function readGitHubFile(root: string, path: string): Promise<FileContent> {
-  const parts = requireGitHubRoot(root);
-  const address = contentsAt(parts, path, await resolveGitHubRef(parts));
+/** The file as it was in a commit. */
+export async function readGitHubFile(
+  parts: GitHubRootRef,
+  path: string,
+  commit: string,
+): Promise<FileContent> {
+  const address = contentsAt(parts, path, commit);
   const reply = await githubFetch(address);
   if (!reply.ok) throw await githubError("readFile", reply);
   const entry = (await reply.json()) as ContentsEntry;
@@ -47,16 +51,24 @@ export async function readGitHubFile(root: string, path: string): Promise<FileCo
   return { path, content: object ?? text };
 }
 
-/** Commits one file at once, with a message of its own. */
-export async function writeGitHubFile(root: string, path: string, content: string): Promise<void> {
-  const parts = requireGitHubRoot(root);
-  const branch = await resolveGitHubRef(parts);
-  const sha = await getFileSha(parts, branch, path);
-  const reply = await githubFetch(contentsPath(parts, path), {
+/**
+ * Commits one file, with a message of its own, and answers the commit's id. GitHub refuses when the file isn't as
+ * it was in the commit `base` any more.
+ */
+export async function writeGitHubFile(
+  root: GitHubRootRef,
+  branch: string,
+  path: string,
+  content: string,
+  base: string,
+): Promise<string> {
+  const sha = await getFileSha(root, base, path);
+  const reply = await githubFetch(contentsPath(root, path), {
     method: "PUT",
     body: { message: `Update ${path}`, content: encodeBase64(content), branch, sha: sha ?? undefined },
   });
   if (!reply.ok) throw await githubError("writeFile", reply);
+  return ((await reply.json()) as { commit?: { sha?: string } }).commit?.sha ?? "";
 }
 
 /** Deletes nothing when the file is gone already. */
@@ -68,7 +80,11 @@ export async function deleteGitHubFile(
 ): Promise<void> {
   const sha = await getFileSha(root, branch, path);
   if (!sha) return;
-  await githubFetch(contentsPath(root, path), { method: "DELETE", body: { message, sha, branch } });
+  const reply = await githubFetch(contentsPath(root, path), {
+    method: "DELETE",
+    body: { message, sha, branch },
+  });
+  if (!reply.ok) throw await githubError("writeFile", reply);
 }
 
 export async function getFileSha(root: GitHubRootRef, ref: string, path: string): Promise<string | null> {

@@ -1,5 +1,6 @@
 /** GitHub: the connection, its repositories, and roots that are shown without a clone. */
 export * from "./authStatus.ts";
+export * from "./bringInCommits.ts";
 export * from "./commitPending.ts";
 export * from "./connection.ts";
 export * from "./createRepository.ts";

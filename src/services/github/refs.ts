@@ -22,6 +22,21 @@ export async function getBranchHeadSha(root: string): Promise<string | null> {
   return (await readJson<{ commit?: { sha?: string } }>(path))?.commit?.sha ?? null;
 }
 
+/** The commit that a root shows now. Many files are read at once: they ask only once. */
+export function getShownCommit(root: GitHubRootRef): Promise<string> {
+  const path = `${repoPath(root)}/commits/${encodeURIComponent(root.ref || "HEAD")}`;
+  const asking = asked.get(path) ?? readCommit(path).finally(() => asked.delete(path));
+  asked.set(path, asking);
+  return asking;
+}
+
+const asked = new Map<string, Promise<string>>();
+async function readCommit(path: string): Promise<string> {
+  const reply = await githubFetch(path, { accept: "application/vnd.github.sha" });
+  if (!reply.ok) throw await githubError("readFile", reply);
+  return (await reply.text()).trim();
+}
+
 /** Names of the first 100 branches. */
 export async function listGitHubBranches(root: string): Promise<string[]> {
   const parts = parseGitHubRootUri(root);

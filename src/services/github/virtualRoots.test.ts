@@ -2,6 +2,8 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { listTree, readFile, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
+import type { RecordedRequest } from "../testing/httpServer.ts";
+import { bringInCommits } from "./bringInCommits.ts";
 import { commitPendingChanges } from "./commitPending.ts";
 import { disconnectGitHub, storeGitHubToken } from "./connection.ts";
 import { setGitHubHost } from "./host.ts";
@@ -36,6 +38,8 @@ beforeEach(async () => {
 });
 
 const files = () => github.repos["ada/engine"]?.branches["feature/x@2"] ?? {};
+const refuseGraphql = (request: RecordedRequest) =>
+  request.url === "/api/graphql" ? { errors: [{ message: "no" }] } : undefined;
 const edit = async () => {
   await writeFile("a.txt", "two\n", root);
   await writeFile(ODD_PATH, "Größer 👋", root);
@@ -79,23 +83,89 @@ it("keeps edits in the window until one commit takes them all", async () => {
   expect(await commitPendingChanges(root, "again")).toEqual({ ok: false, error: "nothing to commit" });
 });
 
-it("never writes over a branch that has moved", async () => {
+/** Two people, one file: this user changes "two", the colleague adds a line. */
+const steps = {
+  edit: async () => {
+    const { content } = await readFile("list.txt", root);
+    await writeFile("list.txt", content.replace("two", "zwei"), root);
+  },
+  push: async () => {
+    files()["list.txt"] = `${files()["list.txt"]}four\n`;
+  },
+  look: () => getBranchHeadSha(root),
+};
+type Step = keyof typeof steps;
+
+it.each<[Step, Step, Step]>([
+  ["edit", "push", "look"],
+  ["edit", "look", "push"],
+  ["push", "edit", "look"],
+  ["push", "look", "edit"],
+  ["look", "edit", "push"],
+  ["look", "push", "edit"],
+])("loses nobody's line after %s, %s, %s", async (...order) => {
+  for (const atOnce of [true, false]) {
+    if (!atOnce) github.override = refuseGraphql;
+    files()["list.txt"] = "one\ntwo\nthree\n";
+    for (const step of order) await steps[step]();
+    const hasMoved = order.indexOf("push") > order.indexOf("edit");
+    const first = await commitPendingChanges(root, "Mine");
+    expect(first).toMatchObject(
+      hasMoved ? { ok: false, error: expect.stringContaining("new commits") } : { ok: true },
+    );
+    if (hasMoved) {
+      expect(String(files()["list.txt"])).toBe("one\ntwo\nthree\nfour\n");
+      await bringInCommits(root);
+      expect(await commitPendingChanges(root, "Mine")).toMatchObject({ ok: true });
+    }
+    expect(String(files()["list.txt"])).toBe("one\nzwei\nthree\nfour\n");
+    expect(listPendingChanges(root)).toEqual([]);
+  }
+});
+
+it("leaves it to the user which of two changes to one line is right", async () => {
+  await readFile("a.txt", root);
   await edit();
-  const known = await getBranchHeadSha(root);
-  files()["a.txt"] = "by a colleague";
-  expect(await commitPendingChanges(root, "late", known)).toMatchObject({
+  files()["a.txt"] = "by a colleague\n";
+  await bringInCommits(root);
+  const { content } = await readFile("a.txt", root);
+  expect(content).toBe("<<<<<<< your edit\ntwo\n=======\nby a colleague\n>>>>>>> feature/x@2\n");
+  expect(await commitPendingChanges(root, "Too soon")).toMatchObject({
     ok: false,
-    error: expect.stringContaining("new commits"),
+    error: expect.stringContaining("a.txt still has marks"),
   });
+  await writeFile("a.txt", "two, by a colleague\n", root);
+  expect(await commitPendingChanges(root, "Both")).toMatchObject({ ok: true });
+  expect(String(files()["a.txt"])).toBe("two, by a colleague\n");
+});
+
+it("goes on from the own commit with what was typed meanwhile", async () => {
+  await edit();
+  github.override = (request) => {
+    if (request.url === "/api/graphql") void writeFile("a.txt", "two\nthree\n", root);
+    return undefined;
+  };
+  await commitPendingChanges(root, "First");
+  github.override = undefined;
+  expect(await commitPendingChanges(root, "Second")).toMatchObject({ ok: true });
+  expect(String(files()["a.txt"])).toBe("two\nthree\n");
+});
+
+it("never writes over a file that changes in the middle of a commit", async () => {
+  await edit();
+  github.override = (request) => {
+    if (request.url !== "/api/graphql") return undefined;
+    files()["a.txt"] = "by a colleague";
+    return { errors: [{ message: "no" }] };
+  };
+  expect(await commitPendingChanges(root, "Late")).toMatchObject({ ok: false });
   expect(String(files()["a.txt"])).toBe("by a colleague");
   expect(listPendingChanges(root)).toHaveLength(2);
-  expect(await commitPendingChanges(root, "on purpose")).toMatchObject({ ok: true });
 });
 
 it("commits file by file where GitHub can't make one commit", async () => {
   await edit();
-  github.override = (request) =>
-    request.url === "/api/graphql" ? { errors: [{ message: "no" }] } : undefined;
+  github.override = refuseGraphql;
   expect(await commitPendingChanges(root, "each")).toEqual({ ok: true });
   expect(String(files()["a.txt"])).toBe("two\n");
 });
@@ -108,7 +178,7 @@ it("keeps what is typed while a commit is under way", async () => {
   };
   expect(await commitPendingChanges(root, "quick")).toMatchObject({ ok: true });
   expect(String(files()["a.txt"])).toBe("two\n");
-  expect(listPendingChanges(root)).toEqual([{ path: "a.txt", deleted: false }]);
+  expect(listPendingChanges(root)).toMatchObject([{ path: "a.txt", deleted: false }]);
 });
 
 it("keeps every edit and says why when GitHub refuses the commit", async () => {

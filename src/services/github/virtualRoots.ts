@@ -5,7 +5,8 @@ import { selectRepo } from "../repos/selection.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { listGitHubTree, readGitHubFile } from "./files.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
-import { makeGitHubRootUri } from "./rootUri.ts";
+import { getShownCommit } from "./refs.ts";
+import { makeGitHubRootUri, requireGitHubRoot } from "./rootUri.ts";
 
 export { isVirtualRoot as isGitHubRoot } from "../orchestrator/virtualFiles.ts";
 
@@ -17,11 +18,22 @@ export function openGitHubRemote(owner: string, repo: string, ref = ""): string 
   return root;
 }
 
+/** The commit in which each file was last looked at. Whoever writes one has looked at it just before. */
+const seenIn = new Map<string, string>();
+const keyOf = (root: string, path: string) => `${root}\0${path}`;
+
 provideVirtualFiles({
   listTree: listGitHubTree,
   async readFile(root, path) {
     const content = getPendingContent(root, path);
-    return content === null ? readGitHubFile(root, path) : { path, content };
+    if (content !== null) return { path, content };
+    const parts = requireGitHubRoot(root);
+    const commit = await getShownCommit(parts);
+    // Also for a file that isn't there: somebody else may create it before this user does.
+    return readGitHubFile(parts, path, commit).finally(() => seenIn.set(keyOf(root, path), commit));
   },
-  writeFile: stagePendingEdit,
+  async writeFile(root, path, content) {
+    const base = seenIn.get(keyOf(root, path)) ?? (await getShownCommit(requireGitHubRoot(root)));
+    stagePendingEdit(root, path, content, base);
+  },
 });

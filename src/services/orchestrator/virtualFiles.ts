@@ -6,7 +6,7 @@ export interface VirtualFiles {
   /** A pending edit wins over what is stored. */
   readFile(root: string, path: string): Promise<FileContent>;
   /** Keeps the text as a pending edit. */
-  writeFile(root: string, path: string, content: string): void;
+  writeFile(root: string, path: string, content: string): Promise<void>;
 }
 
 export const isVirtualRoot = (root: string) => root.startsWith("github://");

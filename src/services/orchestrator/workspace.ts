@@ -45,12 +45,16 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   return (await reply.json()) as FileContent;
 }
 
+/** Whether `readFile` failed because there is no such file. */
+export const isNotFound = (error: unknown): boolean =>
+  error instanceof Error && /^readFile failed: 404\b/.test(error.message);
+
 /** The file's text; null only when there is no such file. Ask this before writing a file anew. */
 export async function readFileIfExists(path: string, root?: string): Promise<string | null> {
   try {
     return (await readFile(path, root)).content;
   } catch (error) {
-    if (error instanceof Error && /^readFile failed: 404\b/.test(error.message)) return null;
+    if (isNotFound(error)) return null;
     throw error;
   }
 }
@@ -62,7 +66,7 @@ export function rawFileUrl(path: string, root = ""): string | null {
 
 export async function writeFile(path: string, content: string, root?: string): Promise<void> {
   const at = effectiveRoot(root);
-  if (isVirtualRoot(at)) (await virtualFiles()).writeFile(at, path, content);
+  if (isVirtualRoot(at)) await (await virtualFiles()).writeFile(at, path, content);
   else expectOk("writeFile", await sendJson("PUT", "/v1/workspace/file", { path, content, root: at }));
   notifyWorkspaceChanged();
 }

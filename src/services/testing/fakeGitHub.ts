@@ -152,7 +152,10 @@ function answerRest(
   }
   if (topic === "branches" && !target) return Object.keys(repo.branches).map((branch) => ({ name: branch }));
   if (topic === "branches" || topic === "commits") {
-    return { name: target, commit: { sha: headOf(filesOf(repo, target)) } };
+    const head = headOf(filesOf(repo, target === "HEAD" ? defaultBranch(repo) : target));
+    return request.headers.accept?.endsWith(".sha")
+      ? void response.end(head)
+      : { name: target, commit: { sha: head } };
   }
   if (topic === "contents") return answerContents(repo, target, request, url, response);
   throw new Refusal(404, "Not Found");
@@ -239,14 +242,20 @@ function findRepository(fake: FakeGitHub, fullName: string, login: string): Fake
 }
 
 function filesOf(repo: FakeRepository, ref: string): Record<string, string | Buffer> {
-  const files = repo.branches[ref];
+  const files = repo.branches[ref] ?? commits.get(ref);
   if (!files) throw new Refusal(404, "No commit found for the ref");
   return files;
 }
 
 const defaultBranch = (repo: FakeRepository) => repo.defaultBranch ?? "main";
-const headOf = (files: Record<string, string | Buffer>) =>
-  sha(JSON.stringify(Object.entries(files).map(([path, data]) => [path, sha(data)])));
+
+/** Files by the id of a commit that somebody was told of. */
+const commits = new Map<string, Record<string, string | Buffer>>();
+function headOf(files: Record<string, string | Buffer>): string {
+  const id = sha(JSON.stringify(Object.entries(files).map(([path, data]) => [path, sha(data)])));
+  commits.set(id, { ...files });
+  return id;
+}
 
 function page<T>(items: T[], url: URL): T[] {
   const size = Number(url.searchParams.get("per_page") ?? 30);

@@ -1,0 +1,42 @@
+/** What others have committed since, brought into the pending edits of a `github://` root. */
+import { isNotFound } from "../orchestrator/workspace.ts";
+import { readGitHubFile } from "./files.ts";
+import { getPendingEdits, type PendingEdit, replacePendingEdit } from "./pendingChanges.ts";
+import { getShownCommit } from "./refs.ts";
+import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
+
+/** Where both have changed the same lines, both stand in the text, between marks. */
+export async function bringInCommits(root: string): Promise<void> {
+  const parts = requireGitHubRoot(root);
+  const head = await getShownCommit(parts);
+  for (const [path, edit] of getPendingEdits(root).files)
+    if (edit.base !== head) replacePendingEdit(root, path, edit, await joinWith(parts, path, edit, head));
+}
+
+async function joinWith(
+  root: GitHubRootRef,
+  path: string,
+  edit: PendingEdit,
+  head: string,
+): Promise<PendingEdit | null> {
+  const [before, theirs] = await Promise.all([edit.base, head].map((commit) => readText(root, path, commit)));
+  if (theirs === edit.text) return null;
+  // A file that they have deleted comes back with this edit.
+  if (theirs === before || theirs == null) return { ...edit, base: head };
+  const { merge } = await import("node-diff3");
+  const lines = (text = "") => (text ? text.split("\n") : []);
+  const { conflict, result } = merge(lines(edit.text), lines(before ?? ""), lines(theirs), {
+    label: { a: "your edit", b: root.ref || "the branch" },
+  });
+  return { text: result.join("\n"), base: head, ...((conflict || edit.inConflict) && { inConflict: true }) };
+}
+
+/** Null where the commit has no such file. */
+const readText = (root: GitHubRootRef, path: string, commit: string): Promise<string | null> =>
+  readGitHubFile(root, path, commit).then(
+    ({ content }) => content,
+    (error: unknown) => {
+      if (isNotFound(error)) return null;
+      throw error;
+    },
+  );

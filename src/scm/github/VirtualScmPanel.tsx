@@ -192,8 +192,15 @@ interface PendingListProps {
 }
 
 function PendingList({ root, pending, busy, onOpenFile }: PendingListProps) {
+  // Open files then show what is on GitHub.
+  const discard = (path: string) => {
+    discardPendingChange(root, path);
+    notifyWorkspaceChanged();
+  };
   const discardAll = async () => {
-    if (await ask("Discard all staged changes?", "Discard All")) discardAllPendingChanges(root);
+    if (!(await ask("Discard all staged changes?", "Discard All"))) return;
+    discardAllPendingChanges(root);
+    notifyWorkspaceChanged();
   };
   return (
     <section className="changes" aria-label="Changes">
@@ -225,13 +232,7 @@ function PendingList({ root, pending, busy, onOpenFile }: PendingListProps) {
             <span className="change-file">{path}</span>
             {inConflict && <span className="new-badge">Conflict</span>}
           </button>
-          <IconButton
-            icon="x"
-            size={13}
-            label="Discard"
-            disabled={busy}
-            onClick={() => discardPendingChange(root, path)}
-          />
+          <IconButton icon="x" size={13} label="Discard" disabled={busy} onClick={() => discard(path)} />
         </div>
       ))}
     </section>

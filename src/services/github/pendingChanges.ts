@@ -1,12 +1,12 @@
-/** Edits of `github://` roots that wait for a commit. They live as long as the window. */
-import { createListeners } from "../../lib/listeners.ts";
+/** Edits of `github://` roots that wait for a commit. All windows share them, and find them again later. */
+import { createLocalStore } from "../localStore.ts";
 
 export interface PendingEdit {
   text: string;
   /** The commit that the user's text goes back to. */
   base: string;
   /** Both sides have changed the same lines: they stand in the text, between marks. */
-  inConflict?: boolean;
+  inConflict?: boolean | undefined;
 }
 export interface PendingEdits {
   /** By path, in the order in which the paths were first changed. */
@@ -18,93 +18,95 @@ export interface PendingChange {
   deleted: boolean;
   inConflict?: boolean | undefined;
   /** The commit that an edit goes back to. */
-  base?: string;
+  base?: string | undefined;
 }
 
-const CHANGED_EVENT = "tarnwick.virtualScm.changed";
+/** A deletion has no edit. */
+interface Entry {
+  root: string;
+  path: string;
+  edit?: PendingEdit;
+}
+
 const MARKS = /^(?:<{7}|>{7})(?: |\r?$)/m;
-const pending = new Map<string, PendingEdits>();
-const listeners = createListeners();
+
+const isEntry = (value: unknown): value is Entry => {
+  const { root, path, edit } = (value ?? {}) as Partial<Entry>;
+  const isWhole = !edit || (typeof edit.text === "string" && typeof edit.base === "string");
+  return typeof root === "string" && typeof path === "string" && isWhole;
+};
+
+const store = createLocalStore<readonly Entry[]>({
+  key: "tarnwick.virtualScm.pending",
+  read: (stored) => (Array.isArray(stored) ? stored.filter(isEntry) : []),
+  encode: (entries) => (entries.length > 0 ? JSON.stringify(entries) : null),
+  windowEvent: "tarnwick.virtualScm.changed",
+});
+
+const entriesOf = (root: string) => store.get().filter((entry) => entry.root === root);
+const find = (root: string, path: string) => entriesOf(root).find((entry) => entry.path === path);
+
+/** Puts what `next` makes of each entry of the root in its place; null gives it up. */
+function change(root: string, next: (entry: Entry) => Entry | null): void {
+  const entries = store.get();
+  const changed = entries.flatMap((entry) => (entry.root === root ? (next(entry) ?? []) : entry));
+  const isSame = changed.length === entries.length && changed.every((entry, at) => entry === entries[at]);
+  if (!isSame) store.set(changed);
+}
 
 /** An edit of a path that has one already goes on from it, and so from the same commit. */
 export function stagePendingEdit(root: string, path: string, text: string, base: string): void {
-  const edits = pending.get(root) ?? { files: new Map(), deletions: new Set() };
-  pending.set(root, edits);
-  const before = edits.files.get(path);
-  edits.files.set(path, {
-    text,
-    base: before?.base ?? base,
-    ...(before?.inConflict && MARKS.test(text) && { inConflict: true }),
-  });
-  edits.deletions.delete(path);
-  announce();
+  const before = find(root, path);
+  const inConflict = (before?.edit?.inConflict && MARKS.test(text)) || undefined;
+  const entry: Entry = { root, path, edit: { text, base: before?.edit?.base ?? base, inConflict } };
+  if (before) change(root, (other) => (other === before ? entry : other));
+  else store.set((entries) => [...entries, entry]);
 }
 
 export const getPendingContent = (root: string, path: string): string | null =>
-  pending.get(root)?.files.get(path)?.text ?? null;
+  find(root, path)?.edit?.text ?? null;
 
-export function hasPendingChange(root: string, path: string): boolean {
-  const edits = pending.get(root);
-  return Boolean(edits?.files.has(path) || edits?.deletions.has(path));
-}
+export const hasPendingChange = (root: string, path: string): boolean => find(root, path) !== undefined;
 
-export function listPendingChanges(root: string): PendingChange[] {
-  const { files, deletions } = getPendingEdits(root);
-  return [
-    ...[...files].map(([path, { inConflict, base }]) => ({ path, deleted: false, inConflict, base })),
-    ...[...deletions].map((path) => ({ path, deleted: true })),
-  ].sort((a, b) => a.path.localeCompare(b.path));
-}
+export const listPendingChanges = (root: string): PendingChange[] =>
+  entriesOf(root)
+    .map(({ path, edit }) => ({ path, deleted: !edit, inConflict: edit?.inConflict, base: edit?.base }))
+    .sort((a, b) => a.path.localeCompare(b.path));
 
-/** A copy, which later edits don't change. */
+/** As they are now. */
 export function getPendingEdits(root: string): PendingEdits {
-  const edits = pending.get(root);
-  return { files: new Map(edits?.files), deletions: new Set(edits?.deletions) };
+  const edits: PendingEdits = { files: new Map(), deletions: new Set() };
+  for (const { path, edit } of entriesOf(root))
+    if (edit) edits.files.set(path, edit);
+    else edits.deletions.add(path);
+  return edits;
 }
 
-export function discardPendingChange(root: string, path: string): void {
-  const edits = pending.get(root);
-  if (!edits) return;
-  edits.files.delete(path);
-  edits.deletions.delete(path);
-  announce();
-}
+export const discardPendingChange = (root: string, path: string): void =>
+  change(root, (entry) => (entry.path === path ? null : entry));
 
-export function discardAllPendingChanges(root: string): void {
-  if (pending.delete(root)) announce();
-}
+export const discardAllPendingChanges = (root: string): void => change(root, () => null);
 
 /** Null gives the edit up. What the user has saved since `edit` was read is left alone. */
-export function replacePendingEdit(
+export const replacePendingEdit = (
   root: string,
   path: string,
   edit: PendingEdit,
   next: PendingEdit | null,
-): void {
-  const files = pending.get(root)?.files;
-  if (files?.get(path) !== edit) return;
-  if (next) files.set(path, next);
-  else files.delete(path);
-  announce();
-}
+): void =>
+  change(root, (entry) => {
+    if (entry.path !== path || entry.edit?.text !== edit.text) return entry;
+    return next && { ...entry, edit: next };
+  });
 
 /** Drops what was committed, but not what the user has typed since: that goes on from the new commit. */
-export function discardCommittedChanges(root: string, committed: PendingEdits, commit: string): void {
-  const edits = pending.get(root);
-  if (!edits) return;
-  for (const [path, { text }] of committed.files) {
-    const now = edits.files.get(path);
-    if (now?.text === text) edits.files.delete(path);
-    else if (now) edits.files.set(path, { ...now, base: commit || now.base });
-  }
-  for (const path of committed.deletions) edits.deletions.delete(path);
-  if (!edits.files.size && !edits.deletions.size) pending.delete(root);
-  announce();
-}
+export const discardCommittedChanges = (root: string, committed: PendingEdits, commit: string): void =>
+  change(root, (entry) => {
+    const { path, edit } = entry;
+    if (!edit) return committed.deletions.has(path) ? null : entry;
+    const sent = committed.files.get(path);
+    if (!sent) return entry;
+    return edit.text === sent.text ? null : { ...entry, edit: { ...edit, base: commit || edit.base } };
+  });
 
-export const onPendingChangesChanged = (listener: () => void): (() => void) => listeners.add(listener);
-
-function announce(): void {
-  listeners.notify();
-  if (typeof window !== "undefined") window.dispatchEvent(new Event(CHANGED_EVENT));
-}
+export const onPendingChangesChanged = (listener: () => void): (() => void) => store.subscribe(listener);

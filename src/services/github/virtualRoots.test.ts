@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { listTree, readFile, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import type { RecordedRequest } from "../testing/httpServer.ts";
@@ -121,6 +121,14 @@ it.each<[Step, Step, Step]>([
     expect(String(files()["list.txt"])).toBe("one\nzwei\nthree\nfour\n");
     expect(listPendingChanges(root)).toEqual([]);
   }
+});
+
+it("finds edits again that the last window left", async () => {
+  await edit();
+  vi.resetModules();
+  const later = await import("./pendingChanges.ts");
+  expect(later.listPendingChanges(root)).toHaveLength(2);
+  expect(later.getPendingContent(root, ODD_PATH)).toBe("Größer 👋");
 });
 
 it("leaves it to the user which of two changes to one line is right", async () => {

@@ -1,3 +1,4 @@
+import { type ComponentType, type ReactNode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
 import { loadSessionsFromBridge } from "./agents/storage/sessionFiles.ts";
 import { AppErrorBoundary } from "./app/errors/AppErrorBoundary.tsx";
@@ -8,19 +9,39 @@ import { initOrchestratorBaseUrl } from "./services/orchestrator/index.ts";
 import { endFormerTerminals } from "./services/terminals.ts";
 import { MainWindow } from "./window/MainWindow.tsx";
 import { receiveMenuCommands } from "./window/menuCommands.ts";
+import { smallWindowAt } from "./window/smallWindows.tsx";
 import { startPage } from "./window/start.ts";
 
-receiveMenuCommands();
-startPage();
-endFormerTerminals();
-// The fleet starts from the stored sessions; without them the window still works.
-await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
+function draw(content: ReactNode): void {
+  const root = document.getElementById("root");
+  if (!root) throw new Error("The page has no root element.");
+  createRoot(root).render(<AppErrorBoundary>{content}</AppErrorBoundary>);
+}
 
-const root = document.getElementById("root");
-if (!root) throw new Error("The page has no root element.");
-createRoot(root).render(
-  <AppErrorBoundary>
-    <MainWindow />
-    <WindowNotices />
-  </AppErrorBoundary>,
-);
+async function openMainWindow(): Promise<void> {
+  receiveMenuCommands();
+  startPage();
+  endFormerTerminals();
+  // The fleet starts from the stored sessions; without them the window still works.
+  await Promise.all([initOrchestratorBaseUrl(), loadSessionsFromBridge()]);
+  draw(
+    <>
+      <MainWindow />
+      <WindowNotices />
+    </>,
+  );
+}
+
+/** Beside the main window, which has the sessions and the agents. */
+async function openSmallWindow(Content: ComponentType): Promise<void> {
+  startPage();
+  await initOrchestratorBaseUrl();
+  draw(
+    <Suspense>
+      <Content />
+    </Suspense>,
+  );
+}
+
+const smallWindow = smallWindowAt(location.hash);
+await (smallWindow ? openSmallWindow(smallWindow) : openMainWindow());

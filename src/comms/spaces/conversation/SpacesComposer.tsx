@@ -18,7 +18,7 @@ interface SpacesComposerProps {
 }
 
 export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProps) {
-  const { key, channelId } = feed;
+  const { key, channelId, isLoaded } = feed;
   const draft = useSyncExternalStore(
     onDraftsChange,
     useCallback(() => getDraft(key), [key]),
@@ -26,7 +26,10 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
   const { text, files, isUploading, isSending } = draft;
   const field = useRef<HTMLTextAreaElement>(null);
   const chooser = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  // Also when the conversation is opened again.
+  useEffect(() => {
+    if (!isLoaded) field.current?.focus({ preventScroll: true });
+  }, [isLoaded]);
 
   const canSend = (text.trim() !== "" || files.length > 0) && !isUploading && !isSending;
   const send = () => void sendDraft(key, (body, fileIds) => spaces.send(feed, body, fileIds));

@@ -65,6 +65,14 @@ test("an answer read while it grows has the blocks of one read at once", () => {
   }
 });
 
+test.each(["> ", "- ", "_a*", "a\n\n"])(
+  "%j repeated without end neither breaks the page nor holds it up",
+  (piece) => {
+    const text = `${piece.repeat(50_000 / piece.length)}\nlast`;
+    for (const streaming of [true, false]) expect(htmlOf(text, streaming)).toContain("last");
+  },
+);
+
 describe("while an answer streams in", () => {
   test.each([
     ["an open mark is drawn as closed", "It is **bo", "<strong>bo</strong>"],

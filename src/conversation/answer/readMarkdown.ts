@@ -1,6 +1,7 @@
 /** From the text of an answer to its blocks. */
-import { lexer, type Token } from "marked";
+import type { Token } from "marked";
 import remend from "remend";
+import { fenceAfter, hasTooManyMarks, readBlocks } from "./boundedLexer.ts";
 
 export interface MarkdownReading {
   text: string;
@@ -19,7 +20,7 @@ export function readMarkdown(
 ): MarkdownReading {
   const text = source.replace(/\r\n?/g, "\n");
   if (last?.text === text && last.streaming === streaming) return last;
-  const read = (rest: string): Token[] => lexer(streaming ? closeOpenMarks(rest) : rest);
+  const read = (rest: string): Token[] => readBlocks(streaming ? closeOpenMarks(rest) : rest);
   const finished = last && text.startsWith(last.text) ? finishedBlocks(last.tokens) : [];
   const rest = read(text.slice(finished.reduce((length, token) => length + token.raw.length, 0)));
   // The target of a link may stand anywhere below it.
@@ -41,26 +42,21 @@ function finishedBlocks(tokens: Token[]): Token[] {
 
 function closeOpenMarks(text: string): string {
   // Code has no marks, and may be long.
-  if (endsInCode(text)) return text;
-  return remend(closeOpenTable(text), { linkMode: "text-only", katex: false, inlineKatex: false });
+  if (text.split("\n").reduce((fence, line) => fenceAfter(line, fence), "")) return text;
+  const lastBlock = text.lastIndexOf("\n\n") + 1;
+  const open = text.slice(lastBlock);
+  if (hasTooManyMarks(open)) return text;
+  const closed = remend(closeOpenTable(open), { linkMode: "text-only", katex: false, inlineKatex: false });
+  return text.slice(0, lastBlock) + closed;
 }
 
-function endsInCode(text: string): boolean {
-  let open = "";
-  for (const [, fence = "", rest = ""] of text.matchAll(/^ {0,3}(`{3,}|~{3,})(.*)$/gm)) {
-    if (!open) open = fence;
-    else if (fence.startsWith(open) && !rest.trim()) open = "";
-  }
-  return open !== "";
-}
-
-const LAST_TABLE_HEAD = /(?<=^|\n\n)(\|[^\n]*)(?:\n[|\s:-]*)?$/;
+const LAST_TABLE_HEAD = /^(\n?)(\|[^\n]*)(?:\n[|\s:-]*)?$/;
 
 /** A table is one from its first line on, not only once the line below it is complete. */
 function closeOpenTable(text: string): string {
-  return text.replace(LAST_TABLE_HEAD, (_, head: string) => {
+  return text.replace(LAST_TABLE_HEAD, (_, before: string, head: string) => {
     const row = head.trimEnd().replace(/(?<!\\)\|$/, "");
     const columns = row.split(/(?<!\\)\|/).length - 1;
-    return `${row}|\n|${"---|".repeat(columns)}`;
+    return `${before}${row}|\n|${"---|".repeat(columns)}`;
   });
 }

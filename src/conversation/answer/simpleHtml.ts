@@ -25,4 +25,4 @@ const inlineHtml = (text: string): string =>
     .replace(/\*\*(.+?)\*\*/g, "<strong>$1</strong>")
     .replace(/\*(.+?)\*/g, "<em>$1</em>")
     .replace(/`([^`]+)`/g, "<code>$1</code>")
-    .replace(/\[([^\]]+)\]\(([^)\s]+)\)/g, '<a href="$2" target="_blank" rel="noopener">$1</a>');
+    .replace(/\[([^[\]]+)\]\(([^()\s]+)\)/g, '<a href="$2" target="_blank" rel="noopener">$1</a>');

@@ -1,7 +1,7 @@
 /** Text of the model without the machine-readable actions that some models write between their words. */
 
 /** Lines that open or close a block of code, with the fence and the word behind it. */
-const FENCE_LINES = /(?<=^|\n) {0,3}(`{3,}|~{3,}) *([^\s`]*) *(?:\n|$)/g;
+const FENCE_LINES = /(?<=^|\n) {0,3}(`{3,}|~{3,}) *(?:([^\s`]+) *)?(?:\n|$)/g;
 
 function isActionJson(text: string): boolean {
   const trimmed = text.trim();
@@ -25,7 +25,8 @@ function withoutActionBlocks(text: string): string {
   let from = 0;
   for (let i = 0; i < fences.length; i++) {
     const open = fences[i] as (typeof fences)[0];
-    const last = fences.findIndex(({ mark, info }, at) => at > i && mark === open.mark && info === "");
+    let last = i + 1;
+    while (fences[last] && (fences[last]?.mark !== open.mark || fences[last]?.info)) last += 1;
     const close = fences[last];
     const body = text.slice(open.end, close?.start);
     if (!body.trim() || isActionJson(body) || (!close && open.info === "json")) {

@@ -121,7 +121,7 @@ it("leaves an agent with an open goal alone once the user has stopped it", async
   await writeFile(path.join(project, ".tarnwick/goal.md"), "- [ ] never done\n");
   await launch("/goal wait 30 seconds");
   await press("Stop the agent");
-  await waitForText(".thread", "Completed");
+  await waitForText(".thread", "Stopped");
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(await textOf(".thread")).not.toContain("The goal is not met yet");
 });

@@ -33,7 +33,7 @@ function buildTurnItems(turn: ThreadTurn, turnIndex: number): ThreadItem[] {
   const items: ThreadItem[] = [{ ...at, kind: "prompt", key: findIdForPrompt(turnIndex) }];
   const { digest, steps, live } = turn;
   if (!digest) {
-    const text = turnIndex === 0 ? NO_EVENTS : live ? NO_EVENTS_YET : NEVER_ANY;
+    const text = !live ? NEVER_ANY : turnIndex === 0 ? NO_EVENTS : NO_EVENTS_YET;
     return [...items, { ...at, kind: "note", key: `t${turnIndex}:note`, text }];
   }
   for (const step of steps) {

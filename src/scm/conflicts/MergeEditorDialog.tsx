@@ -51,7 +51,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
     };
   }, [path, root]);
 
-  const hasMarkers = !loaded || hasConflictMarkers(result, loaded.ours, loaded.theirs);
+  const hasMarkers = !loaded || hasConflictMarkers(result, loaded);
   const save = async () => {
     setSaving(true);
     const { ok, output } = await repository.run(async () => {
@@ -82,7 +82,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
             <Button
               key={choice}
               disabled={!loaded || comparing}
-              onClick={() => setResult(resolveConflictMarkers(result, choice))}
+              onClick={() => setResult(resolveConflictMarkers(result, choice, loaded ?? undefined))}
             >
               {label}
             </Button>

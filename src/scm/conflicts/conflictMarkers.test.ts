@@ -22,6 +22,25 @@ it("loses no line of other texts and of a place without an end", () => {
   expect(resolveConflictMarkers(text(cut, CONFLICT), "current")).toBe(text(cut, "a", "ours", "z", ""));
 });
 
+it("takes a heading whole, however long its underline is", () => {
+  for (const line of ["==========", "======="]) {
+    const ours = text("Install", line, "main");
+    const theirs = text("Set-up", line, "other");
+    const sides = { ours: text("a", ours, "z"), theirs: text("a", theirs, "z") };
+    const base = text("||||||| 1a2b", "Old", line, "base");
+    for (const middle of ["=======", text(base, "=======")]) {
+      const marked = text("a", "<<<<<<< HEAD", ours, middle, theirs, ">>>>>>> x", "z");
+      for (const end of ["\n", "\r\n"]) {
+        const of = (lines: string) => lines.replaceAll("\n", end);
+        const resolve = (choice: "current" | "incoming") =>
+          resolveConflictMarkers(of(marked), choice, { ours: of(sides.ours), theirs: of(sides.theirs) });
+        expect(resolve("current")).toBe(of(sides.ours));
+        expect(resolve("incoming")).toBe(of(sides.theirs));
+      }
+    }
+  }
+});
+
 it("finds the marked places", () => {
   expect(conflictPlaces(text("x", CONFLICT, CONFLICT))).toEqual([
     [3, 7],
@@ -30,7 +49,7 @@ it("finds the marked places", () => {
 });
 
 it("tells marks from a heading's underline", () => {
-  expect(hasConflictMarkers(CONFLICT, "ours", "theirs")).toBe(true);
-  expect(hasConflictMarkers("x\n=======\ny", "x", "y")).toBe(true);
-  expect(hasConflictMarkers("Heading\n=======\n", "Heading\n=======\n", "y")).toBe(false);
+  expect(hasConflictMarkers(CONFLICT, { ours: "ours", theirs: "theirs" })).toBe(true);
+  expect(hasConflictMarkers("x\n=======\ny", { ours: "x", theirs: "y" })).toBe(true);
+  expect(hasConflictMarkers("Heading\n=======\n", { ours: "Heading\n=======\n", theirs: "y" })).toBe(false);
 });

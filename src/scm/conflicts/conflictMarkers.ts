@@ -1,43 +1,55 @@
 /** The marks that git leaves in a file where two sides changed the same lines. */
 export type ConflictChoice = "current" | "incoming" | "both";
 
-const OPEN = "<<<<<<<";
-const BASE = "|||||||";
-const MIDDLE = "=======";
-const CLOSE = ">>>>>>>";
+const OPEN = /^<{7}(?: |\r?$)/;
+const BASE = /^\|{7}(?: |\r?$)/;
+const CLOSE = /^>{7}(?: |\r?$)/;
+/** A longer line is the underline of a heading, or the like. */
+const MIDDLE = /^={7}\r?$/;
+
+interface Sides {
+  ours: string;
+  theirs: string;
+}
 
 /**
- * Resolves every marked place in the same way. A place whose end is missing stays as it is, marks and all, so
- * that no line is lost.
+ * Resolves every marked place in the same way. A place whose end is missing, or whose middle can't be told, stays as
+ * it is, marks and all, so that no line is lost. `sides` are the whole texts of both.
  */
-export function resolveConflictMarkers(text: string, choice: ConflictChoice): string {
+export function resolveConflictMarkers(text: string, choice: ConflictChoice, sides?: Sides): string {
   const output: string[] = [];
-  let side: "current" | "base" | "incoming" | null = null;
-  let sides = { current: [] as string[], base: [] as string[], incoming: [] as string[] };
-  let asWritten: string[] = [];
+  /** The place that has begun, from its first mark on. */
+  let place: string[] = [];
   for (const line of text.split("\n")) {
-    if (line.startsWith(OPEN)) {
-      output.push(...asWritten);
-      asWritten = [line];
-      side = "current";
-      sides = { current: [], base: [], incoming: [] };
-      continue;
-    }
-    if (!side) {
+    if (OPEN.test(line)) {
+      output.push(...place);
+      place = [line];
+    } else if (place.length === 0) {
       output.push(line);
-      continue;
+    } else {
+      place.push(line);
+      if (!CLOSE.test(line)) continue;
+      output.push(...(resolvePlace(place, choice, sides) ?? place));
+      place = [];
     }
-    asWritten.push(line);
-    if (line.startsWith(BASE) && side === "current") side = "base";
-    else if (line.startsWith(MIDDLE) && side !== "incoming") side = "incoming";
-    else if (line.startsWith(CLOSE)) {
-      if (choice !== "incoming") output.push(...sides.current);
-      if (choice !== "current") output.push(...sides.incoming);
-      asWritten = [];
-      side = null;
-    } else sides[side].push(line);
   }
-  return [...output, ...asWritten].join("\n");
+  return [...output, ...place].join("\n");
+}
+
+function resolvePlace(place: readonly string[], choice: ConflictChoice, sides?: Sides): string[] | null {
+  const lines = place.slice(1, -1);
+  const splits = lines.flatMap((line, middle) => {
+    if (!MIDDLE.test(line)) return [];
+    const before = lines.slice(0, middle);
+    const base = before.findIndex((other) => BASE.test(other));
+    return [{ current: base === -1 ? before : before.slice(0, base), incoming: lines.slice(middle + 1) }];
+  });
+  // One side may hold such a line itself.
+  const fits = ({ current, incoming }: (typeof splits)[number]) =>
+    sides?.ours.includes(current.join("\n")) && sides.theirs.includes(incoming.join("\n"));
+  const split = splits.length === 1 ? splits[0] : splits.find(fits);
+  if (!split) return null;
+  return [...(choice === "incoming" ? [] : split.current), ...(choice === "current" ? [] : split.incoming)];
 }
 
 /** First and last line of each marked place, from 1. */
@@ -45,8 +57,8 @@ export function conflictPlaces(text: string): [from: number, to: number][] {
   const places: [number, number][] = [];
   let from = 0;
   for (const [index, line] of text.split("\n").entries()) {
-    if (line.startsWith(OPEN)) from = index + 1;
-    else if (from && line.startsWith(CLOSE)) {
+    if (OPEN.test(line)) from = index + 1;
+    else if (from && CLOSE.test(line)) {
       places.push([from, index + 1]);
       from = 0;
     }
@@ -55,8 +67,8 @@ export function conflictPlaces(text: string): [from: number, to: number][] {
 }
 
 /** Whether marks are left. A line that one side holds itself, such as the underline of a heading, is none. */
-export function hasConflictMarkers(text: string, ours: string, theirs: string): boolean {
-  const marks = text.split("\n").filter((line) => /^(?:<{7}|={7}|>{7})/.test(line));
+export function hasConflictMarkers(text: string, { ours, theirs }: Sides): boolean {
+  const marks = text.split("\n").filter((line) => [OPEN, MIDDLE, CLOSE].some((mark) => mark.test(line)));
   if (marks.length === 0) return false;
   const own = new Set(`${ours}\n${theirs}`.split("\n"));
   return marks.some((line) => !own.has(line));

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { readFileSync, renameSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import {
@@ -58,10 +58,19 @@ describe("staging", () => {
     expect(await changesOf(root)).toEqual(["R  old name.txt -> new name.txt"]);
     await unstageFile("old name.txt -> new name.txt", root);
     expect(await changesOf(root)).toEqual([" D old name.txt", "?? new name.txt"]);
+  });
+
+  it("discards only what isn't staged", async () => {
+    const root = createRepository(workspace, "discard", { "a.txt": "1\n", "old name.txt": "1\n2\n3\n" });
+    renameSync(path.join(root, "old name.txt"), path.join(root, "new name.txt"));
+    writeFiles(root, { "a.txt": "2\n", "fresh.txt": "staged\n" });
     git(root, "add", "-A");
-    expect(await discardFileChanges("old name.txt -> new name.txt", root)).toEqual(ok);
-    expect(await changesOf(root)).toEqual([]);
-    expect(existsSync(path.join(root, "old name.txt"))).toBe(true);
+    const staged = await changesOf(root);
+    writeFiles(root, { "a.txt": "3\n", "fresh.txt": "more\n", "new name.txt": "more\n" });
+    for (const { path: name } of (await getGitStatus(root)).changes)
+      expect(await discardFileChanges(name, root)).toEqual(ok);
+    expect(await changesOf(root)).toEqual(staged);
+    expect(readFileSync(path.join(root, "fresh.txt"), "utf8")).toBe("staged\n");
   });
 
   it("applies a patch as it is, also in a sub-folder and without a last newline", async () => {
@@ -158,6 +167,7 @@ it("stashes and tags", async () => {
   expect(await listStashes(root)).toEqual([
     { index: 0, ref: "stash@{0}", branch: "main", message: "fix a|b: c" },
   ]);
+  expect(await getLog({}, root)).toHaveLength(1);
   expect(await popStash(undefined, root)).toEqual(ok);
   expect(await changesOf(root)).toEqual([" M a.txt", "?? new.txt"]);
   expect(await createTag("v1", "One | two", "HEAD", root)).toEqual(ok);

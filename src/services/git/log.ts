@@ -50,12 +50,12 @@ function parseLog(output: string): CommitLogEntry[] {
   });
 }
 
-/** Newest first; without a branch the commits of all, but not those that only keep checkpoints. */
+/** Newest first; without a branch the commits of all, but not those that only keep checkpoints or stashes. */
 export async function getLog(
   { limit = 200, branch }: { limit?: number; branch?: string } = {},
   root?: string,
 ): Promise<CommitLogEntry[]> {
-  const range = branch ? quoteShellArg(branch) : "--exclude='refs/tarnwick/*' --all";
+  const range = branch ? quoteShellArg(branch) : "--exclude='refs/tarnwick/*' --exclude=refs/stash --all";
   return parseLog((await readGit(`log ${range} --date-order -n ${limit} ${FORMAT_ARG}`, root)) ?? "");
 }
 

@@ -13,11 +13,9 @@ export const unstageFile = (path: string, root?: string): Promise<GitActionResul
 export const stageAll = (root?: string): Promise<GitActionResult> => runGit("add -A", root);
 export const unstageAll = (root?: string): Promise<GitActionResult> => runGit("reset", root);
 
-export async function discardFileChanges(path: string, root?: string): Promise<GitActionResult> {
-  const paths = changedPaths(path);
-  const restored = await runGitOnPaths("restore --staged --worktree", paths, root);
-  return restored.ok ? restored : runGitOnPaths("checkout", paths, root);
-}
+/** Back to what is staged: only the rest of the file's changes goes. */
+export const discardFileChanges = (path: string, root?: string): Promise<GitActionResult> =>
+  runGitOnPaths("restore --worktree", [changedPath(path)], root);
 
 /** Deletes a file, or folder, that git doesn't know. */
 export const deleteUntracked = (path: string, root?: string): Promise<GitActionResult> =>

@@ -5,6 +5,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { createPullRequest } from "../../services/git/createPullRequest.ts";
+import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
 import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
@@ -18,7 +19,6 @@ const AUTO_MERGE = [
 ];
 const NO_CHOICES: PullRequestChoices = { branches: [], logins: [], labels: [], milestones: [], template: "" };
 const ERROR_LENGTH = 200;
-const names = (text: string) => text.split(/[\s,]+/).filter(Boolean);
 
 interface Props {
   root?: string;
@@ -78,9 +78,9 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
     attempt("creating", async () => {
       const { title, base, draft, milestone, autoMerge } = form;
       const result = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
-        reviewers: names(form.reviewers),
-        assignees: names(form.assignees),
-        labels: names(form.labels),
+        reviewers: splitLogins(form.reviewers),
+        assignees: splitLogins(form.assignees),
+        labels: splitLabels(form.labels),
         milestone: milestone.trim() || undefined,
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });
@@ -162,6 +162,7 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
           placeholder="comma-separated"
           value={form.labels}
           known={choices.labels}
+          before={/^(?:.*,\s*)?/s}
           onChange={(labels) => change({ labels })}
         />
         <SuggestingField
@@ -169,7 +170,7 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
           placeholder="milestone title"
           value={form.milestone}
           known={choices.milestones}
-          single
+          before={/^/}
           onChange={(milestone) => change({ milestone })}
         />
         <Choice label="Auto-merge">
@@ -213,15 +214,22 @@ interface SuggestingFieldProps {
   placeholder: string;
   value: string;
   known: string[];
-  /** The field holds one name, which may have blanks in it. */
-  single?: boolean;
+  /** What stands before the name that is being typed. */
+  before?: RegExp;
   onChange(text: string): void;
 }
 
-function SuggestingField({ label, placeholder, value, known, single, onChange }: SuggestingFieldProps) {
+function SuggestingField({
+  label,
+  placeholder,
+  value,
+  known,
+  before = /^(?:.*[\s,])?/s,
+  onChange,
+}: SuggestingFieldProps) {
   const listId = useId();
   // Each suggestion completes the last name and keeps those before it.
-  const before = single ? "" : value.slice(0, value.length - (/[^\s,]*$/.exec(value)?.[0].length ?? 0));
+  const kept = before.exec(value)?.[0] ?? "";
   return (
     <>
       <TextField
@@ -233,7 +241,7 @@ function SuggestingField({ label, placeholder, value, known, single, onChange }:
       />
       <datalist id={listId}>
         {known.map((name) => (
-          <option key={name} value={before + name} />
+          <option key={name} value={kept + name} />
         ))}
       </datalist>
     </>

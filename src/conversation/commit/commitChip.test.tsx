@@ -7,6 +7,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { updateAccount } from "../../services/account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
+import { installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
   createRepository,
   git,
@@ -15,6 +16,7 @@ import {
   writeFiles,
 } from "../../services/testing/localService.ts";
 import { CommitChip } from "./CommitChip.tsx";
+import { PullRequestDialog } from "./PullRequestDialog.tsx";
 import { chooseBaseBranch } from "./pullRequestChoices.ts";
 
 vi.stubGlobal(
@@ -57,6 +59,29 @@ test("commits with the model's words, then opens the pull-request form; failures
   await user.click(screen.getByRole("button", { name: "Cancel" }));
   await user.click(screen.getByRole("button", { name: "Commit" }));
   await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/nothing to commit/));
+});
+
+test("a pull request gets the labels that were typed, blanks and all", async () => {
+  const user = userEvent.setup();
+  const gh = installFakeGh(workspace.folder);
+  try {
+    gh.answer("pr create", "https://github.com/ada/engine/pull/3");
+    const root = createRepository(workspace, "labels", { "a.txt": "a\n" });
+    git(workspace.folder, "clone", "-q", "--bare", root, "labels.git");
+    git(root, "remote", "add", "origin", `${workspace.folder}/labels.git`);
+    const onCreated = vi.fn();
+    render(<PullRequestDialog root={root} title="Fix" onClose={() => {}} onCreated={onCreated} />);
+    await user.type(screen.getByRole("combobox", { name: "Labels" }), "good first issue, bug");
+    await user.type(screen.getByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
+    await user.click(screen.getByRole("button", { name: "Push & Create" }));
+    await waitFor(() => expect(onCreated).toHaveBeenCalled(), { timeout: 10_000 });
+    const flags = gh.calls().find((call) => call.join(" ").startsWith("pr create")) ?? [];
+    const valuesOf = (flag: string) => flags.filter((_, at) => flags[at - 1] === flag);
+    expect(valuesOf("--label")).toEqual(["good first issue", "bug"]);
+    expect(valuesOf("--reviewer")).toEqual(["ada", "grace", "bo"]);
+  } finally {
+    gh.restore();
+  }
 });
 
 test("says how many files it takes, names new ones to the model, and asks for a missing name", async () => {

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import {
   addPullRequestAssignees,
   addPullRequestLabels,
@@ -31,12 +32,6 @@ interface ActionsProps {
   onListChanged(): void;
 }
 
-const pieces = (text: string | null, separator: RegExp) =>
-  (text ?? "")
-    .split(separator)
-    .map((piece) => piece.trim())
-    .filter(Boolean);
-
 export function PullRequestActions(props: ActionsProps) {
   const { detail, work, onAiReview, onChanged, onListChanged } = props;
   const { number, isDraft, url } = detail;
@@ -60,11 +55,11 @@ export function PullRequestActions(props: ActionsProps) {
     finish(`Merge PR #${number} (${method})?`, "Merge", () => mergePullRequest(number, method), "Merged.");
   const add = async (
     question: string,
-    separator: RegExp,
+    split: (text: string) => string[],
     action: (number: number, names: string[]) => Promise<GitActionResult>,
     done: string,
   ) => {
-    const names = pieces(await askText(question), separator);
+    const names = split((await askText(question)) ?? "");
     if (names.length > 0) await act(() => action(number, names), done);
   };
   const setMilestone = async () => {
@@ -80,7 +75,6 @@ export function PullRequestActions(props: ActionsProps) {
       {label}
     </Button>
   );
-  const logins = /[\s,]+/;
   return (
     <div className="prs-actions">
       <Button
@@ -100,13 +94,23 @@ export function PullRequestActions(props: ActionsProps) {
         AI Review
       </Button>
       {button("Reviewers", "Add reviewers", () =>
-        add("Add reviewers (comma-separated logins):", logins, addPullRequestReviewers, "Reviewers updated."),
+        add(
+          "Add reviewers (comma-separated logins):",
+          splitLogins,
+          addPullRequestReviewers,
+          "Reviewers updated.",
+        ),
       )}
       {button("Labels", "Add labels", () =>
-        add("Add labels (comma-separated):", /[,\n]/, addPullRequestLabels, "Labels updated."),
+        add("Add labels (comma-separated):", splitLabels, addPullRequestLabels, "Labels updated."),
       )}
       {button("Assignees", "Set assignees", () =>
-        add("Set assignees (comma-separated logins):", logins, addPullRequestAssignees, "Assignees updated."),
+        add(
+          "Set assignees (comma-separated logins):",
+          splitLogins,
+          addPullRequestAssignees,
+          "Assignees updated.",
+        ),
       )}
       {button("Milestone", "Set milestone", setMilestone)}
       {isDraft &&

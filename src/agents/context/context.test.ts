@@ -132,7 +132,7 @@ describe("the web", () => {
       response.end(
         url.startsWith("/search")
           ? `<div class="result"><a class="result__a">no address</a></div>
-             <div class="result"><a class="result__a" href="/r?uddg=${encodeURIComponent(`${site.url}/page`)}"> Page </a>
+             <div class="result"><a class="result__a" href="/r?uddg=${encodeURIComponent(`${site.url}/100%25`)}"> Page </a>
              <i class="result__snippet">About it</i></div>`
           : "<title>T</title><nav>Menu</nav><main><h1>One</h1><p>two  three</p>\n\n\n\n<script>x</script><p>four</p></main>",
       );
@@ -153,7 +153,7 @@ describe("the web", () => {
 
   test("a search gives its results and the text of the first", async () => {
     expect(await buildWebContext("tea & milk")).toBe(
-      `// @web search: tea & milk\n1. Page\n   ${site.url}/page\n   About it\n\n// @web top result · ${site.url}/page\nOne\ntwo three\n\nfour`,
+      `// @web search: tea & milk\n1. Page\n   ${site.url}/100%25\n   About it\n\n// @web top result · ${site.url}/100%25\nOne\ntwo three\n\nfour`,
     );
     expect(site.requests[0]?.url).toBe("/search?q=tea%20%26%20milk");
   });

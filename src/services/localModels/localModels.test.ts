@@ -69,6 +69,7 @@ test.each([
   ["local:http://127.0.0.1.evil.test/v1|m", null],
   ["local:http://localhost:1@evil.test/v1|m", null],
   ["local:http://192.168.0.7:11434/v1|m", null],
+  ["local:http://127.0.0.1:8088/v1/mcp/reload?x=|m", null],
   ["local:|m", null],
   ["local:http://localhost/v1", null],
 ])("%s is a model on this computer: %s", async (id, label) => {

@@ -14,9 +14,14 @@ export function streamChatReply(
   modelId: string,
   messages: CompletionMessage[],
   signal?: AbortSignal,
+  /** Told who really answers, where the cloud chooses. */
+  onServed?: (modelId: string) => void,
 ): TextStream {
   if (!isLocalModelId(modelId)) {
-    return streamChat(messages, [], signal, { model: modelRequestParams(modelId) });
+    return streamChat(messages, [], signal, {
+      model: modelRequestParams(modelId),
+      onMeta: ({ model }) => model && onServed?.(model),
+    });
   }
   return streamFromThisComputer(modelId, messages, signal);
 }

@@ -1,5 +1,5 @@
 /** Answers a question from the files of the open workspace without anything leaving this computer. */
-import { sourceTag } from "../../lib/sourceTag.ts";
+import { sourceTag } from "../../lib/material.ts";
 import type { DeviceModelSettings } from "./deviceSettings.ts";
 import { type CompletionMessage, streamLocalCompletion } from "./streamReply.ts";
 import {

@@ -13,7 +13,7 @@ export function searchResultUrl(href: string): string {
   try {
     const url = new URL(href, buildSettings.webSearchUrl);
     const target = url.searchParams.get("uddg");
-    return target ? decodeURIComponent(target) : url.href;
+    return target || url.href;
   } catch {
     return href;
   }

@@ -3,7 +3,7 @@
 import { messageOf } from "../../../lib/messageOf.ts";
 import { streamChatReply } from "../../../services/localModels/index.ts";
 import type { LibraryItem } from "../library/client.ts";
-import type { ChatRecord, KnowledgeHit } from "../records/chatRecord.ts";
+import type { ChatNode, ChatRecord, KnowledgeHit } from "../records/chatRecord.ts";
 import { activeBranch, appendChatNode, type NewChatNode, patchChatNode } from "../records/messageTree.ts";
 import type { ChatState, ChatStore } from "../state/chatStore.ts";
 import { buildChatMessages, personaSummary } from "./chatMessages.ts";
@@ -77,7 +77,7 @@ export async function streamChatAnswer(
     ...(persona && { personaName: persona.name }),
     ...(sources.length > 0 && { sources }),
   });
-  const patch = (fields: { content?: string; error?: string }, soon?: "soon") =>
+  const patch = (fields: Partial<Pick<ChatNode, "content" | "error" | "model">>, soon?: "soon") =>
     store.updatePane(chatId, paneId, (current) => patchChatNode(current, nodeId, fields), soon);
 
   await store.run(`${paneId}:${nodeId}`, async (signal) => {
@@ -87,7 +87,9 @@ export async function streamChatAnswer(
       if (messages.every(({ role }) => role === "system")) {
         throw new Error("There is nothing to answer: the question is hidden from context.");
       }
-      for await (const piece of streamChatReply(model, messages, signal)) {
+      for await (const piece of streamChatReply(model, messages, signal, (served) =>
+        patch({ model: served }),
+      )) {
         text += piece;
         patch({ content: text }, "soon");
       }

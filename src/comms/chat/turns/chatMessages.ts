@@ -1,5 +1,5 @@
 /** What a model gets to read before it answers. */
-import { sourceTag } from "../../../lib/sourceTag.ts";
+import { material, materialAttribute, sourceTag } from "../../../lib/material.ts";
 import type { CompletionMessage } from "../../../services/localModels/index.ts";
 import type { LibraryItem } from "../library/client.ts";
 import type { ChatNode, KnowledgeHit } from "../records/chatRecord.ts";
@@ -78,7 +78,7 @@ export function buildCompareMessages(
 ): CompletionMessage[] {
   const tags = answers.map(
     ({ label, text }, index) =>
-      `<answer n="${index + 1}" from="${label.replaceAll('"', "'")}">\n${text}\n</answer>`,
+      `<answer n="${index + 1}" from="${materialAttribute(label, "answer")}">\n${material(text, "answer")}\n</answer>`,
   );
   return [
     { role: "system", content: JUDGE },

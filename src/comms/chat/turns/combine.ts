@@ -29,7 +29,7 @@ export async function combineAnswers(store: ChatStore, model: string): Promise<v
   const answers = chat ? comparableAnswers(chat) : [];
   const [firstPane] = chat?.panes ?? [];
   if (!firstPane || answers.length < 2) return;
-  const question = activeBranch(firstPane).findLast(({ role }) => role === "user")?.content ?? "";
+  const asked = activeBranch(firstPane).findLast(({ role }) => role === "user")?.content ?? "";
   let combined: CombinedAnswer = { model, text: "", busy: true };
   store.set({ combined });
   /** Answers false when the user has closed it, or has begun another. */
@@ -40,7 +40,10 @@ export async function combineAnswers(store: ChatStore, model: string): Promise<v
     return true;
   };
   try {
-    for await (const piece of streamChatReply(model, buildCompareMessages(question, answers))) {
+    const question = buildCompareMessages(asked, answers);
+    for await (const piece of streamChatReply(model, question, undefined, (served) =>
+      show({ model: served }),
+    )) {
       // Leaving the loop ends the request.
       if (!show({ text: combined.text + piece })) return;
     }

@@ -1,4 +1,5 @@
 import type { MailAccount, MailMessage } from "../../../lib/bridgeTypes.ts";
+import { material, materialAttribute } from "../../../lib/material.ts";
 import type { ChatMessage } from "../../../services/cloud/chat.ts";
 import { addressDisplayName } from "../texts.ts";
 
@@ -7,6 +8,7 @@ export type MailSource = Pick<MailMessage, "from" | "subject" | "text">;
 
 const MAX_EMAIL = 20_000;
 const MAX_CONTEXT = 12_000;
+const TAGS = ["email", "context"];
 
 export const mailSourceOf = ({ from, subject, text }: MailSource): MailSource => ({
   from,
@@ -20,12 +22,12 @@ export function buildMailReplyPrompt(
   instruction: string,
   context: readonly string[] = [],
 ): ChatMessage[] {
-  const from = attribute(addressDisplayName(message.from));
-  const subject = attribute(message.subject);
+  const from = materialAttribute(addressDisplayName(message.from), ...TAGS);
+  const subject = materialAttribute(message.subject, ...TAGS);
   const parts = [
-    `<email from="${from}" subject="${subject}">\n${material(message.text.slice(0, MAX_EMAIL))}\n</email>`,
+    `<email from="${from}" subject="${subject}">\n${material(message.text.slice(0, MAX_EMAIL), ...TAGS)}\n</email>`,
     ...(context.length > 0
-      ? [`<context>\n${material(context.join("\n\n").slice(0, MAX_CONTEXT))}\n</context>`]
+      ? [`<context>\n${material(context.join("\n\n").slice(0, MAX_CONTEXT), ...TAGS)}\n</context>`]
       : []),
     instruction.trim() ? `How to reply: ${instruction.trim()}` : "Draft a helpful reply.",
   ];
@@ -37,7 +39,3 @@ export function buildMailReplyPrompt(
     { role: "user", content: parts.join("\n\n") },
   ];
 }
-
-/** A mail that holds the closing mark could go on outside it, where the user speaks. */
-const material = (text: string): string => text.replace(/<(?=\s*\/?\s*(?:email|context)\b)/gi, "&lt;");
-const attribute = (text: string): string => material(text.replaceAll('"', "'").replace(/\s+/g, " "));

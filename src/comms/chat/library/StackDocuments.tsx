@@ -31,13 +31,21 @@ export function StackDocuments({ stack }: { stack: LibraryItem }) {
                 label={`Remove ${title}`}
                 tip="Remove from this stack"
                 disabled={progress !== null}
-                onClick={() => void run("Removing…", () => removeStackDocument(stack.id, key).then(() => 0))}
+                onClick={() => void run("Removing…", () => removeStackDocument(stack.id, key).then(() => ""))}
               />
             )}
           </li>
         ))}
       </ul>
-      {stack.can_edit && <AddDocuments stack={stack.id} busy={progress !== null} run={run} fail={fail} />}
+      {stack.can_edit && (
+        <AddDocuments
+          stack={stack.id}
+          documents={documents ?? []}
+          busy={progress !== null}
+          run={run}
+          fail={fail}
+        />
+      )}
       <p role="status" className="chat-docs-status">
         {progress && <Spinner size={12} />}
         {progress ?? outcome}
@@ -51,8 +59,8 @@ export function StackDocuments({ stack }: { stack: LibraryItem }) {
   );
 }
 
-/** Does something with the stack while it says so; `work` answers how many personal details it removed. */
-type Run = (progress: string, work: () => Promise<number>) => Promise<boolean>;
+/** Does something with the stack while it says so; `work` answers what to tell afterwards. */
+type Run = (progress: string, work: () => Promise<string>) => Promise<boolean>;
 
 function useDocuments(stack: string) {
   const [documents, setDocuments] = useState<StackDocument[] | null>(null);
@@ -69,7 +77,7 @@ function useDocuments(stack: string) {
     setProblem(null);
     setOutcome("");
     try {
-      setOutcome(redactionText(await work()));
+      setOutcome(await work());
       return true;
     } catch (error) {
       setProblem(messageOf(error));
@@ -83,21 +91,15 @@ function useDocuments(stack: string) {
   return { documents, progress, problem, outcome, run, fail: setProblem };
 }
 
-function redactionText(count: number): string {
-  if (count === 0) return "";
-  return count === 1
-    ? "Added. 1 personal detail was removed first."
-    : `Added. ${count} personal details were removed first.`;
-}
-
 interface AddProps {
   stack: string;
+  documents: readonly StackDocument[];
   busy: boolean;
   run: Run;
   fail(problem: string): void;
 }
 
-function AddDocuments({ stack, busy, run, fail }: AddProps) {
+function AddDocuments({ stack, documents, busy, run, fail }: AddProps) {
   const [isPasting, setPasting] = useState(false);
   const add = (chosen: File[]) => {
     const files = usableFiles(chosen);
@@ -105,7 +107,7 @@ function AddDocuments({ stack, busy, run, fail }: AddProps) {
       return fail("Nothing to add: choose PDFs or text files (txt, md, csv, json, html) up to 20 MB.");
     }
     void run(`Adding ${files.length} ${files.length === 1 ? "file" : "files"}…`, () =>
-      addFiles(stack, files),
+      addFiles(stack, files, documents),
     );
   };
   return (
@@ -162,7 +164,7 @@ function FileButton({ label, tip, folder, busy, onChoose }: FileButtonProps) {
   );
 }
 
-type FormProps = Omit<AddProps, "fail">;
+type FormProps = Omit<AddProps, "documents" | "fail">;
 
 function PasteForm({ stack, busy, run, onClose }: FormProps & { onClose(): void }) {
   const [title, setTitle] = useState("");

@@ -1,7 +1,7 @@
-/** The ways into a knowledge stack. Each answers how many personal details were removed on the way. */
+/** The ways into a knowledge stack. Each answers what the user should know about it; "" for nothing. */
 import { CloudError } from "../../../services/cloud/client.ts";
 import { fetchPageText } from "../../../services/web/index.ts";
-import { addStackDocument, uploadStackFile } from "./client.ts";
+import { addStackDocument, type StackDocument, uploadStackFile } from "./client.ts";
 import { folderDocKey } from "./folderDocKey.ts";
 
 const READABLE = /\.(txt|md|markdown|csv|json|html?|pdf)$/i;
@@ -11,7 +11,13 @@ export const usableFiles = (files: readonly File[]): File[] =>
   files.filter(({ name, size }) => READABLE.test(name) && size <= MAX_FILE);
 
 /** One after another. A file that can't be read doesn't keep the rest of its folder out. */
-export async function addFiles(stack: string, files: readonly File[]): Promise<number> {
+export async function addFiles(
+  stack: string,
+  files: readonly File[],
+  present: readonly StackDocument[],
+): Promise<string> {
+  // Another folder of the same name would take their place just so.
+  const replaced = present.filter(({ key }) => files.some((file) => keyFor(file) === key)).length;
   let redacted = 0;
   const refused: string[] = [];
   for (const file of files) {
@@ -22,22 +28,36 @@ export async function addFiles(stack: string, files: readonly File[]): Promise<n
       refused.push(error.message);
     }
   }
-  if (refused.length === 0) return redacted;
+  if (refused.length === 0)
+    return [redactionText(redacted), replacementText(replaced)].filter(Boolean).join(" ");
   const [first, ...others] = refused;
   const more = others.length ? ` ${others.length} more couldn't be read either.` : "";
   const added = files.length - refused.length;
   throw new Error(`${first}${more}${added ? ` The other ${added} were added.` : ""}`);
 }
 
+function redactionText(count: number): string {
+  if (count === 0) return "";
+  return count === 1
+    ? "Added. 1 personal detail was removed first."
+    : `Added. ${count} personal details were removed first.`;
+}
+
+function replacementText(count: number): string {
+  if (count === 0) return "";
+  const documents = count === 1 ? "1 document" : `${count} documents`;
+  return `${documents} of a folder with the same name ${count === 1 ? "was" : "were"} replaced.`;
+}
+
 /** Of a folder; single files have none. */
 const keyFor = (file: File) => (file.webkitRelativePath ? folderDocKey(file.webkitRelativePath) : undefined);
 
-export async function addPage(stack: string, address: string): Promise<number> {
+export async function addPage(stack: string, address: string): Promise<string> {
   const url = address.trim();
   const { title, text } = await fetchPageText(url);
   if (!text.trim()) throw new Error("That page has no readable text.");
-  return (await addStackDocument(stack, { title, text, url })).redacted;
+  return redactionText((await addStackDocument(stack, { title, text, url })).redacted);
 }
 
-export const addText = async (stack: string, title: string, text: string): Promise<number> =>
-  (await addStackDocument(stack, { title: title.trim(), text })).redacted;
+export const addText = async (stack: string, title: string, text: string): Promise<string> =>
+  redactionText((await addStackDocument(stack, { title: title.trim(), text })).redacted);

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
 import { listBookings } from "../client.ts";
 
 interface BookingListProps {
@@ -16,7 +17,7 @@ export function BookingList({ pageId, onError }: BookingListProps) {
     <ul className="booking-list selectable">
       {data.map(({ id, name, email, starts_at, cancelled, note }) => (
         <li key={id} className={cancelled ? "is-cancelled" : ""}>
-          {new Date(starts_at).toLocaleString([], { dateStyle: "medium", timeStyle: "short" })} · {name}{" "}
+          {formatDateTime(starts_at)} · {name}{" "}
           <small>
             {email}
             {cancelled && " · cancelled"}

@@ -1,7 +1,7 @@
 import { type LivePeers, peerColor, peopleAmong } from "../../lib/livePeers.ts";
-import "./liveStatus.css";
+import "./livePresence.css";
 
-interface LiveStatusProps {
+interface LivePresenceProps {
   /** What is edited together: "board". */
   what: string;
   isOpen: boolean;
@@ -12,20 +12,20 @@ interface LiveStatusProps {
 }
 
 /** Whether a shared document is connected, and who else is there. */
-export function LiveStatus({ what, isOpen, canEdit = true, peers, lightness }: LiveStatusProps) {
+export function LivePresence({ what, isOpen, canEdit = true, peers, lightness }: LivePresenceProps) {
   const tip = isOpen
     ? `Changes appear for everyone with this ${what} open`
     : "Reconnecting — your changes are kept";
   const text = !isOpen ? "Offline" : canEdit ? "Live" : "View only";
   return (
-    <div className="live">
-      <span className={`live-state ${isOpen ? "is-open" : ""}`} role="status" data-tip={tip}>
+    <div className="presence">
+      <span className={`presence-state ${isOpen ? "is-open" : ""}`} role="status" data-tip={tip}>
         {text}
       </span>
       {peopleAmong(peers).map(({ user_id, name }) => (
         <span
           key={user_id}
-          className="live-person"
+          className="presence-person"
           role="img"
           aria-label={`${name} is here`}
           data-tip={`${name} is here`}

@@ -1,5 +1,6 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getOrchestratorBaseUrl } from "./baseUrl.ts";
 import { sendJson } from "./http.ts";
@@ -51,11 +52,14 @@ function isLspAvailable(lang: string): Promise<boolean> {
   return answer;
 }
 
+/** The other servers build a project to understand it, and so run what its author wrote. */
+const mayServe = (lang: string, root: string): boolean => lang === "typescript" || isTrustedRoot(root);
+
 /** null when there is no server, or it has no answer. */
 async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
   const { language, ...rest } = place;
   const lang = SERVER_LANGUAGES[language];
-  if (!lang || !(await isLspAvailable(lang))) return null;
+  if (!lang || !mayServe(lang, place.root) || !(await isLspAvailable(lang))) return null;
   try {
     const reply = await sendJson("POST", `/v1/lsp/${operation}`, { lang, ...rest, ...more });
     return reply.ok ? ((await reply.json()) as T | null) : null;

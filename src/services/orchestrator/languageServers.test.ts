@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { startTestServer, type TestServer } from "../testing/httpServer.ts";
+import { trustRoot } from "../workspace/folderTrust.ts";
+import { setOrchestratorOverride } from "./baseUrl.ts";
+import { lspHover } from "./languageServers.ts";
+
+let service: TestServer;
+beforeAll(async () => {
+  service = await startTestServer(({ url }) =>
+    url?.includes("health") ? { available: true } : { contents: "the price" },
+  );
+  setOrchestratorOverride(service.url);
+});
+afterAll(() => service.close());
+
+test("a server that builds the project starts only in folders that the user trusts", async () => {
+  const place = { path: "a", root: "/work/shop", text: "", line: 0, character: 0 };
+  expect(await lspHover({ ...place, language: "rust" })).toBeNull();
+  expect(service.requests).toEqual([]);
+  expect(await lspHover({ ...place, language: "javascript" })).toBe("the price");
+  trustRoot("/work/shop");
+  expect(await lspHover({ ...place, language: "rust" })).toBe("the price");
+});

@@ -26,7 +26,7 @@ export function buildAppMenu(platform: Platform, actions: MenuActions): void {
     { role: "editMenu" },
     viewMenu(actions.zoom),
     { role: "windowMenu" },
-    helpMenu(platform, actions, isMac ? [] : [separator, ...updates]),
+    helpMenu(platform, actions, isMac ? [] : [separator, ...updates, separator, { role: "about" }]),
   ];
   if (isMac) menu.unshift(applicationMenu(updates));
   platform.setApplicationMenu(menu);
@@ -134,6 +134,7 @@ function helpMenu(platform: Platform, { settings }: MenuActions, more: MenuItem[
     label: "Help",
     submenu: [
       page("Documentation", `${settings.webAppBase}/docs`),
+      page("Keyboard Shortcuts", `${settings.webAppBase}/docs#keys`),
       page("What's New", `${settings.webAppBase}/changelog`),
       separator,
       page("Report an Issue", settings.issuesUrl),

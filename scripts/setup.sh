@@ -67,7 +67,7 @@ if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" !=
     say "Libraries have to be installed, but you may not write to $PWD. Start Tarnwick from a copy of your own."
     exit 1
   fi
-  say "Installing libraries …"
+  say "Installing libraries: about 1 GB, one to two minutes …"
   if ! npm ci --no-audit --no-fund --no-update-notifier --loglevel=error >&2; then
     say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
     exit 1

@@ -6,6 +6,7 @@ import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { HomeComposer, type HomeComposerProps } from "../conversation/composer/HomeComposer.tsx";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import type { HomeHost } from "./operations/homeHost.ts";
 import { openInstructions } from "./operations/instructions.ts";
 import { launchInTrustedFolder } from "./operations/launch.ts";
@@ -18,6 +19,13 @@ import "./homeStart.css";
 
 const PLAN_IDEA_PROMPT =
   "Plan a new feature: describe the goal, then break it into a concrete, step-by-step implementation plan with the files to touch and the risks.";
+
+/** The practice model can follow them as well. */
+const EXAMPLES = [
+  "create hello.py that prints hi, then run `python3 hello.py`",
+  "search for TODO",
+  "make a plan for the login page",
+];
 
 interface HomeStartProps {
   host: HomeHost;
@@ -33,6 +41,7 @@ interface HomeStartProps {
 export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, children }: HomeStartProps) {
   const [seed, setSeed] = useState<HomeComposerProps["seed"]>();
   const [arePlansOpen, setPlansOpen] = useState(false);
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const hasTips = useStored(onSettingsChange, loadSettings).agentTips;
   const write = (text: string) => setSeed({ text, nonce: Date.now() });
   const launch: HomeComposerProps["onLaunch"] = async (goal, options) => {
@@ -80,6 +89,16 @@ export function HomeStart({ host, tools, subSessionOf, onSubSessionOver, childre
             Saved Plans
           </button>
         </div>
+        {root && host.fleet.agents.length === 0 && (
+          <p className="home-tries">
+            Try for a start:
+            {EXAMPLES.map((example) => (
+              <button key={example} type="button" className="home-example" onClick={() => write(example)}>
+                {example}
+              </button>
+            ))}
+          </p>
+        )}
         {hasTips && (
           <p className="home-hint">
             Use <code>/shell</code> to run commands in the terminal

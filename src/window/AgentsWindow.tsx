@@ -8,7 +8,7 @@ import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
-import { shownWorktree } from "../scm/panel/shownWorktree.ts";
+import { reviewChanges } from "../scm/panel/shownWorktree.ts";
 import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
 import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
 import {
@@ -147,7 +147,7 @@ const openInEditor = (path: string, root: string) => {
 };
 const openPath = (path: string, root?: string) => openFile({ path, root });
 const openChanges = (worktree = "") => {
-  shownWorktree.set({ root: worktree });
+  reviewChanges(worktree);
   requestDockTool("scm");
 };
 const openTerminal = () => requestDockTool("terminal");

@@ -19,6 +19,7 @@ import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
+import { takeDroppedPaths } from "./droppedPaths.ts";
 import { EditorView } from "./editor/EditorView.tsx";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { handleMenuCommands } from "./menuCommands.ts";
@@ -56,6 +57,7 @@ export function IdeRoot() {
   useEffect(followRecentAgents, []);
   useEffect(followOrgMcpPolicy, []);
   useEffect(followTrayIcon, []);
+  useEffect(() => takeDroppedPaths(showError), []);
   useEffect(() => {
     reopenLastRepo();
     restoreWorkspace().catch(showError);

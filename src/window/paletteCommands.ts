@@ -12,6 +12,7 @@ import { isMac } from "../lib/keyNames.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { copyToClipboard } from "../services/clipboard.ts";
+import { webAppBase } from "../services/cloud/client.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {
@@ -21,7 +22,9 @@ import {
   moduleShortcutLabel,
   setToolShown,
   TOOL_MODULE_INFO,
+  type ToolId,
 } from "../services/modules/index.ts";
+import { openExternalUrl } from "../services/openExternal.ts";
 import { getSelectedRepo, openFolder } from "../services/repos/index.ts";
 import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
@@ -86,6 +89,14 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       run: targets.showAbout,
     },
     {
+      id: "keyboard-shortcuts",
+      title: "Keyboard Shortcuts",
+      section: "Settings",
+      icon: "book",
+      keywords: "keys bindings hotkeys help",
+      run: () => void openExternalUrl(`${webAppBase()}/docs#keys`),
+    },
+    {
       id: "check-updates",
       title: "Check for Updates",
       section: "Settings",
@@ -147,19 +158,26 @@ function pageCommands(frame: Frame): PaletteCommand[] {
           },
         ]
       : [];
-  const automations: PaletteCommand = {
-    id: "open-automations",
-    title: `Open ${TOOL_MODULE_INFO.automations.label}`,
-    section: "Agent",
-    icon: "history",
-    keywords: "schedule loop cron",
-    run() {
-      setToolShown("automations", true);
-      frame.show("automations");
-    },
-  };
+  const toolCommand = (id: ToolId, keywords: string): PaletteCommand[] =>
+    PAGES[id]
+      ? [
+          {
+            id: `open-${id}`,
+            title: `${frame.tools.has(id) ? "Open" : "Turn on"} ${TOOL_MODULE_INFO[id].label}`,
+            section: "Agent",
+            icon: TOOL_MODULE_INFO[id].icon,
+            keywords,
+            run() {
+              setToolShown(id, true);
+              frame.show(id);
+            },
+          },
+        ]
+      : [];
   return [
-    ...(PAGES.automations ? [automations] : []),
+    ...toolCommand("chat", "talk ask conversation compare models"),
+    ...toolCommand("mail", "inbox e-mail email"),
+    ...toolCommand("automations", "schedule loop cron"),
     ...moduleCommand("connect", "customize plugins skills mcp marketplace connect integrations"),
     ...moduleCommand("core", "repository repo git hosting clone pull request review"),
   ];
@@ -206,7 +224,7 @@ const viewCommands: PaletteCommand[] = [
     section: "View",
     icon: "terminal",
     shortcut: "⌘J",
-    keywords: "shell console command",
+    keywords: "shell console command toggle",
     run: () => requestDockTool("terminal"),
   },
   {
@@ -214,7 +232,7 @@ const viewCommands: PaletteCommand[] = [
     title: "New Editor Tab",
     section: "View",
     icon: "files",
-    keywords: "code file edit",
+    keywords: "code new file edit save",
     run: () => requestDockTool("editor"),
   },
   {

@@ -54,7 +54,7 @@ export function approvalPage(
           account
             ? html`<p>Signed in as <strong>${account.email}</strong></p>`
             : html`${credentialFields(isFirst, state)}
-                ${isFirst ? html`<p class="muted small">The account is kept on this control plane only, with a hashed password.</p>` : ""}`
+                ${isFirst ? html`<p class="muted small">The account is kept by your own Tarnwick alone, with a hashed password.</p>` : ""}`
         }
         <button class="primary wide" name="decision" value="approve">${button}</button>
       </form>

@@ -262,7 +262,9 @@ function installBridge(
     Object.defineProperty(again, "dataTransfer", {
       value: { files, items, types, getData, dropEffect, effectAllowed },
     });
-    target.dispatchEvent(again);
+    // What was dropped on may have been drawn anew since.
+    const isGone = target instanceof Node && !target.isConnected;
+    (isGone ? document.body : target).dispatchEvent(again);
   };
   const onDrop = (event: DragEvent) => {
     if (!event.isTrusted || !event.dataTransfer?.files.length) return;

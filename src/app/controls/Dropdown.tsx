@@ -22,6 +22,8 @@ export interface DropdownProps {
   onChange(value: string): void;
   className?: string;
   title?: string;
+  /** Stands before the choice, where that alone says too little: "Context". */
+  subject?: string;
   /** Name for a screen reader, where no visible label stands beside it. */
   label?: string;
   align?: "left" | "right";
@@ -49,6 +51,7 @@ export function Dropdown(props: DropdownProps) {
     footer,
     lastRow,
     showHints,
+    subject,
   } = props;
   const [open, setOpen] = useState(false);
   const trigger = useRef<HTMLButtonElement>(null);
@@ -85,7 +88,10 @@ export function Dropdown(props: DropdownProps) {
         onKeyDown={onTriggerKey}
       >
         {selected?.icon && <Icon name={selected.icon} size={13} />}
-        <span className="dd-value">{selected?.label ?? props.placeholder ?? "Select…"}</span>
+        <span className="dd-value">
+          {subject && `${subject}: `}
+          {selected?.label ?? props.placeholder ?? "Select…"}
+        </span>
         <Icon name="chevron-down" size={14} className="dd-caret" />
       </button>
       {open && (

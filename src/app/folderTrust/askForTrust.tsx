@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { listGitPrograms } from "../../services/orchestrator/workspace.ts";
 import { trustRoot } from "../../services/workspace/folderTrust.ts";
 import { Icon } from "../icons/Icon.tsx";
-import { confirmAction } from "../notices/notices.ts";
+import { chooseAction, confirmAction } from "../notices/notices.ts";
 import "./askForTrust.css";
 
 /** The questions come up over the whole window and wait for their answer. */
@@ -27,8 +27,9 @@ export async function letTrust(folder: string): Promise<boolean> {
   return yes;
 }
 
-export const askForHomeFolder = (home: string): Promise<boolean> =>
-  confirmAction({
+/** To open the right folder is the answer that most people want. */
+export const askForHomeFolder = (home: string): Promise<"home" | "open" | null> =>
+  chooseAction<"home" | "open">({
     title: "No folder is open",
     message: (
       <FolderQuestion folder={home}>
@@ -36,8 +37,10 @@ export const askForHomeFolder = (home: string): Promise<boolean> =>
         folder that it is about first.
       </FolderQuestion>
     ),
-    confirmLabel: "Work there anyway",
-    danger: true,
+    choices: [
+      { value: "home", label: "Work there anyway" },
+      { value: "open", label: "Open Folder…" },
+    ],
   });
 
 interface FolderQuestionProps {

@@ -53,25 +53,31 @@ function ToastCard({ toast }: { toast: Toast }) {
 }
 
 function QuestionDialog({ question }: { question: Question }) {
-  const { title, message, confirmLabel, cancelLabel = "Cancel", danger, answer } = question;
+  const { title, message, choices, cancelLabel = "Cancel", danger, answer } = question;
   return (
     <Modal
       title={title}
       role="alertdialog"
       width={420}
-      onClose={() => answer(false)}
+      onClose={() => answer(null)}
       footer={
         <>
-          <Button data-autofocus={danger || undefined} onClick={() => answer(false)}>
+          <Button data-autofocus={danger || undefined} onClick={() => answer(null)}>
             {cancelLabel}
           </Button>
-          <Button
-            data-autofocus={danger ? undefined : true}
-            variant={danger ? "danger" : "primary"}
-            onClick={() => answer(true)}
-          >
-            {confirmLabel}
-          </Button>
+          {choices.map(({ value, label }, index) => {
+            const isMain = index === choices.length - 1;
+            return (
+              <Button
+                key={label}
+                data-autofocus={(isMain && !danger) || undefined}
+                variant={isMain ? (danger ? "danger" : "primary") : "secondary"}
+                onClick={() => answer(value)}
+              >
+                {label}
+              </Button>
+            );
+          })}
         </>
       }
     >

@@ -15,17 +15,24 @@ export interface Toast extends ToastOptions {
   id: number;
 }
 
-export interface ConfirmOptions {
+interface QuestionTexts {
   title: string;
   message?: ReactNode;
-  /** What the button does: "Delete", not "OK". */
-  confirmLabel: string;
   cancelLabel?: string;
   danger?: boolean;
 }
-export interface Question extends ConfirmOptions {
+export interface ConfirmOptions extends QuestionTexts {
+  /** What the button does: "Delete", not "OK". */
+  confirmLabel: string;
+}
+export interface ChoiceOptions<T> extends QuestionTexts {
+  /** The main one last. */
+  choices: readonly { value: T; label: string }[];
+}
+export interface Question extends ChoiceOptions<unknown> {
   id: number;
-  answer(yes: boolean): void;
+  /** null: none of them. */
+  answer(value: unknown): void;
 }
 
 function createList<T extends { id: number }>() {
@@ -63,15 +70,19 @@ export function showError(error: unknown): () => void {
   return showToast({ kind: "error", text: messageOf(error) });
 }
 
-/** Asks the user to confirm something; closing the question answers no. */
-export function confirmAction(options: ConfirmOptions): Promise<boolean> {
+/** Asks the user to choose; closing the question answers null. */
+export function chooseAction<T>(options: ChoiceOptions<T>): Promise<T | null> {
   lastId += 1;
   const id = lastId;
   return new Promise((resolve) => {
-    const answer = (yes: boolean) => {
+    const answer = (value: unknown) => {
       questions.remove(id);
-      resolve(yes);
+      resolve(value as T | null);
     };
     questions.add({ ...options, id, answer });
   });
 }
+
+/** Asks the user to confirm something; closing the question answers no. */
+export const confirmAction = async ({ confirmLabel, ...options }: ConfirmOptions): Promise<boolean> =>
+  (await chooseAction({ ...options, choices: [{ value: true, label: confirmLabel }] })) ?? false;

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
+import { isLocalServerUrl } from "../../services/browser/localServerUrl.ts";
+import { controlPlaneBase } from "../../services/cloud/client.ts";
 import { type DeviceCodeTicket, deviceVerificationUrl } from "../../services/cloud/deviceSignIn.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { Button } from "../controls/Button.tsx";
@@ -62,6 +64,8 @@ export function SignInScreen() {
   );
 }
 
+const isOnThisComputer = () => isLocalServerUrl(controlPlaneBase());
+
 /** Both buttons start the same sign-in; the provider is chosen in the browser. */
 function SignInLaunch({ onStart }: { onStart(): void }) {
   return (
@@ -79,6 +83,11 @@ function SignInLaunch({ onStart }: { onStart(): void }) {
         Tarnwick's AI features require you to be signed in. Sign-in opens in your browser and returns you here
         automatically.
       </p>
+      {isOnThisComputer() && (
+        <p className="signin-note">
+          It makes an account on this computer only. Google and GitHub aren't asked.
+        </p>
+      )}
     </>
   );
 }
@@ -97,6 +106,11 @@ function Authorizing({ ticket, onCancel }: { ticket?: DeviceCodeTicket; onCancel
           <Button className="signin-wide" onClick={() => openExternalUrl(deviceVerificationUrl(ticket))}>
             Reopen browser
           </Button>
+          <p className="signin-note">
+            Or open this address yourself:
+            <br />
+            <span className="selectable">{deviceVerificationUrl(ticket)}</span>
+          </p>
         </>
       )}
       <Button variant="quiet" onClick={onCancel}>

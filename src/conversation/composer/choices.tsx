@@ -46,6 +46,7 @@ export function EffortPicker({
   return (
     <Dropdown
       label="Thinking Effort"
+      subject="Thinking"
       title={`Thinking Effort: ${chosen}`}
       align="right"
       showHints
@@ -70,6 +71,7 @@ export function ContextSizePicker({ choices, fallback, onChange }: ContextSizePi
   return (
     <Dropdown
       label="Context Size"
+      subject="Context"
       title={`Context Size: ${chosen}`}
       align="right"
       showHints

@@ -1,6 +1,7 @@
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
 import { askForHomeFolder, letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
+import { openFolder } from "../../services/repos/index.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { childOptions } from "./childSessions.ts";
@@ -9,13 +10,19 @@ import type { HomeHost } from "./homeHost.ts";
 /** The user has let agents work without an open folder. Trusting the home folder for good would be too much. */
 let isHomeAllowed = false;
 
-async function isAllowedIn(folder: string): Promise<boolean> {
-  if (!folder) {
-    // Without a root the service works in the user's home.
-    isHomeAllowed ||= await askForHomeFolder((await onceStarted(() => exec("pwd"))).stdout.trim());
-    return isHomeAllowed;
+const isAllowedIn = async (folder: string) => isTrustedRoot(folder) || letTrust(folder);
+
+async function mayStart(folder: string): Promise<boolean> {
+  if (folder) return isAllowedIn(folder);
+  if (isHomeAllowed) return true;
+  // Without a root the service works in the user's home.
+  const answer = await askForHomeFolder((await onceStarted(() => exec("pwd"))).stdout.trim());
+  if (answer === "open") {
+    const opened = await openFolder();
+    return opened !== null && isAllowedIn(opened);
   }
-  return isTrustedRoot(folder) || letTrust(folder);
+  isHomeAllowed = answer === "home";
+  return isHomeAllowed;
 }
 
 /** Answers the session's id; "" when the user doesn't want an agent in the folder, so that nothing was started. */
@@ -27,5 +34,5 @@ export async function launchInTrustedFolder(
 ): Promise<string> {
   const place = { ...(parent && childOptions(parent)), ...options };
   const folder = place.worktree || place.workspaceRoot || getWorkspaceRoot();
-  return (await isAllowedIn(folder)) ? fleet.launch(goal, place) : "";
+  return (await mayStart(folder)) ? fleet.launch(goal, place) : "";
 }

@@ -6,7 +6,13 @@ import { remoteRepoPath } from "../../services/git/remoteUrls.ts";
 import { getRepoStatus } from "../../services/repos/index.ts";
 import { ARCHIVED_GROUP_KEY, type SessionViewPrefs } from "../../services/sessionView.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
-import { isSessionUnread, type SessionBucket, sessionActivityTime, sessionBucket } from "./activity.ts";
+import {
+  isSessionUnread,
+  type SessionBucket,
+  sessionActivityTime,
+  sessionBucket,
+  sessionStatusDot,
+} from "./activity.ts";
 import { prStateFilterValue, sessionEnvironment, sessionGitBadge } from "./checkout.ts";
 
 export interface SessionGroup {
@@ -112,8 +118,9 @@ function groupPlaceOf(session: AgentSession, groupBy: SessionViewPrefs["groupBy"
 // Groups
 
 const newestFirst = (a: AgentSession, b: AgentSession) => sessionActivityTime(b) - sessionActivityTime(a);
+const isWaiting = (session: AgentSession) => sessionStatusDot(session).state === "is-wait";
 const busyFirst = (a: AgentSession, b: AgentSession) =>
-  Number(isBusy(b)) - Number(isBusy(a)) || newestFirst(a, b);
+  Number(isWaiting(b)) - Number(isWaiting(a)) || Number(isBusy(b)) - Number(isBusy(a)) || newestFirst(a, b);
 
 /** Pinned sessions come first, in a group of their own; open folders have a group also without sessions. */
 function groupSessions(
@@ -138,8 +145,19 @@ function groupSessions(
       if (!groups.has(place.key)) groups.set(place.key, { ...place, label, root, agents: [] });
     }
   }
+  // In a long list, what belongs to the open project or waits for the user would lie out of sight.
+  const openKeys =
+    groupBy === "repository" || groupBy === "workspace"
+      ? openFolders.map(({ root }) => folderPlace({ workspaceRoot: root }, groupBy).key)
+      : [];
+  const urgency = ({ key, agents }: SessionGroup) =>
+    openKeys.includes(key) ? 0 : openKeys.length > 0 && agents.some(isWaiting) ? 1 : 2;
   return [...groups.values()]
-    .sort((a, b) => a.order - b.order || a.label.localeCompare(b.label))
+    .sort((a, b) =>
+      a.order < 0 || b.order < 0
+        ? a.order - b.order
+        : urgency(a) - urgency(b) || a.order - b.order || a.label.localeCompare(b.label),
+    )
     .map(({ order: _, ...group }) => ({ ...group, agents: group.agents.sort(busyFirst) }));
 }
 

@@ -70,6 +70,26 @@ describe("groups", () => {
     expect(shown(sessions, { groupBy: "status" }, folders)).toEqual(["Done: a"]);
   });
 
+  test("the open folder first, then those in which somebody waits", () => {
+    const sessions = [
+      session({ title: "a", workspaceRoot: "/w/alpha" }),
+      session({ title: "later", workspaceRoot: "/w/beta", status: "running" }),
+      session({
+        title: "asks",
+        workspaceRoot: "/w/beta",
+        status: "running",
+        createdAt: 1,
+        events: [event("confirm_request", { id: "q" })],
+      }),
+      session({ title: "z", workspaceRoot: "/w/zulu" }),
+    ];
+    expect(shown(sessions, { groupBy: "workspace" }, [{ root: "/w/zulu", name: "zulu" }])).toEqual([
+      "zulu: z",
+      "beta: asks later",
+      "alpha: a",
+    ]);
+  });
+
   test("only unread ones, when nothing else is chosen", () => {
     const read = session({ title: "read", finishedAt: 5 });
     markSessionRead(read.id);

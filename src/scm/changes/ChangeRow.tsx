@@ -1,7 +1,8 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useStored } from "../../app/useStored.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import { appendToGitignore } from "../../services/git/gitignore.ts";
@@ -9,6 +10,7 @@ import { changedPath } from "../../services/git/paths.ts";
 import { deleteUntracked, discardFileChanges, stageFile, unstageFile } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
 import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
+import { shownWorktree } from "../panel/shownWorktree.ts";
 import { ask } from "../repository/ask.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 import { ignoreRuleFor, oldPathOf, scmStatusLetter, statusName } from "./changeRows.ts";
@@ -19,12 +21,20 @@ interface ChangeRowProps extends RepositoryProps {
   /** The row shows the staged part of the change. */
   staged: boolean;
   busy: boolean;
+  /** Of the whole list. */
+  isFirst: boolean;
   onOpenFile(path: string): void;
 }
 
 export function ChangeRow(props: ChangeRowProps) {
-  const { repository, change, staged } = props;
+  const { repository, change, staged, isFirst } = props;
   const [expanded, setExpanded] = useState(false);
+  const { wantsDiff } = useStored(shownWorktree.subscribe, shownWorktree.get);
+  useEffect(() => {
+    if (!isFirst || !wantsDiff) return;
+    shownWorktree.set({ wantsDiff: false });
+    setExpanded(true);
+  }, [isFirst, wantsDiff]);
   const { path, status, additions = 0, deletions = 0 } = change;
   const file = changedPath(path).replace(/\/$/, "");
   const oldPath = oldPathOf(path);

@@ -37,7 +37,7 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
               onClick={() => run(() => unstageAll(root))}
             />
           </header>
-          <Rows repository={repository} changes={staged} staged onOpenFile={onOpenFile} />
+          <Rows repository={repository} changes={staged} staged isFirst onOpenFile={onOpenFile} />
         </section>
       )}
       <section aria-label="Changes">
@@ -48,7 +48,13 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
             <IconButton icon="plus" size={14} label="Stage all" disabled={busy} onClick={stageEverything} />
           )}
         </header>
-        <Rows repository={repository} changes={unstaged} staged={false} onOpenFile={onOpenFile} />
+        <Rows
+          repository={repository}
+          changes={unstaged}
+          staged={false}
+          isFirst={staged.length === 0}
+          onOpenFile={onOpenFile}
+        />
         {status && changes.length === 0 && <p className="changes-none">No changes.</p>}
       </section>
     </div>
@@ -58,20 +64,23 @@ export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
 interface RowsProps extends ChangesListProps {
   changes: readonly FileChange[];
   staged: boolean;
+  /** Nothing stands above it. */
+  isFirst: boolean;
 }
 
-function Rows({ repository, changes, staged, onOpenFile }: RowsProps) {
+function Rows({ repository, changes, staged, isFirst, onOpenFile }: RowsProps) {
   const { busy } = useRepositoryState(repository);
   const [count, end] = useGrowingCount(changes.length, 200);
   return (
     <>
-      {changes.slice(0, count).map((change) => (
+      {changes.slice(0, count).map((change, index) => (
         <ChangeRow
           key={change.path}
           repository={repository}
           change={change}
           staged={staged}
           busy={busy}
+          isFirst={isFirst && index === 0}
           onOpenFile={onOpenFile}
         />
       ))}

@@ -13,7 +13,8 @@ import { CommitList } from "./CommitList.tsx";
 import { CommitText } from "./CommitText.tsx";
 import "./history.css";
 
-const readLog = (root: string) => getLog({ limit: 300 }, root);
+const LIMIT = 300;
+const readLog = (root: string) => getLog({ limit: LIMIT }, root);
 
 interface CommitAction {
   label: string;
@@ -57,7 +58,7 @@ export function CommitGraphDialog({ repository, onClose }: RepositoryProps & { o
       {note?.kind === "error" && <NoteLine note={note} onDismiss={() => repository.setNote(null)} />}
       <div className="history">
         {commits.length > 0 ? (
-          <CommitList commits={commits} selected={selected?.sha} onSelect={setSelected} />
+          <CommitList commits={commits} selected={selected?.sha} limit={LIMIT} onSelect={setSelected} />
         ) : (
           <EmptyState title="No history." />
         )}

@@ -3,11 +3,18 @@ import type { CommitLogEntry } from "../../services/git/log.ts";
 interface CommitListProps {
   commits: readonly CommitLogEntry[];
   selected: string | undefined;
+  /** More are not read. */
+  limit?: number;
   onSelect(commit: CommitLogEntry): void;
 }
 
 /** Newest first, as git orders them. */
-export const CommitList = ({ commits, selected, onSelect }: CommitListProps) => (
+export const CommitList = ({
+  commits,
+  selected,
+  limit = Number.POSITIVE_INFINITY,
+  onSelect,
+}: CommitListProps) => (
   <ol className="history-list" aria-label="Commits">
     {commits.map((commit) => (
       <li key={commit.sha}>
@@ -25,5 +32,10 @@ export const CommitList = ({ commits, selected, onSelect }: CommitListProps) => 
         </button>
       </li>
     ))}
+    {commits.length >= limit && (
+      <li className="history-end">
+        These are the newest {limit} commits. <code>git log</code> in a terminal shows the others.
+      </li>
+    )}
   </ol>
 );

@@ -3,6 +3,7 @@ export {
   clearDropHover,
   type DropHandler,
   findDropZone,
+  getDropHandler,
   installFileDropHandling,
   registerDropZone,
 } from "./dropZones.ts";

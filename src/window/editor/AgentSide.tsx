@@ -1,7 +1,7 @@
 import { useStored } from "../../app/useStored.ts";
 import { openConnect } from "../../connect/index.ts";
 import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
-import { shownWorktree } from "../../scm/panel/shownWorktree.ts";
+import { reviewChanges } from "../../scm/panel/shownWorktree.ts";
 import { isModuleVisible } from "../../services/modules/index.ts";
 import { textsOf } from "../../workbench/editorLayout.ts";
 import { getEditorView, openEditorTab } from "../../workbench/index.ts";
@@ -31,7 +31,7 @@ const select = (id: string | null) => tilesStore.set((now) => selectThread(now, 
 const openInEditor = (path: string, root?: string) => openEditorTab(path, root);
 const openNewTerminal = () => openTerminal();
 const openChanges = (worktree = "") => {
-  shownWorktree.set({ root: worktree });
+  reviewChanges(worktree);
   openActivity("scm");
 };
 

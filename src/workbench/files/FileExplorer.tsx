@@ -5,7 +5,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import type { Box } from "../../app/popup/place.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
-import { registerDropZone } from "../../services/dragAndDrop/index.ts";
+import { getDropHandler, registerDropZone } from "../../services/dragAndDrop/index.ts";
 import { listTree, registerRoot } from "../../services/orchestrator/index.ts";
 import { addWorkspaceFolders, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import { confirmDelete, FileMenu, type FileMenuActions } from "./FileMenu.tsx";
@@ -70,7 +70,7 @@ export function FileExplorer(props: FileExplorerProps) {
   );
 }
 
-/** Files among the dropped paths, and folders that can't be read, are left out. */
+/** Files are the window's to open. */
 async function takeDroppedFolders(paths: string[]): Promise<void> {
   const folders: string[] = [];
   for (const path of paths) {
@@ -79,6 +79,7 @@ async function takeDroppedFolders(paths: string[]): Promise<void> {
     if (listed) folders.push(path);
   }
   if (folders.length > 0) addWorkspaceFolders(folders);
+  else getDropHandler(document.body)?.(paths);
 }
 
 function FileTree(props: FileExplorerProps) {

@@ -8,6 +8,7 @@ import {
   subscribeSkillModes,
   togglePinnedSkill,
 } from "../../../agents/commands/index.ts";
+import { findSlashCommand } from "../../../agents/commands/registry.ts";
 import {
   formatLoopInterval,
   loadSessionLoops,
@@ -57,7 +58,7 @@ export function SkillPills({ agentId, onPickSkill }: Props) {
           key={skill}
           type="button"
           className="composer-pill"
-          data-tip={`Start the message with /${skill} · ⌥-click to use as this chat's mode`}
+          data-tip={`${findSlashCommand(skill)?.summary ?? ""}\nStart the message with /${skill} · ⌥-click to use as this chat's mode`}
           onClick={press(skill)}
         >
           /{skill}

@@ -2,8 +2,10 @@
 import { incrementalFold } from "../../agents/session/incremental.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { stripActionBlocks } from "./assistantText.ts";
+import { startFold, type ThreadFold } from "./foldState.ts";
+import { readyPathOf } from "./foldTools.ts";
 import { shareRows } from "./rowList.ts";
-import { foldEvent, readyPathOf, startFold, type ThreadFold } from "./threadFold.ts";
+import { foldEvent } from "./threadFold.ts";
 import type { RequestCard, ThreadDigest, ThreadRow } from "./types.ts";
 
 const WAITING_LABELS: Record<RequestCard["kind"], string> = {

@@ -1,96 +1,22 @@
 /** What each event of a session changes in the thread's rows. */
-import { parentPath } from "../../lib/paths.ts";
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
-import { appendTerminalChunk } from "../../lib/terminalChunks.ts";
-import { countDiffLines, isNewFileDiff } from "../diff/diffText.ts";
 import { stripActionBlocks } from "./assistantText.ts";
-import { addFileRow, type FileRows, findFileRow } from "./fileRows.ts";
+import {
+  addNote,
+  addRow,
+  addText,
+  cardRow,
+  flush,
+  newSpeaker,
+  type Speaker,
+  type ThreadFold,
+} from "./foldState.ts";
+import { callKey, foldCall, foldDiff, foldResult, foldTerminal } from "./foldTools.ts";
 import { normalizeQuestionAnswers } from "./questionAnswers.ts";
-import { appendRow, editCard, editRow, type RowList, type RowNode, removeRow } from "./rowList.ts";
-import { hasExtension, pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
+import { appendRow, editCard, editRow } from "./rowList.ts";
+import { hasExtension, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
-import type { RequestCard, TerminalCard, ThreadRow, TodosCard } from "./types.ts";
-
-const MAX_DETAIL = 240;
-
-/** The thread itself, or a sub-agent that works inside it. */
-interface Speaker {
-  list: RowList;
-  /** Words that have come since the last row. */
-  text: string;
-  /** The thought that goes on. */
-  thought?: RowNode | undefined;
-  todos?: RowNode;
-  files: FileRows;
-}
-
-export interface ThreadFold {
-  main: Speaker;
-  /** Working sub-agents, by the id that their events carry. */
-  helpers: Map<string, Speaker>;
-  thinking: string[];
-  /** Whether the next reasoning goes on in the last line of `thinking`. */
-  isLineOpen: boolean;
-  /** Of agents that work side by side, by their keys. */
-  names: Map<string, string>;
-  /** By agent and tool, the oldest call first. */
-  waitingCalls: Map<string, RowNode[]>;
-  latestArgs: Map<string, Record<string, unknown>>;
-  terminals: Map<string, RowNode>;
-  requests: Map<string, RowNode>;
-  /** What the agent created, in order. */
-  created: { path: string; node: RowNode }[];
-  summary: string;
-  failed: string;
-  liveLabel: string;
-  openBrowserUrl: string;
-}
-
-const newSpeaker = (list: RowList): Speaker => ({ list, text: "", files: new Map() });
-
-export const startFold = (): ThreadFold => ({
-  main: newSpeaker({ nodes: [] }),
-  helpers: new Map(),
-  thinking: [],
-  isLineOpen: false,
-  names: new Map(),
-  waitingCalls: new Map(),
-  latestArgs: new Map(),
-  terminals: new Map(),
-  requests: new Map(),
-  created: [],
-  summary: "",
-  failed: "",
-  liveLabel: "",
-  openBrowserUrl: "",
-});
-
-const cardRow = (card: NonNullable<ThreadRow["card"]>): ThreadRow => ({
-  type: card.kind,
-  icon: "",
-  verb: "",
-  target: "",
-  card,
-});
-
-function addText(speaker: Speaker, text: string, isReport = false): void {
-  const shown = stripActionBlocks(text);
-  const more = isReport && { isReport };
-  if (shown) appendRow(speaker.list, { type: "text", icon: "", verb: "", target: "", text: shown, ...more });
-}
-
-function flush(speaker: Speaker): void {
-  addText(speaker, speaker.text);
-  speaker.text = "";
-}
-
-function addRow(speaker: Speaker, row: ThreadRow): RowNode {
-  flush(speaker);
-  return appendRow(speaker.list, row);
-}
-
-const addNote = (speaker: Speaker, icon: string, verb: string, target = "") =>
-  addRow(speaker, { type: "sys", icon, verb, target });
+import type { RequestCard, TodosCard } from "./types.ts";
 
 type Handlers = {
   [T in SessionEventType]?: (fold: ThreadFold, event: SessionEventOf<T>, speaker: Speaker) => void;
@@ -275,115 +201,4 @@ function addReasoningLines(fold: ThreadFold, text: string): void {
   else fold.thinking.push(first);
   fold.thinking.push(...others);
   fold.isLineOpen = true;
-}
-
-/** Several agents may use one tool at the same time. */
-const callKey = (agent: string | null, tool: string) => `${agent ?? ""}\0${tool}`;
-
-function foldCall(
-  fold: ThreadFold,
-  { agent_id, tool, args }: SessionEventOf<"tool_call">,
-  speaker: Speaker,
-): void {
-  const key = callKey(agent_id, tool);
-  fold.latestArgs.set(key, args);
-  const commandOf = (id: string) =>
-    (fold.terminals.get(id)?.row.card as TerminalCard | undefined)?.command ?? "";
-  const { row, liveLabel, url } = presentToolCall(tool, args, commandOf);
-  const node = addRow(speaker, row);
-  fold.liveLabel = liveLabel;
-  if (url) fold.openBrowserUrl = url;
-  fold.waitingCalls.set(key, [...(fold.waitingCalls.get(key) ?? []), node]);
-  const path = pathOfArgs(args);
-  if (!path) return;
-  if (row.kind === "create" || row.kind === "edit") addFileRow(speaker.files, path, node);
-  if (row.kind === "create") fold.created.push({ path, node });
-}
-
-function foldResult(
-  fold: ThreadFold,
-  { agent_id, tool, ok, output, images }: SessionEventOf<"tool_result">,
-  speaker: Speaker,
-): void {
-  const outcome = {
-    ok,
-    ...(images?.length && { images }),
-    ...(!ok && { detail: (output ?? "").slice(0, MAX_DETAIL) }),
-  };
-  const node = fold.waitingCalls.get(callKey(agent_id, tool))?.shift();
-  if (node) {
-    Object.assign(editRow(node), outcome, { inflight: false });
-    return;
-  }
-  const { kind, verb } = classifyToolName(tool);
-  const icon = ok ? "check" : "error";
-  appendRow(speaker.list, { type: "action", kind, verb, icon, target: "", ...outcome });
-}
-
-function foldDiff(_fold: ThreadFold, { path, unified }: SessionEventOf<"diff">, speaker: Speaker): void {
-  flush(speaker);
-  const { add, del } = countDiffLines(unified);
-  const node = findFileRow(speaker.files, path);
-  if (!node) {
-    const row: ThreadRow = {
-      type: "diff",
-      icon: "edit",
-      verb: "Edited",
-      target: shortenPath(path),
-      path,
-      add,
-      del,
-      unified,
-    };
-    addFileRow(speaker.files, path, appendRow(speaker.list, row));
-    return;
-  }
-  const row = editRow(node);
-  // Tools that write a file are called the same way for a new one and for one that was there.
-  if (row.kind === "create" && row.unified === undefined && !isNewFileDiff(unified))
-    Object.assign(row, { kind: "edit", verb: "Edited", icon: "edit" });
-  row.path ??= path;
-  row.add = (row.add ?? 0) + add;
-  row.del = (row.del ?? 0) + del;
-  row.unified = row.unified === undefined ? unified : `${row.unified}\n${unified}`;
-}
-
-/** The newest call that runs this command and has no terminal yet. */
-function findInflightRunRow({ list }: Speaker, command: string): RowNode | undefined {
-  const wanted = command.trim();
-  if (!wanted) return undefined;
-  return list.nodes.findLast(
-    ({ row }) => row.type === "action" && row.kind === "run" && row.inflight && row.target.trim() === wanted,
-  );
-}
-
-function openTerminal(speaker: Speaker, id: string, command: string): RowNode {
-  flush(speaker);
-  const card: TerminalCard = { kind: "terminal", id, command, chunks: [], done: false };
-  const call = findInflightRunRow(speaker, command);
-  if (!call) return appendRow(speaker.list, cardRow(card));
-  Object.assign(editRow(call), { type: "terminal", verb: "", target: "", card });
-  return call;
-}
-
-function foldTerminal(fold: ThreadFold, event: SessionEventOf<"terminal">, speaker: Speaker): void {
-  const { id, command, chunk, stream = "stdout", exit_code, done } = event;
-  const node = fold.terminals.get(id) ?? openTerminal(speaker, id, command ?? "");
-  fold.terminals.set(id, node);
-  const card = editCard(node, "terminal");
-  if (!card) return;
-  if (command && !card.command) {
-    card.command = command;
-    const call = findInflightRunRow(speaker, command);
-    if (call) removeRow(call);
-  }
-  if (chunk) appendTerminalChunk(card.chunks, { text: chunk, stream });
-  if (typeof exit_code === "number") card.exitCode = exit_code;
-  if (done) card.done = true;
-}
-
-/** Folder of the first file that the agent created, or what it created itself. */
-export function readyPathOf({ created }: ThreadFold): string | undefined {
-  const first = created.find(({ node: { row } }) => row.kind === "create" && row.ok !== false);
-  return first && ((hasExtension(first.path) && parentPath(first.path)) || first.path);
 }

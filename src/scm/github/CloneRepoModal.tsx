@@ -24,7 +24,10 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
   const account = useGitHubAccount();
   const [byUrl, setByUrl] = useState(false);
   const [connectsApp, setConnectsApp] = useState(false);
-  const [url, setUrl] = useState(() => `${githubWebBase()}/`);
+  const [typedUrl, setUrl] = useState<string | null>(null);
+  /** Another host may be connected while the dialog is open. */
+  const urlStart = `${githubWebBase()}/`;
+  const url = typedUrl ?? urlStart;
   const [branch, setBranch] = useState("");
   const [shallow, setShallow] = useState(false);
   /** What is being cloned or opened. */
@@ -49,7 +52,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
     }
   };
   const options = authed ? { branch: branch.trim() || undefined, depth: shallow ? 1 : undefined } : {};
-  const isUrlReady = url.trim() !== "" && url.trim() !== `${githubWebBase()}/`;
+  const isUrlReady = url.trim() !== "" && url.trim() !== urlStart;
   const cloneUrl = () => isUrlReady && attempt(url, () => cloneFromUrl(url.trim(), options));
   const openLocal = () =>
     attempt(LOCAL_FOLDER, async () => {
@@ -145,7 +148,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
             <TextField
               label="Repository URL (https or ssh)"
               autoFocus
-              placeholder={`${githubWebBase()}/owner/repo`}
+              placeholder={`${urlStart}owner/repo`}
               hint="You'll be asked to choose a destination folder to clone into."
               disabled={isBusy}
               value={url}

@@ -75,6 +75,8 @@ it("verifies a pasted token, without a shell too, and sends it to its own host o
   await expect(github.signInWithToken("  ")).rejects.toThrow("Paste a Personal Access Token to continue.");
   expect(fake.requests).toEqual([]);
   await expect(github.signInWithToken("bad")).rejects.toThrow("GitHub rejected the token: Bad credentials");
+  await expect(github.signInWithToken("good", "127.0.0.1:9")).rejects.toThrow();
+  expect(github.getGitHubHost()).toBe(fake.host);
   expect(await github.signInWithToken(" good ", fake.url)).toBe("ada");
   expect(await github.getGitHubToken()).toBe("good");
   expect(await github.gitTokenPrefix()).toContain(`http.${fake.url}/.extraheader`);

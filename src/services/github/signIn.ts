@@ -2,7 +2,7 @@
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { wait } from "../../lib/wait.ts";
 import { storeGitHubToken } from "./connection.ts";
-import { githubApiBase, githubWebBase, setGitHubHost } from "./host.ts";
+import { getGitHubHost, githubApiBase, githubWebBase, setGitHubHost } from "./host.ts";
 import { githubGet, githubPost, parseJsonOrNull } from "./transport.ts";
 
 /** Message of the error that says that the GitHub App has this way of signing in switched off. */
@@ -82,17 +82,27 @@ export async function signInWithDeviceFlow(
 export async function signInWithToken(token: string, host?: string | null): Promise<string> {
   const trimmed = token.trim();
   if (!trimmed) throw new Error("Paste a Personal Access Token to continue.");
+  const hostBefore = getGitHubHost();
   if (host != null) setGitHubHost(host);
-  const user = await fetchGitHubUser(trimmed);
-  if (!user?.login) {
-    throw new Error(
-      user?.message
-        ? `GitHub rejected the token: ${user.message}`
-        : "The token was rejected by GitHub. Check the value and required scopes (repo, read:org, read:user).",
-    );
+  try {
+    const login = await requireLogin(trimmed);
+    await storeGitHubToken(trimmed, login, { personal: true });
+    return login;
+  } catch (error) {
+    // A mistyped host must not stay: whoever then connects in another way would ask there.
+    setGitHubHost(hostBefore);
+    throw error;
   }
-  await storeGitHubToken(trimmed, user.login, { personal: true });
-  return user.login;
+}
+
+async function requireLogin(token: string): Promise<string> {
+  const user = await fetchGitHubUser(token);
+  if (user?.login) return user.login;
+  throw new Error(
+    user?.message
+      ? `GitHub rejected the token: ${user.message}`
+      : "The token was rejected by GitHub. Check the value and required scopes (repo, read:org, read:user).",
+  );
 }
 
 /** A refused token gives a `message` instead of a `login`. */

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
+import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import {
   createRepository,
   git,
@@ -12,7 +13,7 @@ import {
   writeFiles,
 } from "../../services/testing/localService.ts";
 import type { AgentSession } from "../types.ts";
-import { createClearUp } from "./clearUp.ts";
+import { bringBackWorktree, createClearUp } from "./clearUp.ts";
 
 let workspace: TestWorkspace;
 beforeAll(async () => {
@@ -41,6 +42,39 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   await clearUp([one]);
   expect(readFileSync(path.join(worktree, "new.txt"), "utf8")).toBe("agent\n");
   expect(git(worktree, "status", "--short")).toBe(" M a.txt\n?? new.txt\n");
+});
+
+it("keeps to the number of worktrees, but never takes work or a busy agent's folder", async () => {
+  const root = createRepository(workspace, "crowded", { "a.txt": "a\n" });
+  const names = ["changed", "detached", "busy", "done", "newer", "newest"];
+  for (const [age, name] of names.entries()) {
+    await createAgentWorktree(name, "HEAD", root);
+    const date = new Date(Date.now() - (names.length - age) * 3_600_000);
+    utimesSync(path.join(root, ".tarnwick/worktrees", name, ".git"), date, date);
+  }
+  const placeOf = (name: string) => path.join(root, ".tarnwick/worktrees", name);
+  writeFiles(placeOf("changed"), { "new.txt": "work\n" });
+  for (const name of ["detached", "done"]) {
+    if (name === "detached") git(placeOf(name), "checkout", "-q", "--detach");
+    git(placeOf(name), "commit", "-q", "--allow-empty", "-m", "work");
+  }
+  const sessions = names.map((name) => ({
+    id: name,
+    worktree: placeOf(name),
+    workspaceRoot: root,
+    status: name === "busy" ? "running" : "completed",
+    events: [],
+  })) as unknown as AgentSession[];
+  saveSettings({ ...DEFAULT_SETTINGS, maxWorktrees: 1 });
+  const clearUp = createClearUp(sessions);
+  await clearUp(sessions);
+  expect(names.filter((name) => existsSync(placeOf(name)))).toEqual(["changed", "detached", "busy"]);
+  expect(git(root, "log", "-1", "--format=%s", "agent/done")).toBe("work\n");
+
+  // Its thread goes on where it was.
+  const done = sessions.find(({ id }) => id === "done") as AgentSession;
+  await bringBackWorktree(done);
+  expect(git(placeOf("done"), "log", "-1", "--format=%s")).toBe("work\n");
 });
 
 it("deletes a session's snapshots with it, and old ones of all", async () => {

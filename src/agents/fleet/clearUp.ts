@@ -2,7 +2,9 @@
 
 import { isAgentWorktree } from "../../lib/agentWorktrees.ts";
 import { deleteCheckpoints } from "../../services/git/checkpoints.ts";
+import { pruneAgentWorktrees } from "../../services/git/worktreeLimits.ts";
 import { shelveWorktree, unshelveWorktree } from "../../services/git/worktrees.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -19,6 +21,8 @@ export function createClearUp(
   let before = initial;
   let used = worktreesOf(initial);
   const tidied = new Set<string>();
+  /** Folders at the start, then each session that begins in a worktree of its own. */
+  const limited = new Set<string>();
   /** In order: a session that is archived and at once taken back must have its folder in the end. */
   let work: Promise<void> = Promise.resolve();
   const add = (step: () => Promise<unknown>) => {
@@ -44,10 +48,27 @@ export function createClearUp(
       for (const kind of ["agent-", "before-restore-"])
         add(() => deleteCheckpoints(kind, SNAPSHOT_DAYS, workspaceRoot));
     }
+    for (const { id, worktree, workspaceRoot = "", status } of sessions) {
+      const occasion = status === "starting" ? id : workspaceRoot;
+      if (!worktree || !isLocal(workspaceRoot) || limited.has(occasion)) continue;
+      limited.add(occasion);
+      const busy = () => new Set(worktreesOf(before.filter(isBusy)).keys());
+      add(() => pruneAgentWorktrees(workspaceRoot, busy()));
+    }
     before = sessions;
     used = using;
     return work;
   };
+}
+
+/** The folder of a session may have made way for newer ones. Whoever looks at it or goes on with it gets it back. */
+export async function bringBackWorktree({
+  worktree,
+  workspaceRoot,
+}: Pick<AgentSession, "worktree" | "workspaceRoot">): Promise<void> {
+  if (!worktree || !workspaceRoot || !isAgentWorktree(worktree)) return;
+  const { output } = await unshelveWorktree(worktree, workspaceRoot);
+  if (output) notifyWorkspaceChanged();
 }
 
 const isLocal = (root: string) => root.startsWith("/");

@@ -9,6 +9,7 @@ import { loadPermissionRules } from "../permissions/rules.ts";
 import { newAgentId, titleFromGoal } from "../session/record.ts";
 import type { AgentLaunchOptions, AgentSession } from "../types.ts";
 import { checkpointTurn } from "./checkpoints.ts";
+import { bringBackWorktree } from "./clearUp.ts";
 import {
   buildResumePrompt,
   isSessionGoneError,
@@ -103,6 +104,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       followUps: [...(session.followUps ?? []), prompt],
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
+    await bringBackWorktree(before);
     await recordFiles(id, root, number);
     await runs.start(id, turn);
   };

@@ -1,4 +1,5 @@
-import { memo, useMemo } from "react";
+import { memo, useEffect, useMemo } from "react";
+import { bringBackWorktree } from "../../agents/fleet/clearUp.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { showError, showToast } from "../../app/notices/notices.ts";
@@ -81,6 +82,10 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       onExport: () => run(exportAndShow(now(), latest.current.tools)),
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);
+  const { worktree, workspaceRoot, archived } = session;
+  useEffect(() => {
+    if (!archived) bringBackWorktree({ worktree, workspaceRoot }).catch(showError);
+  }, [worktree, workspaceRoot, archived]);
   return (
     <AgentThreadView
       agent={session}

@@ -14,7 +14,12 @@ import {
   rootDisplayName,
 } from "../services/repos/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
-import { getWorkspaceModel, onWorkspaceModelChanged, restoreWorkspace } from "../services/workspace/index.ts";
+import {
+  followOpenFolders,
+  getWorkspaceModel,
+  onWorkspaceModelChanged,
+  restoreWorkspace,
+} from "../services/workspace/index.ts";
 import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
@@ -58,6 +63,7 @@ export function IdeRoot() {
   useEffect(followOrgMcpPolicy, []);
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
+  useEffect(followOpenFolders, []);
   useEffect(() => {
     reopenLastRepo();
     restoreWorkspace().catch(showError);

@@ -12,6 +12,7 @@ import {
 import { RequestError } from "../requestError.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
+import { watchFolder } from "../workspace/folderWatch.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
@@ -99,6 +100,34 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     const { root = "", path = "" } = context.req.query();
     return context.json(await listFolder(roots.resolvePath(root, path), path));
   });
+
+  // A message says that something in the folder has changed.
+  routes.get(
+    "/watch",
+    upgradeWebSocket((context) => {
+      let stop = () => {};
+      let hasLeft = false;
+      const leave = () => {
+        hasLeft = true;
+        stop();
+      };
+      return {
+        async onOpen(_, socket) {
+          try {
+            const folder = roots.resolve(context.req.query("root") ?? "");
+            stop = await watchFolder(folder, () => socket.send("changed"));
+            if (hasLeft) stop();
+            // What happened before isn't known.
+            else socket.send("changed");
+          } catch (error) {
+            socket.close(1011, String((error as Error).message).slice(0, 100));
+          }
+        },
+        onClose: leave,
+        onError: leave,
+      };
+    }),
+  );
 
   routes.get("/file", async (context) => {
     const { root = "", path = "" } = context.req.query();

@@ -1,6 +1,7 @@
 /** Client of the local service: agent sessions, memory, and everything done in a folder. */
 export * from "./baseUrl.ts";
 export * from "./commands.ts";
+export * from "./folderWatch.ts";
 export * from "./memory.ts";
 export * from "./sessions.ts";
 export * from "./workspace.ts";

@@ -4,6 +4,9 @@ import { writeStorage } from "../localStore.ts";
 const CHANGED_KEY = "tarnwick.workspace.changed";
 const listeners = createListeners();
 
+/** For a change that the other windows learn of by themselves. */
+export const tellChangeHere = (): void => listeners.notify();
+
 /** Tells every view, in this window and the others, that files may have changed. */
 export function notifyWorkspaceChanged(): void {
   listeners.notify();

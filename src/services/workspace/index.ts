@@ -3,6 +3,7 @@ export { languageForPath } from "../../lib/languageIds.ts";
 export * from "./changes.ts";
 export * from "./files.ts";
 export * from "./folders.ts";
+export * from "./followFolders.ts";
 export {
   getWorkspaceFolders,
   getWorkspaceModel,

@@ -39,6 +39,8 @@ export const findDocumentOfModel = async (uri: string): Promise<TextDocument | u
 export async function textsOf<T extends FilePlace>(files: readonly T[]): Promise<(T & SourceFile)[]> {
   const read = async (file: T) => {
     const open = await documents.get(keyOf(file))?.catch(() => undefined);
+    // A file that isn't in view may have changed since it was.
+    await open?.checkDisk();
     const content =
       open?.text ?? findUnsavedText(file)?.text ?? (await readFile(file.path, file.root)).content;
     return { ...file, content };

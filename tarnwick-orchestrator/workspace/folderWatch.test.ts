@@ -1,0 +1,77 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import WebSocket from "ws";
+import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+
+let folders: TestFolders;
+let client: TestClient;
+let stop: () => Promise<void>;
+
+beforeAll(async () => {
+  folders = testFolders();
+  ({ client, stop } = await startTestService(folders));
+});
+afterAll(async () => {
+  await stop();
+  folders.remove();
+});
+
+/** Well above the time in which a change is reported on a quiet computer. */
+const QUIET_MS = 700;
+
+/** Waits until the folder is watched and its news so far have come. */
+async function watch(root: string) {
+  await client.send("/v1/workspace/roots", { root });
+  const address = `${client.base.replace("http", "ws")}/v1/workspace/watch?root=${encodeURIComponent(root)}`;
+  const socket = new WebSocket(address);
+  let count = 0;
+  socket.on("message", () => count++);
+  await vi.waitFor(() => expect(count).toBeGreaterThan(0), 20_000);
+  return {
+    /** Whether something is told of the change. */
+    async hears(change: () => void, patience = 20_000) {
+      await delay(QUIET_MS);
+      count = 0;
+      change();
+      const deadline = Date.now() + patience;
+      while (count === 0 && Date.now() < deadline) await delay(20);
+      return count > 0;
+    },
+    close: () => socket.close(),
+  };
+}
+
+test("whoever watches a folder hears of changes in files and of commits, not of installed packages", async () => {
+  const root = path.join(folders.base, "project");
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: root });
+  mkdirSync(path.join(root, "src/deep"), { recursive: true });
+  mkdirSync(path.join(root, "node_modules/x"), { recursive: true });
+  git("init", "-q");
+  const watched = await watch(root);
+  const write = (name: string) => () => writeFileSync(path.join(root, name), String(Math.random()));
+  expect(await watched.hears(write("src/deep/a.ts"))).toBe(true);
+  expect(await watched.hears(write("src/deep/a.ts"))).toBe(true);
+  expect(await watched.hears(write("node_modules/x/index.js"), QUIET_MS)).toBe(false);
+  git("add", "src");
+  expect(await watched.hears(() => git("commit", "-qm", "One"))).toBe(true);
+  watched.close();
+
+  // The records of a further work tree lie in the first one.
+  const second = path.join(folders.base, "second");
+  git("worktree", "add", "-q", second);
+  const other = await watch(second);
+  expect(await other.hears(() => execFileSync("git", ["checkout", "-q", "--detach"], { cwd: second }))).toBe(
+    true,
+  );
+  other.close();
+}, 90_000);
+
+test("a folder that isn't open can't be watched", async () => {
+  const socket = new WebSocket(`${client.base.replace("http", "ws")}/v1/workspace/watch?root=/usr`);
+  const code = await new Promise((resolve) => socket.on("close", resolve));
+  expect(code).toBe(1011);
+});

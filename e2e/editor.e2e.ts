@@ -76,6 +76,18 @@ it("opens a file by some letters, and saves what is typed", async () => {
   await soon(tabs).toEqual(["lamp.ts", "README.md*"]);
 });
 
+it("follows what other programs do in the folder", async () => {
+  const shown = (selector: string) => app.page.$$eval(selector, (all) => all.map((one) => one.textContent));
+  const readme = path.join(project, "README.md");
+  await writeFile(readme, "# Harbour\n");
+  await writeFile(path.join(project, "new.txt"), "");
+  await soon(async () => (await shown(".epane .view-lines")).join()).toContain("Harbour");
+  await soon(() => shown(".fx-row")).toEqual(expect.arrayContaining(["README.mdM", "new.txtU"]));
+  await rm(path.join(project, "new.txt"));
+  git("checkout", "-q", "README.md");
+  await soon(() => shown(".fx-row")).toEqual(["src", "README.md"]);
+});
+
 it("finds a text in all files, and goes there", async () => {
   await keys("Control", "Shift", "f");
   await app.page.waitForSelector(".search-query input:focus");

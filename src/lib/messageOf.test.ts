@@ -7,6 +7,7 @@ it.each([
     "No such recipient",
   ],
   [new Error("Error: kept"), "Error: kept"],
+  [new TypeError("Failed to fetch"), "No answer came. Check the network connection, then try again."],
   ["a text", "a text"],
   [undefined, "undefined"],
 ])("%s says %s", (error, text) => expect(messageOf(error)).toBe(text));

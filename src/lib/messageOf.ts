@@ -1,6 +1,11 @@
 /** The shell's bridge puts the name of the failed call before the shell's own words. */
 const CALL_PREFIX = /^Error invoking remote method '[^']*': (?:Error: )*/;
 
+/** All that a failed connection says. */
+const NO_CONNECTION = /^(?:Failed to fetch|fetch failed)$/;
+
 /** What a caught value says, as people may read it. */
 export const messageOf = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).replace(CALL_PREFIX, "");
+  (error instanceof Error ? error.message : String(error))
+    .replace(CALL_PREFIX, "")
+    .replace(NO_CONNECTION, "No answer came. Check the network connection, then try again.");

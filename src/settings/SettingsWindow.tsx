@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { IconButton } from "../app/controls/Button.tsx";
 import { Modal } from "../app/controls/Modal.tsx";
@@ -24,6 +24,8 @@ interface SettingsWindowProps {
 export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: SettingsWindowProps) {
   const navigate = useNavigate();
   const [search, setSearch] = useState("");
+  const side = useRef<HTMLDivElement>(null);
+  useSearchKeys(side);
   const isSearching = search.trim() !== "";
   const shown = SETTINGS_PAGES.find(({ id }) => id === page) ?? SETTINGS_PAGES[0];
   const actions: SettingsPageProps = {
@@ -41,7 +43,7 @@ export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: Se
   return (
     <Modal plain title="Settings" width="auto" className="settings-window" onClose={onClose}>
       <div className="settings-drag window-drag" aria-hidden="true" />
-      <div className="settings-side">
+      <div ref={side} className="settings-side">
         <button type="button" className="settings-entry settings-back" onClick={onClose}>
           <Icon name="arrow-left" size={15} />
           Back
@@ -100,6 +102,20 @@ export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: Se
       )}
     </Modal>
   );
+}
+
+/** The keys that search elsewhere in the window search here too. */
+function useSearchKeys(side: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const isSearch = (event.ctrlKey || event.metaKey) && /^[kf]$/i.test(event.key);
+      if (!isSearch || document.querySelectorAll('[aria-modal="true"]').length > 1) return;
+      event.preventDefault();
+      side.current?.querySelector("input")?.select();
+    };
+    window.addEventListener("keydown", onKey);
+    return () => window.removeEventListener("keydown", onKey);
+  }, [side]);
 }
 
 /** The rows themselves, ready to be changed; pages and sections without one hide by their style. */

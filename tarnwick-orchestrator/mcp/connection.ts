@@ -54,6 +54,14 @@ function isUnauthorized(error: unknown): boolean {
   return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
 }
 
+/** What the programs belong to that most servers are started with. */
+const BELONGS_TO: Record<string, string> = { npx: "Node.js", uvx: "uv", docker: "Docker" };
+
+function missingProgram(command: string): string {
+  const owner = BELONGS_TO[command];
+  return `The program ${command} can't be started: is it installed?${owner ? ` It comes with ${owner}.` : ""}`;
+}
+
 /** One running or remote server, as it is set up for one folder. */
 export class McpConnection {
   readonly #def: McpServerDef;
@@ -188,7 +196,8 @@ export class McpConnection {
   #fail(error: unknown): void {
     const isSignIn = isUnauthorized(error);
     this.state = isSignIn ? "needs_auth" : "failed";
-    const reason = messageOf(error);
+    const isMissing = (error as NodeJS.ErrnoException | null)?.syscall?.startsWith("spawn");
+    const reason = isMissing ? missingProgram(this.#def.command ?? "") : messageOf(error);
     this.error = isSignIn
       ? ""
       : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");

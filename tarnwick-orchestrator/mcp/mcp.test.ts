@@ -75,7 +75,10 @@ test("the files merge by precedence, and each server tells its state", async () 
     tool_remote: { test__greet: "greet", test__book: "book" },
     prompts: [{ name: "summary", arguments: [{ name: "topic", required: true }] }],
   });
-  expect(await settled("gone")).toMatchObject({ state: "failed", error: expect.stringContaining("ENOENT") });
+  expect(await settled("gone")).toMatchObject({
+    state: "failed",
+    error: "The program no-such-program can't be started: is it installed?",
+  });
   expect(await servers()).toMatchObject({
     secret: { state: "missing_secret", error: "The secret NOT_SET isn't set." },
     remote: { state: "failed", error: "a valid http(s) url is required for remote servers" },

@@ -1,6 +1,7 @@
 /** Where hooks are written down, and which of them are in force. */
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
+import { defaultConnectorLabel } from "../../services/mcp/brand.ts";
 import { onWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
@@ -27,6 +28,10 @@ export interface HookEntry {
   source: ConfigSource;
   path: string;
 }
+
+/** By the marketplace's item that it came with, else by its event. */
+export const hookName = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
+  def.id ? defaultConnectorLabel(def.id.replace(/^hook-/, "")) : event;
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);

@@ -42,9 +42,9 @@ export function McpToolList({ root, server, tools, onChanged }: McpToolListProps
   const turn = async (tool: string, on: boolean) => {
     setBusy(tool);
     try {
-      await setMcpToolEnabled(server.name, tool, on);
+      const def = await setMcpToolEnabled(server.name, tool, on);
       // The service asks about a changed definition anew; this change is the user's own.
-      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, server.def);
+      if (server.status?.state !== "disabled") await setMcpServerEnabled(server.name, true, root, def);
     } catch (error) {
       showError(error);
     }

@@ -4,7 +4,9 @@ import {
   getMcpTransport,
   listMcpServers,
   loadMergedMcpConfig,
+  MCP_CONFIG_PATHS,
   type McpServerDef,
+  removeMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
 import { confirmAction } from "../notices/notices.ts";
@@ -44,6 +46,18 @@ export const confirmCommand = (title: string, occasion: string, command: string)
     ),
     confirmLabel: "Install",
   });
+
+/** Answers false for a no. */
+export async function removeServer(name: string, root: string): Promise<boolean> {
+  const isSure = await confirmAction({
+    title: `Remove “${name}”?`,
+    message: `Its definition is deleted from ${MCP_CONFIG_PATHS.project}.`,
+    confirmLabel: "Remove",
+    danger: true,
+  });
+  if (isSure) await removeMcpServer(name, root);
+  return isSure;
+}
 
 /** Wherever a server is switched: one that came with the folder is shown first. Answers false for a no. */
 export async function switchMcpServer(name: string, on: boolean, root: string): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import {
   fetchMcpServers,
@@ -38,7 +39,7 @@ export function useMcpServers(): McpServers {
       fetchMcpServers(root).catch((error: Error) => error),
     ]);
     const known = statuses instanceof Error ? [] : statuses;
-    setProblem(statuses instanceof Error ? `The local service doesn't answer: ${statuses.message}` : "");
+    setProblem(statuses instanceof Error ? `The local service doesn't answer: ${messageOf(statuses)}` : "");
     setServers(
       Object.entries(mcpServers).map(([name, def]) => ({
         name,

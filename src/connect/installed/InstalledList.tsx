@@ -15,9 +15,9 @@ import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
-import type { McpServerState } from "../../lib/orchestratorApi.ts";
-import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
+import { getMcpTransport, MCP_CONFIG_PATHS } from "../../services/mcp/index.ts";
 import { canInstall } from "../install/folder.ts";
+import { ServerState } from "../server/ServerState.tsx";
 import {
   INSTALLED_EMPTY_TEXTS,
   INSTALLED_KIND_FILTERS,
@@ -152,15 +152,6 @@ function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
   );
 }
 
-const TONES: Record<McpServerState, string> = {
-  ready: "ok",
-  connecting: "busy",
-  needs_auth: "warning",
-  missing_secret: "warning",
-  failed: "bad",
-  disabled: "off",
-};
-
 function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers; onEdit(): void }) {
   const { name, def, source, status } = server;
   const [isBusy, setBusy] = useState(false);
@@ -178,11 +169,7 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
       detail={`${getMcpTransport(def)} · ${MCP_CONFIG_PATHS[source]}`}
       isOn={isOn}
     >
-      {status && (
-        <span className={`installed-state is-${TONES[status.state]}`} data-tip={mcpServerStateLabel(status)}>
-          <span>{mcpServerStateLabel(status)}</span>
-        </span>
-      )}
+      {status && <ServerState status={status} />}
       <Button
         variant="quiet"
         aria-label={`Edit ${name}`}

@@ -1,5 +1,5 @@
 /** What a folder and its user give to agents beside MCP servers. */
-import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
+import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import { loadProjectRules, loadSkills, MEMORIES_FILE, readMemoryNotes } from "../../agents/rules/index.ts";
 import { AGENTS_FOLDER, listNames, rootRulesFile } from "../install/folder.ts";
 
@@ -49,13 +49,15 @@ async function listInstructions(root: string): Promise<CustomizationItem[]> {
   ].map((item) => ({ kind: "instruction", id: item.path, ...item }));
 }
 
-function hookItem({ id, event, def, source, path }: HookEntry): CustomizationItem {
+function hookItem(hook: HookEntry): CustomizationItem {
+  const { id, event, def, source, path } = hook;
+  const name = hookName(hook);
   const isPrompt = def.type === "prompt" || (!def.command && Boolean(def.prompt));
   return {
     kind: "hook",
     id,
-    label: source === "user" ? `${event} (user)` : event,
-    detail: `${isPrompt ? "Prompt" : "Command"} · ${(isPrompt ? def.prompt : def.command) ?? ""}`,
+    label: source === "user" ? `${name} (user)` : name,
+    detail: `${name === event ? "" : `${event} · `}${isPrompt ? "Prompt" : "Command"} · ${(isPrompt ? def.prompt : def.command) ?? ""}`,
     ...pathIn(path),
   };
 }

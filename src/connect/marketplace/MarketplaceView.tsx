@@ -4,8 +4,10 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import type { McpServers } from "../../app/mcp/useMcpServers.ts";
+import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { MarketplaceFilter } from "../../conversation/thread/types.ts";
+import { addFoldersFromDialog } from "../../services/workspace/index.ts";
 import {
   type ListedItem,
   listMarketplaceItems,
@@ -13,6 +15,7 @@ import {
   refreshMarketplaceCatalog,
   subscribeMarketplace,
 } from "../catalog/marketplace.ts";
+import { canInstall } from "../install/folder.ts";
 import { refreshOrgMcpPolicy, subscribeOrgMcpPolicy } from "../policy/orgPolicy.ts";
 import { InstallButton, ItemBadges, ItemLogo } from "./ItemParts.tsx";
 import { KIND_LABELS } from "./kinds.ts";
@@ -65,7 +68,15 @@ export function MarketplaceView({ filter, mcp }: MarketplaceViewProps) {
     <>
       {installs.problem && (
         <p className="market-problem is-sticky" role="alert">
-          <Icon name="circle-alert" size={14} /> {installs.problem}
+          <Icon name="circle-alert" size={14} /> {installs.problem}{" "}
+          {!canInstall(installs.root) && (
+            <Button
+              icon="folder-open"
+              onClick={() => addFoldersFromDialog().then(installs.clearProblem, showError)}
+            >
+              Open Folder…
+            </Button>
+          )}
         </p>
       )}
       {item && <PluginDetail key={item.id} item={item} installs={installs} mcp={mcp} onBack={close} />}

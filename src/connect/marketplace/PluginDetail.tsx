@@ -9,6 +9,7 @@ import type { ListedItem } from "../catalog/marketplace.ts";
 import { hookOf, isInstalled } from "../install/install.ts";
 import { ServerConnection } from "../server/ServerConnection.tsx";
 import { ServerSecrets } from "../server/ServerSecrets.tsx";
+import { ServerState } from "../server/ServerState.tsx";
 import { BundleSkills } from "./BundleSkills.tsx";
 import { DetailSection } from "./DetailSection.tsx";
 import { InstallButton, ItemBadges, ItemLogo } from "./ItemParts.tsx";
@@ -51,6 +52,7 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
       </header>
       <p>{description}</p>
       {bundle && bundle.skills.length > 0 && <BundleSkills bundle={bundle} installs={installs} />}
+      {item.mcp && !bundle?.skills.length && <NoSkillsSection />}
       {item.mcp && (
         <ServerSection def={server?.def ?? item.mcp.def} name={item.mcp.name} server={server} mcp={mcp} />
       )}
@@ -72,6 +74,16 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
     </div>
   );
 }
+
+const NoSkillsSection = () => (
+  <DetailSection title="Skills" count={0}>
+    <p className="market-note">
+      This publisher doesn't ship skills — nothing is missing. A skill is written guidance about when to reach
+      for a server; without one the agent still gets every tool the server offers and decides from the tool
+      descriptions. You can write your own in <code>.tarnwick/skills</code>.
+    </p>
+  </DetailSection>
+);
 
 const authenticationOf = (def: McpServerDef): string => {
   if (mcpSecretNames(def).length > 0) return "API key";
@@ -109,7 +121,10 @@ function ServerSection({ name, def, server, mcp }: ServerSectionProps) {
   return (
     <DetailSection title="MCP Server">
       <div className="market-card-box">
-        <strong>{name}</strong>
+        <div className="market-server">
+          <strong>{name}</strong>
+          {status && <ServerState status={status} />}
+        </div>
         <code className="selectable">{def.url ?? [def.command, ...(def.args ?? [])].join(" ")}</code>
         {server && (
           <>

@@ -3,10 +3,9 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
-import { switchMcpServer } from "../../app/mcp/consent.tsx";
+import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
-import { confirmAction } from "../../app/notices/notices.ts";
 import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
@@ -15,9 +14,9 @@ import {
   mcpErrorText,
   mcpServerStateLabel,
   parseMcpServerDef,
-  removeMcpServer,
   saveMcpServer,
   setMcpServerEnabled,
+  takeOver,
   validateMcpServerDef,
 } from "../../services/mcp/index.ts";
 import { ServerConnection } from "./ServerConnection.tsx";
@@ -49,19 +48,10 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
     await attempt(() => switchMcpServer(name, on, root));
     setSwitching(false);
   };
-  const remove = async () => {
-    const isSure = await confirmAction({
-      title: `Remove “${name}”?`,
-      message: `Its definition is deleted from ${MCP_CONFIG_PATHS.project}.`,
-      confirmLabel: "Remove",
-      danger: true,
+  const remove = () =>
+    attempt(async () => {
+      if (await removeServer(name, root)) onBack();
     });
-    if (!isSure) return;
-    await attempt(async () => {
-      await removeMcpServer(name, root);
-      onBack();
-    });
-  };
   const tools = toolsOf(server);
   const off = def.disabledTools?.length ?? 0;
   const facts = [
@@ -142,9 +132,10 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
     setProblem("");
     setNote("");
     try {
-      const next = parseMcpServerDef(draft ?? stored);
-      const fault = validateMcpServerDef(next);
+      const written = parseMcpServerDef(draft ?? stored);
+      const fault = validateMcpServerDef(written);
       if (fault) throw new Error(fault);
+      const next = await takeOver(name, root, written);
       await saveMcpServer(name, next, root);
       // The service asks about a changed definition anew; this one is the user's own.
       if (status?.state !== "disabled") await setMcpServerEnabled(name, true, root, next);

@@ -2,14 +2,9 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { useMcpSignIn } from "../../app/mcp/useMcpSignIn.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
-import {
-  McpManualClientRequired,
-  setMcpServerEnabled,
-  signInToMcpServer,
-  signOutMcpServer,
-} from "../../services/mcp/index.ts";
-import { McpClientRegistrationForm } from "./McpClientRegistrationForm.tsx";
+import { setMcpServerEnabled, signOutMcpServer } from "../../services/mcp/index.ts";
 import "./server.css";
 
 interface ServerConnectionProps {
@@ -19,40 +14,34 @@ interface ServerConnectionProps {
   onChanged(): Promise<void>;
 }
 
-type Action = "sign-in" | "sign-out" | "reconnect" | "start";
+type Action = "sign-out" | "reconnect" | "start";
 
 /** Signs a server in and out and dials it again, whatever that takes. */
 export function ServerConnection({ server, root, onChanged }: ServerConnectionProps) {
   const { name, def, status } = server;
   const [busy, setBusy] = useState<Action | null>(null);
   const [problem, setProblem] = useState("");
-  const [manualClient, setManualClient] = useState<McpManualClientRequired | null>(null);
+  const signIn = useMcpSignIn(name, root, onChanged);
   const run = async (action: Action, work: () => Promise<unknown>) => {
+    signIn.stop();
     setBusy(action);
     setProblem("");
-    try {
-      await work();
-    } catch (error) {
-      if (error instanceof McpManualClientRequired) setManualClient(error);
-      else setProblem(messageOf(error));
-    }
+    await work().catch((error: unknown) => setProblem(messageOf(error)));
     await onChanged();
     setBusy(null);
   };
-  const signIn = () => {
-    setManualClient(null);
-    void run("sign-in", () => signInToMcpServer(name, root));
-  };
   const state = status?.state;
   const isConnecting = state === "connecting";
+  const shownProblem = problem || signIn.problem;
   return (
     <>
       <div className="server-actions">
         {state === "needs_auth" && (
-          <Button variant="primary" busy={busy === "sign-in"} disabled={busy !== null} onClick={signIn}>
-            {busy === "sign-in" ? "Waiting for browser…" : "Sign in"}
+          <Button variant="primary" busy={signIn.isWaiting} disabled={busy !== null} onClick={signIn.start}>
+            {signIn.isWaiting ? "Waiting for browser…" : "Sign in"}
           </Button>
         )}
+        {signIn.isWaiting && <Button onClick={signIn.stop}>Cancel</Button>}
         {state === "ready" && def.url && (
           <Button
             disabled={busy !== null}
@@ -79,20 +68,12 @@ export function ServerConnection({ server, root, onChanged }: ServerConnectionPr
           </Button>
         )}
       </div>
-      {problem && (
+      {shownProblem && (
         <p className="server-problem" role="alert">
-          {problem}
+          {shownProblem}
         </p>
       )}
-      {manualClient && (
-        <McpClientRegistrationForm
-          info={manualClient}
-          name={name}
-          root={root}
-          onCancel={() => setManualClient(null)}
-          onSaved={signIn}
-        />
-      )}
+      {signIn.details}
     </>
   );
 }

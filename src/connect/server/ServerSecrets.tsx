@@ -3,8 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import type { McpServerDef } from "../../services/mcp/index.ts";
-import { listSecretNames, saveSecret } from "./secrets.ts";
+import { listSecretNames, type McpServerDef, saveSecret } from "../../services/mcp/index.ts";
 
 interface ServerSecretsProps {
   def: McpServerDef;

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { loadMergedMcpConfig } from "./config.ts";
@@ -35,6 +35,34 @@ test("a switch on another file's server takes its definition over", async () => 
   writeFileSync(file(".cursor/mcp.json"), JSON.stringify({ mcpServers: { x: { url: "http://x", own: 1 } } }));
   await setMcpToolEnabled("x", "read", false);
   expect(saved().mcpServers.x).toEqual({ url: "http://x", own: 1, disabledTools: ["read"] });
+});
+
+test("keys of the user's own file don't come into the project's", async () => {
+  const stored = new Map<string, string>();
+  const mine = {
+    one: { command: "a", env: { API_KEY: "k1", REGION: "eu" } },
+    "x.y": { url: "http://x", headers: { Authorization: "Bearer k2" } },
+    "x-y": { url: "http://x", headers: { Authorization: "Bearer k3" } },
+  };
+  vi.stubGlobal("tarnwick", {
+    userFs: {
+      read: async (name: string) =>
+        name.startsWith(".tarnwick") ? JSON.stringify({ mcpServers: mine }) : null,
+    },
+    secrets: { set: async (name: string, value: string) => Boolean(stored.set(name, value)) },
+  });
+  for (const name of Object.keys(mine)) await setMcpToolEnabled(name, "write", false);
+  vi.unstubAllGlobals();
+  expect(saved().mcpServers.one.env).toEqual({
+    API_KEY: expect.stringContaining("{secret:MCP_ONE_API_KEY}"),
+    REGION: "eu",
+  });
+  expect(readFileSync(file(".tarnwick/mcp.json"), "utf8")).not.toMatch(/k\d/);
+  expect(Object.fromEntries(stored)).toEqual({
+    MCP_ONE_API_KEY: "k1",
+    MCP_X_Y_AUTHORIZATION: "Bearer k2",
+    MCP_X_Y_AUTHORIZATION_2: "Bearer k3",
+  });
 });
 
 test("what the user wrote by hand stays around a change", async () => {

@@ -5,6 +5,7 @@ import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getMcpTransport, loadMergedMcpConfig, type McpServerDef } from "./config.ts";
+import { withoutWrittenSecrets } from "./secrets.ts";
 
 export const PROJECT_MCP_CONFIG = ".tarnwick/mcp.json";
 
@@ -104,12 +105,25 @@ export const removeMcpServer = (name: string, root?: string): Promise<void> =>
     return removed ? others : servers;
   }, root);
 
-/** `tool` by the server's own name for it. A server of another file is taken over into this one. */
-export const setMcpToolEnabled = (server: string, tool: string, on: boolean): Promise<void> =>
-  changeServers(async (servers) => {
-    const present = servers[server] ?? (await loadMergedMcpConfig()).mcpServers[server];
-    const { disabledTools = [], ...def } = present ?? {};
+/**
+ * `tool` by the server's own name for it. A server of another file is taken over into this one. Answers the
+ * definition that now stands there.
+ */
+export async function setMcpToolEnabled(server: string, tool: string, on: boolean): Promise<McpServerDef> {
+  let changed: McpServerDef = {};
+  await changeServers(async (servers) => {
+    const { disabledTools = [], ...def } = servers[server] ?? (await takeOver(server));
     const off = disabledTools.filter((name) => name !== tool);
     if (!on) off.push(tool);
-    return { ...servers, [server]: off.length > 0 ? { ...def, disabledTools: off } : def };
+    changed = off.length > 0 ? { ...def, disabledTools: off } : def;
+    return { ...servers, [server]: changed };
   });
+  return changed;
+}
+
+/** A server's definition as it may stand in the project's file, wherever it stands now. */
+export async function takeOver(server: string, root?: string, edited?: McpServerDef): Promise<McpServerDef> {
+  const { mcpServers, sources } = await loadMergedMcpConfig(root);
+  const def = edited ?? mcpServers[server] ?? {};
+  return sources[server]?.startsWith("user") ? withoutWrittenSecrets(server, def, root) : def;
+}

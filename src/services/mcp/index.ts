@@ -4,6 +4,7 @@ export * from "./brand.ts";
 export * from "./config.ts";
 export * from "./editConfig.ts";
 export * from "./references.ts";
+export * from "./secrets.ts";
 export * from "./serverTexts.ts";
 export * from "./signIn.ts";
 export * from "./toolNames.ts";

@@ -3,17 +3,12 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
-import { switchMcpServer } from "../../app/mcp/consent.tsx";
+import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { useMcpSignIn } from "../../app/mcp/useMcpSignIn.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
-import {
-  getMcpTransport,
-  MCP_CONFIG_PATHS,
-  mcpServerStateLabel,
-  removeMcpServer,
-  signInToMcpServer,
-} from "../../services/mcp/index.ts";
+import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
 import "./mcpServers.css";
 
 interface McpServerRowProps {
@@ -27,8 +22,10 @@ interface McpServerRowProps {
 
 export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpServerRowProps) {
   const { name, def, source, status } = server;
-  const [busy, setBusy] = useState<"switch" | "sign-in" | "remove" | null>(null);
+  const [busy, setBusy] = useState<"switch" | "remove" | null>(null);
   const [problem, setProblem] = useState("");
+  const signIn = useMcpSignIn(name, root, onChanged);
+  const shownProblem = problem || signIn.problem;
   const run = async (what: NonNullable<typeof busy>, work: () => Promise<unknown>) => {
     setBusy(what);
     setProblem("");
@@ -60,9 +57,9 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
         description={
           <>
             {facts.filter(Boolean).join(" · ")}
-            {problem && (
+            {shownProblem && (
               <span className="set-problem" role="alert">
-                {problem}
+                {shownProblem}
               </span>
             )}
           </>
@@ -76,11 +73,13 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
             </Button>
           )}
           {status?.state === "needs_auth" && (
-            <Button
-              busy={busy === "sign-in"}
-              onClick={() => void run("sign-in", () => signInToMcpServer(name, root))}
-            >
-              {busy === "sign-in" ? "Waiting…" : "Sign in"}
+            <Button busy={signIn.isWaiting} onClick={signIn.start}>
+              {signIn.isWaiting ? "Waiting…" : "Sign in"}
+            </Button>
+          )}
+          {signIn.isWaiting && (
+            <Button variant="quiet" onClick={signIn.stop}>
+              Cancel
             </Button>
           )}
           {source === "project" && (
@@ -88,7 +87,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
               variant="quiet"
               aria-label={`Remove ${name}`}
               disabled={busy !== null}
-              onClick={() => void run("remove", () => removeMcpServer(name))}
+              onClick={() => void run("remove", () => removeServer(name, root))}
             >
               Remove
             </Button>
@@ -101,6 +100,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
           />
         </div>
       </SettingsRow>
+      {signIn.details}
       {isOpen && <McpToolList root={root} server={server} tools={tools} onChanged={onChanged} />}
     </>
   );

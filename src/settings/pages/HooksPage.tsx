@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
-import { enumerateHooks, type HookEntry } from "../../agents/hooks/hooksFile.ts";
+import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
   SettingsRow,
@@ -49,14 +49,15 @@ export function HooksPage() {
   );
 }
 
-function HookRow({ hook: { id, event, def, source }, root }: { hook: HookEntry; root: string }) {
+function HookRow({ hook, root }: { hook: HookEntry; root: string }) {
+  const { id, event, def, source } = hook;
   const place = source === "project" ? root : undefined;
   const [isOn, setOn] = useState(isCustomizationEnabled({ kind: "hook", id }, place));
   const isPrompt = def.type === "prompt" || (def.prompt !== undefined && !def.command);
-  const kind = `${isPrompt ? "prompt" : "command"}${source === "user" ? " · user" : ""}`;
+  const kind = `${def.id ? `${event} · ` : ""}${isPrompt ? "prompt" : "command"}${source === "user" ? " · user" : ""}`;
   return (
     <SettingsToggleRow
-      label={event}
+      label={hookName(hook)}
       description={
         <>
           {kind} · <code>{(isPrompt ? def.prompt : def.command) ?? ""}</code>

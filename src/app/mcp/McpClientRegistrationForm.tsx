@@ -1,15 +1,17 @@
 import { useState } from "react";
-import { Button } from "../../app/controls/Button.tsx";
-import { CopyButton } from "../../app/controls/CopyButton.tsx";
-import { TextField } from "../../app/controls/TextField.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
   loadMergedMcpConfig,
   type McpManualClientRequired,
   saveMcpServer,
   setMcpServerEnabled,
+  storeClientSecret,
+  takeOver,
 } from "../../services/mcp/index.ts";
-import { mcpClientSecretName, saveSecret } from "./secrets.ts";
+import { Button } from "../controls/Button.tsx";
+import { CopyButton } from "../controls/CopyButton.tsx";
+import { TextField } from "../controls/TextField.tsx";
+import "./mcpClientForm.css";
 
 interface McpClientRegistrationFormProps {
   info: McpManualClientRequired;
@@ -26,16 +28,14 @@ async function saveClient(
   clientSecret: string,
 ): Promise<void> {
   if (!clientId) throw new Error("enter the client ID from the provider");
-  const def = (await loadMergedMcpConfig(root)).mcpServers[name];
-  if (!def) throw new Error("this server is no longer in the configuration");
-  const secretName = mcpClientSecretName(name);
-  if (clientSecret) await saveSecret(secretName, clientSecret);
+  if (!(name in (await loadMergedMcpConfig(root)).mcpServers))
+    throw new Error("this server is no longer in the configuration");
   const auth = {
     CLIENT_ID: clientId,
     ...(info.scopes.length > 0 && { scopes: info.scopes }),
-    ...(clientSecret && { CLIENT_SECRET: `$\{secret:${secretName}}` }),
+    ...(clientSecret && { CLIENT_SECRET: await storeClientSecret(name, clientSecret, root) }),
   };
-  const next = { ...def, auth };
+  const next = { ...(await takeOver(name, root)), auth };
   await saveMcpServer(name, next, root);
   await setMcpServerEnabled(name, true, root, next);
 }
@@ -60,7 +60,7 @@ export function McpClientRegistrationForm(props: McpClientRegistrationFormProps)
   };
   return (
     <form
-      className="server-client"
+      className="mcp-client"
       onSubmit={(event) => {
         event.preventDefault();
         void save();
@@ -71,8 +71,8 @@ export function McpClientRegistrationForm(props: McpClientRegistrationFormProps)
         needs a client ID you make yourself. Register an OAuth app with the provider using the redirect URI
         below, then paste what it gives you back here.
       </p>
-      <div className="server-label">Redirect URI to register</div>
-      <div className="server-redirect">
+      <div className="mcp-client-label">Redirect URI to register</div>
+      <div className="mcp-client-redirect">
         <code className="selectable">{info.redirectUri}</code>
         <CopyButton className="btn is-secondary" text={info.redirectUri} />
       </div>
@@ -92,13 +92,13 @@ export function McpClientRegistrationForm(props: McpClientRegistrationFormProps)
         error={problem}
         onChange={(event) => setClientSecret(event.target.value)}
       />
-      <div className="server-actions">
+      <div className="mcp-client-foot">
         <Button type="submit" variant="primary" busy={isBusy} disabled={!clientId.trim()}>
           {isBusy ? "Saving…" : "Save and sign in"}
         </Button>
         <Button onClick={onCancel}>Cancel</Button>
       </div>
-      {info.detail && <p className="server-note">{info.detail}</p>}
+      {info.detail && <p className="mcp-client-note">{info.detail}</p>}
     </form>
   );
 }

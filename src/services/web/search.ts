@@ -1,6 +1,7 @@
 /** Searches the web through a results page made for plain browsers. */
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { fetchUrlText } from "./pages.ts";
+import { parseHtml } from "./parseHtml.ts";
 
 export interface WebSearchResult {
   title: string;
@@ -32,10 +33,8 @@ function readResult(element: Element): WebSearchResult | null {
 export async function searchWeb(query: string, max = 5): Promise<WebSearchResult[]> {
   try {
     const html = await fetchUrlText(`${buildSettings.webSearchUrl}?q=${encodeURIComponent(query)}`);
-    const elements = new DOMParser()
-      .parseFromString(html, "text/html")
-      .querySelectorAll(".result, .web-result");
-    return [...elements]
+    const elements = parseHtml(html)?.querySelectorAll(".result, .web-result");
+    return [...(elements ?? [])]
       .map(readResult)
       .filter((result) => result !== null)
       .slice(0, max);

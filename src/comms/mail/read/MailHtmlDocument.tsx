@@ -3,27 +3,46 @@
  * its own choosing; the frame allows none either, and the document's policy loads nothing from elsewhere.
  */
 import DOMPurify from "dompurify";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
+import { parseHtml } from "../../../services/web/parseHtml.ts";
 
 interface MailHtmlDocumentProps {
   html: string;
-  remoteImages: boolean;
+  /** Shown instead of a document that is too intricate. */
+  text: string;
 }
 
-export function MailHtmlDocument({ html, remoteImages }: MailHtmlDocumentProps) {
-  const page = useMemo(() => framedDocument(html, remoteImages), [html, remoteImages]);
+export function MailHtmlDocument({ html, text }: MailHtmlDocumentProps) {
+  const [remoteImages, setRemoteImages] = useState(false);
+  const clean = useMemo(() => cleanDocument(html), [html]);
+  const page = useMemo(() => clean && framedDocument(clean, remoteImages), [clean, remoteImages]);
+  if (!clean || !page) {
+    return (
+      <>
+        <p className="mail-blocked">This message is too intricate to be shown with its formatting.</p>
+        <pre className="mail-plain selectable">{text}</pre>
+      </>
+    );
+  }
   return (
-    <iframe
-      className="mail-frame theme-light"
-      title="Message body"
-      sandbox="allow-popups allow-popups-to-escape-sandbox"
-      srcDoc={page}
-    />
+    <>
+      {!remoteImages && hasRemoteImages(clean) && (
+        <p className="mail-blocked">
+          Remote images are blocked so the sender can't see when you open this.{" "}
+          <button type="button" onClick={() => setRemoteImages(true)}>
+            Show images
+          </button>
+        </p>
+      )}
+      <iframe
+        className="mail-frame theme-light"
+        title="Message body"
+        sandbox="allow-popups allow-popups-to-escape-sandbox"
+        srcDoc={page}
+      />
+    </>
   );
 }
-
-export const hasRemoteImages = (html: string): boolean =>
-  /<img(?=[\s/])[^>]*?[\s"'/]src\s*=\s*["']?\s*https?:/i.test(html);
 
 const FORM_TAGS = ["form", "input", "button", "select", "option", "textarea", "fieldset"];
 
@@ -33,11 +52,20 @@ const STYLE = `
   table { max-width: 100% }
   img { max-width: 100%; object-fit: contain }`;
 
-export function framedDocument(html: string, remoteImages: boolean): string {
-  const clean = DOMPurify.sanitize(html, { WHOLE_DOCUMENT: true, FORBID_TAGS: FORM_TAGS });
-  // A document without a window: it loads nothing while it is worked on.
-  const page = new DOMParser().parseFromString(clean, "text/html");
-  for (const link of page.querySelectorAll("a, area")) openOutside(link);
+export function cleanDocument(html: string): Document | null {
+  const given = parseHtml(html);
+  if (!given) return null;
+  const clean = DOMPurify.sanitize(given.documentElement, { WHOLE_DOCUMENT: true, FORBID_TAGS: FORM_TAGS });
+  const page = parseHtml(clean);
+  for (const link of page?.querySelectorAll("a, area") ?? []) openOutside(link);
+  return page;
+}
+
+export const hasRemoteImages = (clean: Document): boolean =>
+  [...clean.images].some((image) => /^\s*https?:/i.test(image.getAttribute("src") ?? ""));
+
+export function framedDocument(clean: Document, remoteImages: boolean): string {
+  const page = clean.cloneNode(true) as Document;
   const policy = `default-src 'none'; img-src data: cid:${remoteImages ? " https:" : ""}; style-src 'unsafe-inline'; font-src data:`;
   page.head.insertAdjacentHTML(
     "afterbegin",

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
@@ -7,7 +6,7 @@ import { formatDateTime } from "../../../lib/format/time.ts";
 import type { ReplyKind } from "../compose/reply.ts";
 import { MailForwardActions } from "../forward/MailForwardActions.tsx";
 import { addressDisplayName, formatAddressList } from "../texts.ts";
-import { hasRemoteImages, MailHtmlDocument } from "./MailHtmlDocument.tsx";
+import { MailHtmlDocument } from "./MailHtmlDocument.tsx";
 import "./mailReader.css";
 
 interface MailReaderProps {
@@ -63,7 +62,11 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
         />
       </div>
       <MailForwardActions message={message} address={address} onNote={actions.onNote} />
-      {html ? <HtmlBody html={html} /> : <pre className="mail-plain selectable">{text}</pre>}
+      {html ? (
+        <MailHtmlDocument html={html} text={text} />
+      ) : (
+        <pre className="mail-plain selectable">{text}</pre>
+      )}
       {attachments.length > 0 && (
         <ul className="mail-attachments" aria-label="Attachments">
           {attachments.map(({ filename, size }, index) => (
@@ -77,22 +80,5 @@ export function MailReader({ message, starred, address, ...actions }: MailReader
         </ul>
       )}
     </article>
-  );
-}
-
-function HtmlBody({ html }: { html: string }) {
-  const [remoteImages, setRemoteImages] = useState(false);
-  return (
-    <>
-      {!remoteImages && hasRemoteImages(html) && (
-        <p className="mail-blocked">
-          Remote images are blocked so the sender can't see when you open this.{" "}
-          <button type="button" onClick={() => setRemoteImages(true)}>
-            Show images
-          </button>
-        </p>
-      )}
-      <MailHtmlDocument html={html} remoteImages={remoteImages} />
-    </>
   );
 }

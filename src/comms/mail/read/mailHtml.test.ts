@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { expect, it } from "vitest";
-import { framedDocument, hasRemoteImages } from "./MailHtmlDocument.tsx";
+import { cleanDocument, framedDocument, hasRemoteImages } from "./MailHtmlDocument.tsx";
 
+const clean = (html: string) => cleanDocument(html) as Document;
 const bodyOf = (html: string) =>
-  new DOMParser().parseFromString(framedDocument(html, false), "text/html").body.innerHTML.trim();
+  new DOMParser().parseFromString(framedDocument(clean(html), false), "text/html").body.innerHTML.trim();
 
 it.each([
   ["<p onclick='x()'>Hi<script>x()</script></p>", "<p>Hi</p>"],
@@ -19,9 +20,9 @@ it.each([
 
 it("keeps the look of a newsletter, and nothing else of its head", () => {
   const page = framedDocument(
-    `<html><head><base href="https://evil.example"><meta http-equiv="refresh" content="0;url=https://evil.example">
+    clean(`<html><head><base href="https://evil.example"><meta http-equiv="refresh" content="0;url=https://evil.example">
      <link rel="dns-prefetch" href="//evil.example"><style>h1 { color: red }</style></head>
-     <body bgcolor="#eeeeee"><h1>News</h1></body></html>`,
+     <body bgcolor="#eeeeee"><h1>News</h1></body></html>`),
     false,
   );
   expect(page).toContain("h1 { color: red }");
@@ -30,10 +31,16 @@ it("keeps the look of a newsletter, and nothing else of its head", () => {
 });
 
 it("loads remote images only when the user allows them, and then over https", () => {
-  const policy = (allowed: boolean) => /img-src [^;]*/.exec(framedDocument("", allowed))?.[0];
+  const policy = (allowed: boolean) => /img-src [^;]*/.exec(framedDocument(clean(""), allowed))?.[0];
   expect([policy(false), policy(true)]).toEqual(["img-src data: cid:", "img-src data: cid: https:"]);
   const remote = ['<IMG alt="" SRC=http://a.b/c>', "<img\nsrc = 'https://a.b/c'>"];
-  expect(remote.map(hasRemoteImages)).toEqual([true, true]);
+  expect(remote.map(clean).map(hasRemoteImages)).toEqual([true, true]);
   const local = ['<img src="data:image/png;base64,x">', '<img data-src="https://a.b">', "src=https://a.b"];
-  expect(local.map(hasRemoteImages)).toEqual([false, false, false]);
+  expect(local.map(clean).map(hasRemoteImages)).toEqual([false, false, false]);
+});
+
+it("gives up on a document that would hold up the window", () => {
+  expect(cleanDocument("<img ".repeat(40_000))?.images).toHaveLength(0);
+  const reopened = Array.from({ length: 500 }, (_, index) => `<div><b class=${index}></div>`).join("");
+  expect(cleanDocument(reopened + "<p>x".repeat(20_000))).toBeNull();
 });

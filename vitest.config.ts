@@ -22,9 +22,9 @@ export default defineConfig({
           include: ["e2e/**/*.e2e.ts"],
           testTimeout: 90_000,
           hookTimeout: 120_000,
-          expect: { poll: { timeout: 15_000 } },
           maxWorkers: 3,
           // What a user sees is waited for as long as a busy machine takes.
+          expect: { poll: { timeout: 15_000 } },
           // After the unit tests, which want every core for themselves.
           sequence: { groupOrder: 1 },
         },

@@ -13,6 +13,7 @@ import {
 import {
   closeTerminal,
   getTerminals,
+  markTerminalUsed,
   onTerminalsChange,
   showFolderTerminal,
   showTerminal,
@@ -59,6 +60,7 @@ export function TerminalArea({ shown }: { shown: boolean }) {
             <TerminalPanel
               cwd={cwd}
               shown={terminalAsked && id === active}
+              onUsed={() => markTerminalUsed(id)}
               tools={
                 <>
                   <IconButton icon="plus" label="New terminal" onClick={() => openTerminal()} />

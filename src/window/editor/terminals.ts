@@ -6,6 +6,7 @@ export interface OpenTerminal {
   id: number;
   /** Folder in which its shell began. */
   cwd: string;
+  isUsed: boolean;
 }
 interface Terminals {
   list: readonly OpenTerminal[];
@@ -24,16 +25,24 @@ export const showTerminal = (id: number): void => terminals.set({ active: id });
 
 export function addTerminal(cwd = getWorkspaceRoot()): void {
   lastId += 1;
-  const added = { id: lastId, cwd };
+  const added = { id: lastId, cwd, isUsed: false };
   terminals.set(({ list }) => ({ list: [...list, added], active: added.id, root: getWorkspaceRoot() }));
+}
+
+export function markTerminalUsed(id: number): void {
+  if (terminals.get().list.some((terminal) => terminal.id === id && !terminal.isUsed))
+    terminals.set(({ list }) => ({
+      list: list.map((terminal) => (terminal.id === id ? { ...terminal, isUsed: true } : terminal)),
+    }));
 }
 
 export function showFolderTerminal(root: string): void {
   const now = terminals.get();
   if (now.list.length > 0 && now.root === root) return;
-  const own = now.list.findLast(({ cwd }) => cwd === root);
-  if (own) terminals.set({ active: own.id, root });
-  else addTerminal(root);
+  const list = now.list.filter(({ cwd, isUsed }) => isUsed || cwd === root);
+  const own = list.findLast(({ cwd }) => cwd === root);
+  terminals.set({ list, root, ...(own && { active: own.id }) });
+  if (!own) addTerminal(root);
 }
 
 export function closeTerminal(id: number): void {

@@ -14,6 +14,7 @@ import {
   type DockTab,
   type DockTool,
   getDock,
+  markTerminalUsed,
   onDockChange,
   openPage,
   showDockTab,
@@ -138,7 +139,15 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
     case "terminal":
     case "ssh":
       // It takes the focus when it is chosen, not when the user comes back to the view beside the dock.
-      return <TerminalPanel target={tab.ssh} cwd={tab.cwd} shown={chosen} onPreview={openPage} />;
+      return (
+        <TerminalPanel
+          target={tab.ssh}
+          cwd={tab.cwd}
+          shown={chosen}
+          onUsed={() => markTerminalUsed(tab.id)}
+          onPreview={openPage}
+        />
+      );
     case "scm":
       return <SourceControl shown={shown} />;
     case "image":

@@ -48,6 +48,8 @@ export interface DockTab {
   ssh?: SshTarget;
   /** Folder in which a terminal began. */
   cwd?: string;
+  /** Something was done in the terminal. */
+  isUsed?: boolean;
   /** What an editor was asked to show last. */
   file?: FileRequest;
   /** What a browser was asked to show last. */
@@ -98,9 +100,17 @@ function nameTerminals(root: string): void {
   update({ tabs: state.tabs.map(rename) });
 }
 
+export function markTerminalUsed(id: number): void {
+  if (state.tabs.some((tab) => tab.id === id && !tab.isUsed))
+    update({ tabs: state.tabs.map((tab) => (tab.id === id ? { ...tab, isUsed: true } : tab)) });
+}
+
 export function showFolderTerminal(root: string): void {
   if (root === terminalRoot) return;
   nameTerminals(root);
+  update({
+    tabs: state.tabs.filter(({ tool, cwd, isUsed }) => tool !== "terminal" || isUsed || cwd === root),
+  });
   const own = state.tabs.findLast(({ tool, cwd }) => tool === "terminal" && cwd === root);
   if (own) showDockTab(own.id);
   else addDockTab("terminal");

@@ -21,6 +21,8 @@ interface TerminalPanelProps {
   cwd?: string | undefined;
   /** On the screen, and meant to be typed in: it takes the focus. */
   shown: boolean;
+  /** The user does something in it. */
+  onUsed?: () => void;
   /** Further buttons of its head. */
   tools?: ReactNode;
   /** Shows a server on this computer in the browser pane. */
@@ -43,7 +45,7 @@ function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgr
  * The user's own shell; or, chosen in its bar, a line for commands that the rules and hooks for shell commands
  * watch over. A plain browser has the line only.
  */
-export function TerminalPanel({ target, cwd, shown, tools, onPreview }: TerminalPanelProps) {
+export function TerminalPanel({ target, cwd, shown, onUsed, tools, onPreview }: TerminalPanelProps) {
   const [chosen, setChosen] = useState(modeStore.get);
   const [describing, setDescribing] = useState(false);
   const [program] = useState(() => programFor(target, cwd));
@@ -62,6 +64,7 @@ export function TerminalPanel({ target, cwd, shown, tools, onPreview }: Terminal
     requestAnimationFrame(() => handle.current?.focus());
   };
   const onKey = (event: KeyboardEvent) => {
+    onUsed?.();
     // In a shell Control+K cuts the line.
     const command = event.metaKey || (event.ctrlKey && (mode === "commands" || isMac()));
     if (!command || event.key.toLowerCase() !== "k" || event.shiftKey || event.altKey) return;
@@ -70,7 +73,7 @@ export function TerminalPanel({ target, cwd, shown, tools, onPreview }: Terminal
     setDescribing(true);
   };
   return (
-    <section className="term" onKeyDownCapture={onKey}>
+    <section className="term" onKeyDownCapture={onKey} onPasteCapture={onUsed}>
       <header className="term-head">
         {target ? (
           <span className="term-title">

@@ -1,4 +1,7 @@
-/** A shell stays where it was started, so each opened folder gets one of its own. */
+/**
+ * A shell stays where it was started, so each opened folder gets one of its own. Those in which nothing was done go
+ * with their folder.
+ */
 import { useEffect } from "react";
 import { lastSegment } from "../../lib/paths.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";

@@ -13,6 +13,8 @@ import { chatGroup } from "./chat/routes.ts";
 import { chatLibraryGroup } from "./chat-library/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
 import { dashboardGroup } from "./dashboard/routes.ts";
+import { documentsGroup } from "./documents/routes.ts";
+import { driveGroup } from "./drive/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
 import { filesGroup } from "./files/routes.ts";
@@ -44,6 +46,8 @@ export const groups: readonly Group[] = [
   chatGroup,
   chatLibraryGroup,
   filesGroup,
+  driveGroup,
+  documentsGroup,
   notificationsGroup,
   calendarGroup,
   memoryGroup,

@@ -41,6 +41,8 @@ const settingsFile = z.object({
   mail: mailAccount.nullable().default(null),
   /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
   included_usd: z.number().min(0).nullable().default(null),
+  /** Room for each workspace's files in Drive, in gigabytes. */
+  drive_gb: z.number().min(0).default(50),
   /** "first": only the first account signs up by itself, others are invited. "open": everybody may. */
   sign_up: z.enum(["first", "open"]).default("first"),
 });

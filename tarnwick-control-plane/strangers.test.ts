@@ -4,6 +4,7 @@
  * record is still there. A new route needs a row: the last test misses it.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -209,6 +210,72 @@ const SUBJECTS: Record<string, Subject> = {
       "DELETE /v1/calendar/booking-pages/:id": {},
     },
   },
+  documents: {
+    async make(who) {
+      const { id } = await who.json<{ id: string }>("/v1/docs", { title: secretOf(who) });
+      await who.json(`/v1/docs/${id}/updates`, { update: updateWith(secretOf(who)) });
+      await who.json(`/v1/docs/${id}/versions`, {});
+      const comment = await who.json<{ id: string }>(`/v1/docs/${id}/comments`, { body: secretOf(who) });
+      return { id, version: "1", comment: comment.id };
+    },
+    routes: {
+      "GET /v1/drive": {},
+      "GET /v1/docs/:id": {},
+      "PATCH /v1/docs/:id": { body: { title: "renamed" } },
+      "GET /v1/docs/:id/updates": {},
+      "POST /v1/docs/:id/updates": { body: { update: updateWith("more") } },
+      "POST /v1/docs/:id/compact": {},
+      "GET /v1/docs/:id/versions": {},
+      "POST /v1/docs/:id/versions": { body: {} },
+      "GET /v1/docs/:id/versions/:version": {},
+      "GET /v1/docs/:id/comments": {},
+      "POST /v1/docs/:id/comments": { body: { body: "hello" } },
+      "POST /v1/docs/:id/comments/:comment/resolve": { body: { resolved: true } },
+      "DELETE /v1/docs/:id/comments/:comment": {},
+      "GET /v1/docs/:id/export": {},
+      "POST /v1/docs/:id/assist": { body: { action: "fix", text: "hello" } },
+      "DELETE /v1/docs/:id": {},
+    },
+  },
+  "folders in Drive": {
+    make: async (who) => ({
+      id: (await who.json<{ id: string }>("/v1/drive/folders", { name: secretOf(who) })).id,
+    }),
+    routes: {
+      "PATCH /v1/drive/folders/:id": { body: { name: "renamed" } },
+      "DELETE /v1/drive/folders/:id": {},
+    },
+  },
+  "files in Drive": {
+    make: makeDriveFile,
+    routes: {
+      "PATCH /v1/drive/files/:id": { body: { name: "renamed" } },
+      "GET /v1/drive/files/:id/versions": {},
+      "POST /v1/drive/files/:id/restore": {},
+      "POST /v1/drive/files/:id/links": { body: {} },
+      "DELETE /v1/drive/files/:id": {},
+    },
+  },
+  "shares in Drive": {
+    async make(who) {
+      const { item: doc_id } = await makeDriveFile(who);
+      const share = { doc_id, email: others.teammate?.account.email, role: "editor" };
+      return { id: (await who.json<{ id: string }>("/v1/drive/shares", share)).id };
+    },
+    routes: { "DELETE /v1/drive/shares/:id": {} },
+  },
+  "the trash": {
+    async make(who) {
+      const { id, item = "" } = await makeDriveFile(who);
+      await who.json(`/v1/drive/files/${id}`, undefined, "DELETE");
+      return { id: item };
+    },
+    routes: {
+      "GET /v1/drive/trash": {},
+      "POST /v1/drive/trash/:id/restore": {},
+      "DELETE /v1/drive/trash/:id": {},
+    },
+  },
   purchases: {
     async make(who) {
       const { url } = await who.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
@@ -223,6 +290,7 @@ const WITHOUT_OWNER = [
   "GET /site/:file",
   "GET /downloads/desktop/:file",
   "GET /storage/:id",
+  "GET /drive/:secret",
   "GET /book/:id",
   "POST /book/:id",
   "GET /book/:id/:booking",
@@ -261,6 +329,12 @@ async function makeMeeting(organizer: TestAccount, title: string, attendees: str
   const recurrence = { freq: "weekly", interval: 1 };
   const meeting = { ...time, title, attendees, recurrence };
   return { id: (await organizer.json<{ id: string }>("/v1/calendar/events", meeting)).id };
+}
+
+async function makeDriveFile(who: TestAccount): Promise<Ids> {
+  const content = secretOf(who);
+  const { id, doc_id: item = "" } = await uploadToDrive(who, { name: content }, content);
+  return { id, item };
 }
 
 async function makeFile(who: TestAccount, visibility: "private" | "workspace"): Promise<Ids> {

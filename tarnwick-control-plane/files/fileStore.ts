@@ -22,6 +22,7 @@ import {
   listBroken,
   markArrived,
   type NewFile,
+  renameFile,
   type StoredFile,
   startCheck,
   toFileRecord,
@@ -57,11 +58,12 @@ export interface FileStore extends Background {
   allowReading(module: string, mayRead: MayRead): void;
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
-  /** An address that opens the file for a day, without a sign-in. */
-  downloadUrl(id: string): string;
+  /** An address that opens the file for a day, but not after `latest`, without a sign-in. */
+  downloadUrl(id: string, latest?: number): string;
   /** The same for whoever may read the file, once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
   isSigned(id: string, until: string, signature: string): boolean;
+  rename(id: string, name: string): void;
   open(id: string, piece?: Piece): Readable;
   remove(id: string): void;
 }
@@ -170,9 +172,9 @@ export function createFileStore({
     if (!isOpen && ![...readers.values()].some((mayRead) => mayRead(account, id))) throw notFound();
     return file;
   };
-  const downloadUrl = (id: string) => {
+  const downloadUrl = (id: string, latest = Number.POSITIVE_INFINITY) => {
     // The same address for an hour, so that pictures needn't be loaded again with every list.
-    const until = String(Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS);
+    const until = String(Math.min(latest, Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS));
     return `${address()}/storage/${id}?until=${until}&signature=${vault.sign(signedText(id, until))}`;
   };
 
@@ -230,6 +232,7 @@ export function createFileStore({
     },
     isSigned: (id, until, signature) =>
       vault.isSigned(signedText(id, until), signature) && Number(until) > Date.now(),
+    rename: (id, name) => renameFile(db, id, name),
     open: (id, piece) => createReadStream(pathOf(id), piece),
     remove,
     begin() {

@@ -100,6 +100,9 @@ const fileName = (name: string): string =>
     .replace(/\p{Cc}/gu, "")
     .slice(0, 255) || "file";
 
+export const renameFile = (db: Database, id: string, name: string): void =>
+  void db.run("UPDATE files SET name = ? WHERE id = ?", fileName(name), id);
+
 export function useTicket(db: Database, ticket: string): StoredFile {
   return db.transaction(() => {
     const row = db.get<{ id: string }>(

@@ -56,21 +56,28 @@ export function moveItem(db: Database, id: string, parentId: string | null): voi
   db.run("UPDATE items SET parent_id = ? WHERE id = ?", parentId, id);
 }
 
-/** Takes everything inside along; answers the ids, so that the modules can remove what belongs to them. */
-export function removeItem(db: Database, id: string): string[] {
-  return db.transaction(() => {
-    const removed = db.all<{ id: string }>(
+/** The item itself and everything inside it, however deep. */
+export const itemsInside = (db: Database, id: string): string[] =>
+  db
+    .all<{ id: string }>(
       `WITH RECURSIVE inside (id) AS (
          SELECT id FROM items WHERE id = ? UNION ALL SELECT i.id FROM items i JOIN inside f ON i.parent_id = f.id
        ) SELECT id FROM inside`,
       id,
-    );
+    )
+    .map((item) => item.id);
+
+/** Takes everything inside along; answers the ids, so that the modules can remove what belongs to them. */
+export function removeItem(db: Database, id: string): string[] {
+  return db.transaction(() => {
+    const removed = itemsInside(db, id);
     db.run("DELETE FROM items WHERE id = ?", id);
-    return removed.map((item) => item.id);
+    return removed;
   });
 }
 
-const foldersUpFrom = (db: Database, id: string): string[] =>
+/** The item and the folders around it, from the inside out. */
+export const foldersUpFrom = (db: Database, id: string): string[] =>
   db
     .all<{ id: string }>(
       `WITH RECURSIVE up (id, parent_id) AS (
@@ -116,6 +123,53 @@ export const READABLE_ITEMS = (account: Account): { sql: string; values: SQLInpu
     ) SELECT id FROM readable`,
   values: [account.id, account.id, account.tenantId],
 });
+
+export interface ListedItem {
+  id: string;
+  level: Level;
+  /** The account made it. */
+  isOwn: boolean;
+  /** Everybody in the workspace may open it. */
+  isForAll: boolean;
+}
+
+/**
+ * What lies directly in a folder that the account may open; with null, everything that it may open and that lies in
+ * no such folder.
+ */
+export function listItems(db: Database, account: Account, folderId: string | null): ListedItem[] {
+  const readable = READABLE_ITEMS(account);
+  const place =
+    folderId === null
+      ? {
+          sql: `i.id IN (${readable.sql}) AND (i.parent_id IS NULL OR i.parent_id NOT IN (${readable.sql}))`,
+          values: [...readable.values, ...readable.values],
+        }
+      : { sql: "i.parent_id = ?", values: [folderId] };
+  const inherited = folderId ? LEVELS.indexOf(levelOf(db, account, folderId) ?? "viewer") + 1 : 0;
+  const isFolderForAll = folderId !== null && isForAll(db, folderId);
+  return db
+    .all<{ id: string; level: number; own: number; forAll: number }>(
+      `SELECT i.id, i.owner_id = ? AS own,
+         EXISTS (SELECT 1 FROM item_shares WHERE item_id = i.id AND account_id = 'workspace') AS forAll,
+         coalesce((SELECT max(level) FROM item_shares WHERE item_id = i.id AND account_id IN (?, 'workspace')), 0) AS level
+       FROM items i WHERE ${place.sql}`,
+      account.id,
+      account.id,
+      ...place.values,
+    )
+    .map(({ id, level, own, forAll }) => ({
+      id,
+      level: LEVELS[(own ? LEVELS.length : Math.max(level, inherited)) - 1] ?? "viewer",
+      isOwn: own === 1,
+      isForAll: isFolderForAll || forAll === 1,
+    }));
+}
+
+const isForAll = (db: Database, id: string): boolean =>
+  foldersUpFrom(db, id).some((up) =>
+    db.get("SELECT 1 FROM item_shares WHERE item_id = ? AND account_id = 'workspace'", up),
+  );
 
 /** `level` null: no longer shared. */
 export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, level: Level | null): void {

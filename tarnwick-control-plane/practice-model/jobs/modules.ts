@@ -1,6 +1,7 @@
 import { QUOTING_RULE, type QuotedText, readQuotedData } from "../../models/quotedData.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
+import { passageJobs } from "./passages.ts";
 
 /** A question of `askForText`, `askForRecord` or `streamAnswer`. */
 export interface ModuleQuestion {
@@ -18,7 +19,7 @@ export type ModuleJob = readonly [system: string, answer: (question: ModuleQuest
 export const PRACTICE_LABEL = "Made by the practice model with plain rules, not by an AI.";
 
 /** Each module keeps its jobs in a file beside this one: `...spacesJobs`. */
-export const moduleJobs: readonly ModuleJob[] = [];
+export const moduleJobs: readonly ModuleJob[] = [...passageJobs];
 
 /** Undefined when the question comes from elsewhere. */
 export function answerModule(

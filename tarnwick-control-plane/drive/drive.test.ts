@@ -1,0 +1,188 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type DriveFile, updateWith, uploadToDrive } from "../testing/drive.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { readItemText } from "./readableText.ts";
+
+const KB = 1024;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane({ drive_gb: (100 * KB) / KB ** 3 });
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+interface Listing {
+  folder?: { access: string };
+  path: { name: string }[];
+  folders: { id: string; name: string; access: string; visibility: string }[];
+  docs: { id: string; title: string; access: string }[];
+  files: (DriveFile & { access: string })[];
+}
+const list = (who: TestAccount, place: string) => who.json<Listing>(`/v1/drive?${place}`);
+/** Names with what the person may do: "Plans: owner". */
+const namesIn = async (who: TestAccount, place: string) => {
+  const { folders, docs, files } = await list(who, place);
+  return [
+    ...[...folders, ...files].map(({ name, access }) => `${name}: ${access}`),
+    ...docs.map(({ title, access }) => `${title}: ${access}`),
+  ].sort();
+};
+const newFolder = async (who: TestAccount, body: object) =>
+  (await who.json<{ id: string }>("/v1/drive/folders", body)).id;
+const newDoc = async (who: TestAccount, body: object) =>
+  (await who.json<{ id: string }>("/v1/docs", body)).id;
+const remove = (who: TestAccount, path: string) => who.request(path, undefined, "DELETE");
+const contentOf = async (who: TestAccount, id: string) => {
+  const { url } = await who.json<{ url: string }>(`/v1/files/${id}/download`);
+  return (await fetch(url)).text();
+};
+const detailOf = async (reply: Response) => ((await reply.json()) as { detail: string }).detail;
+
+test("views show what is one's own, everybody's and shared; access comes down from folders", async () => {
+  const plans = await newFolder(ada, { name: "Plans" });
+  const inner = await newFolder(ada, { name: "Inner", parent_id: plans });
+  await newDoc(ada, { title: "Budget", folder_id: inner });
+  const notes = await newDoc(ada, { title: "Notes" });
+  const handbook = await newFolder(ada, { name: "Handbook", visibility: "workspace" });
+  await newDoc(bob, { title: "Holidays", folder_id: handbook });
+
+  expect(await namesIn(ada, "view=mine")).toEqual(["Notes: owner", "Plans: owner"]);
+  expect(await namesIn(bob, "view=mine")).toEqual([]);
+  expect(await namesIn(bob, "view=workspace")).toEqual(["Handbook: editor"]);
+  expect(await namesIn(ada, `folder_id=${handbook}`)).toEqual(["Holidays: owner"]);
+  expect((await bob.request(`/v1/drive?folder_id=${inner}`)).status).toBe(404);
+
+  const share = (body: object) => ada.request("/v1/drive/shares", { role: "viewer", ...body });
+  expect(await detailOf(await share({ doc_id: notes, email: "eve@example.com" }))).toMatch(/Invite them/);
+  await share({ doc_id: notes, email: "BOB@example.com ", role: "editor" });
+  await share({ folder_id: inner, email: "bob@example.com" });
+  expect(await namesIn(bob, "view=shared")).toEqual(["Inner: viewer", "Notes: editor"]);
+  const opened = await list(bob, `folder_id=${inner}`);
+  expect([opened.folder?.access, opened.path.map(({ name }) => name)]).toEqual(["viewer", ["Inner"]]);
+  for (const [path, body] of [
+    ["/v1/docs", { title: "x", folder_id: inner }],
+    ["/v1/drive/folders", { name: "x", parent_id: inner }],
+    ["/v1/drive/files", { name: "x", size_bytes: 1, folder_id: inner }],
+  ] as const) {
+    expect((await bob.request(path, body)).status, path).toBe(403);
+  }
+
+  const { shares } = await ada.json<{ shares: { id: string; role: string }[] }>(
+    `/v1/drive/shares?folder_id=${inner}`,
+  );
+  expect(shares).toMatchObject([{ email: "bob@example.com", name: "Bob", role: "viewer" }]);
+  await remove(ada, `/v1/drive/shares/${shares[0]?.id}`);
+  expect(await namesIn(bob, "view=shared")).toEqual(["Notes: editor"]);
+});
+
+test("a file keeps its versions; the latest one that passed the check counts", async () => {
+  const first = await uploadToDrive(ada, { name: "plan.txt" }, "one");
+  const second = await uploadToDrive(ada, { replaces: first.id }, "two");
+  expect(second).toMatchObject({ name: "plan.txt", version_no: 2, doc_id: first.doc_id });
+  const signature = "X5O!P%@AP[4\\PZX54(P^)7CC)7}$EICAR-STANDARD-" + "ANTIVIRUS-TEST-FILE!$H+H*";
+  await uploadToDrive(ada, { replaces: second.id }, signature);
+  await ada.json("/v1/drive/files", { size_bytes: 3, replaces: second.id });
+  const versions = async () => {
+    const reply = await ada.json<{ versions: { version_no: number; state: string }[] }>(
+      `/v1/drive/files/${first.id}/versions`,
+    );
+    return reply.versions.map(({ version_no, state }) => [version_no, state]);
+  };
+  expect(await versions()).toEqual([
+    [4, "pending"],
+    [2, "current"],
+    [1, "old"],
+  ]);
+  await ada.json(`/v1/drive/files/${first.id}/restore`, undefined, "POST");
+  expect((await versions()).at(-1)).toEqual([1, "current"]);
+  await ada.json(`/v1/drive/files/${first.id}`, { name: "goal.txt" }, "PATCH");
+  const [file] = (await list(ada, "view=mine")).files;
+  expect(file).toMatchObject({ id: first.id, name: "goal.txt", version_no: 1 });
+
+  expect((await bob.request(`/v1/files/${first.id}/download`)).status).toBe(404);
+  await ada.json("/v1/drive/shares", { doc_id: first.doc_id, email: "bob@example.com", role: "viewer" });
+  expect(await contentOf(bob, first.id)).toBe("one");
+  expect((await bob.request("/v1/drive/files", { size_bytes: 1, replaces: first.id })).status).toBe(403);
+});
+
+test("in the trash nobody can open a file; it comes back as it was, or goes after thirty days", async () => {
+  const folder = await newFolder(ada, { name: "Old", visibility: "workspace" });
+  const { id, doc_id } = await uploadToDrive(bob, { name: "a.txt", folder_id: folder }, "text");
+  const { url } = await bob.json<{ url: string }>(`/v1/drive/files/${id}/links`, { days: 7 });
+  expect(await (await fetch(url)).text()).toBe("text");
+  expect((await readItemText(cloud.services, doc_id))?.text).toBe("text");
+
+  const doc = await newDoc(bob, { title: "Keep", folder_id: folder });
+  expect(await detailOf(await remove(ada, `/v1/drive/folders/${folder}`))).toMatch(/documents/);
+  expect((await list(ada, `folder_id=${folder}`)).files, "nothing was deleted").toHaveLength(1);
+  await remove(bob, `/v1/docs/${doc}`);
+
+  const trash = async (who: TestAccount) =>
+    (await who.json<{ files: { id: string; days_left: number }[] }>("/v1/drive/trash")).files;
+  await remove(ada, `/v1/drive/files/${id}`);
+  expect(await trash(bob)).toEqual([{ id: doc_id, name: "a.txt", size_bytes: 4, days_left: 30 }]);
+  expect(await trash(ada)).toHaveLength(1);
+  expect((await fetch(url)).status).toBe(404);
+  expect((await ada.request(`/v1/files/${id}/download`)).status).toBe(404);
+  expect(await readItemText(cloud.services, doc_id)).toBeNull();
+  await ada.json(`/v1/drive/trash/${doc_id}/restore`, undefined, "POST");
+  expect(await contentOf(ada, id)).toBe("text");
+  expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["a.txt: owner"]);
+
+  await remove(ada, `/v1/drive/folders/${folder}`);
+  expect((await list(ada, "view=workspace")).folders.map(({ name }) => name)).not.toContain("Old");
+  cloud.services.db.run("UPDATE drive_trash SET deleted_at = deleted_at - 30 * 86400000");
+  await cloud.services.clock.runDue(new Date(Date.now() + 3600_000));
+  expect(await trash(bob)).toEqual([]);
+  expect(cloud.services.files.find(id)).toBeUndefined();
+});
+
+test("uploads that are announced at once can't go over the quota together", async () => {
+  const used = async () => (await ada.json<{ used_bytes: number }>("/v1/drive/usage")).used_bytes;
+  const before = await used();
+  const announce = () => ada.request("/v1/drive/files", { name: "big", size_bytes: 40 * KB });
+  const replies = await Promise.all([announce(), announce(), announce()]);
+  expect(replies.map(({ status }) => status).sort()).toEqual([201, 201, 413]);
+  expect(await used()).toBe(before + 80 * KB);
+  // Never sent: the next upload clears them away, with all that Drive knew of them.
+  cloud.services.db.run("UPDATE files SET expires_at = 0 WHERE status = 'pending'");
+  await vi.waitFor(async () => expect((await announce()).status).toBe(201));
+  expect(await used()).toBe(before - 3 + 40 * KB);
+  expect((await list(ada, "view=mine")).files.filter(({ name }) => name === "big")).toHaveLength(1);
+});
+
+test("a folder with 5,000 files opens quickly", async () => {
+  const folder = await newFolder(ada, { name: "Many" });
+  const { db } = cloud.services;
+  const { id } = await uploadToDrive(ada, { name: "seed", folder_id: folder }, "x");
+  db.transaction(() => {
+    for (let n = 0; n < 5000; n++) {
+      db.run("INSERT INTO items VALUES (?, ?, ?, ?)", `i${n}`, ada.account.tenantId, ada.account.id, folder);
+      db.run(
+        `INSERT INTO files SELECT ?, tenant_id, owner_id, ?, 0, content_type, module, visibility, status,
+         created_at, NULL, 1, expires_at FROM files WHERE id = ?`,
+        `f${n}`,
+        `File ${n}`,
+        id,
+      );
+      db.run("INSERT INTO drive_versions VALUES (?, ?, 1, 1)", `f${n}`, `i${n}`);
+    }
+  });
+  const start = performance.now();
+  const { files } = await list(ada, `folder_id=${folder}`);
+  expect(performance.now() - start).toBeLessThan(2000);
+  expect([files.length, files[9]?.name, files[10]?.name]).toEqual([5001, "File 9", "File 10"]);
+});
+
+test("a document can be read as text by its item", async () => {
+  const id = await newDoc(ada, { title: "Readme" });
+  await ada.json(`/v1/docs/${id}/updates`, { update: updateWith("Hello 👋") });
+  expect(await readItemText(cloud.services, id)).toEqual({ title: "Readme", text: "Hello 👋" });
+});

@@ -1,0 +1,72 @@
+import type { Account } from "../accounts/accounts.ts";
+import {
+  addItem,
+  foldersUpFrom,
+  itemsInside,
+  type Level,
+  levelOf,
+  removeItem,
+  requireLevel,
+  shareItem,
+} from "../rights/items.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
+import { currentVersion } from "./files.ts";
+import { moveToTrash } from "./trash.ts";
+
+export const folderMigrations: Migrations = {
+  group: "drive-folders",
+  steps: [
+    `CREATE TABLE drive_folders (
+       id TEXT PRIMARY KEY REFERENCES items (id) ON DELETE CASCADE,
+       name TEXT NOT NULL
+     );`,
+  ],
+};
+
+export interface NewFolder {
+  name: string;
+  parentId: string | null;
+  visibility: "private" | "workspace";
+}
+
+export function createFolder(db: Database, account: Account, { name, parentId, visibility }: NewFolder) {
+  const id = newId("folder");
+  db.transaction(() => {
+    addItem(db, { id, owner: account, parentId });
+    if (!parentId && visibility === "workspace") shareItem(db, id, "workspace", "editor");
+    db.run("INSERT INTO drive_folders VALUES (?, ?)", id, name);
+  });
+  return { id, name };
+}
+
+const findName = (db: Database, id: string): string | undefined =>
+  db.get<{ name: string }>("SELECT name FROM drive_folders WHERE id = ?", id)?.name;
+
+/** Fails as if there were no such folder when the account may not even look into it. */
+export function requireFolder(db: Database, account: Account, id: string, needed: Level = "viewer"): void {
+  requireLevel(db, account, findName(db, id) === undefined ? "" : id, needed);
+}
+
+export const renameFolder = (db: Database, id: string, name: string) =>
+  db.run("UPDATE drive_folders SET name = ? WHERE id = ?", name, id);
+
+/** Its files go to the trash. There is none for documents, so they have to be deleted one by one. */
+export function deleteFolder(db: Database, account: Account, id: string): void {
+  const inside = itemsInside(db, id).filter((item) => findName(db, item) === undefined);
+  if (inside.some((item) => currentVersion(db, item) === undefined)) {
+    throw failure(409, "This folder still holds documents. Delete them first.");
+  }
+  db.transaction(() => {
+    for (const file of inside) moveToTrash(db, account, file);
+    removeItem(db, id);
+  });
+}
+
+/** From the outermost folder that the account may open down to this one. */
+export const pathTo = (db: Database, account: Account, id: string) =>
+  foldersUpFrom(db, id)
+    .filter((folder) => levelOf(db, account, folder) !== null)
+    .map((folder) => ({ id: folder, name: findName(db, folder) ?? "" }))
+    .reverse();

@@ -1,0 +1,32 @@
+/** Addresses with which anybody can download a file, for some days. In the trash a file has none. */
+import type { Database, Migrations } from "../shared/database.ts";
+import { hashSecret, newSecret } from "../shared/ids.ts";
+
+export const linkMigrations: Migrations = {
+  group: "drive-links",
+  steps: [
+    `CREATE TABLE drive_links (
+       hash TEXT PRIMARY KEY,
+       item_id TEXT NOT NULL REFERENCES items (id) ON DELETE CASCADE,
+       expires_at INTEGER NOT NULL
+     );
+     CREATE INDEX drive_links_by_item ON drive_links (item_id);`,
+  ],
+};
+
+const DAY_MS = 24 * 3600_000;
+
+export function createLink(db: Database, itemId: string, days: number): { secret: string; expiresAt: Date } {
+  const secret = newSecret("link");
+  const expiresAt = new Date(Date.now() + days * DAY_MS);
+  db.run("DELETE FROM drive_links WHERE expires_at < ?", Date.now());
+  db.run("INSERT INTO drive_links VALUES (?, ?, ?)", hashSecret(secret), itemId, expiresAt.getTime());
+  return { secret, expiresAt };
+}
+
+export const findLink = (db: Database, secret: string) =>
+  db.get<{ item_id: string; expires_at: number }>(
+    "SELECT item_id, expires_at FROM drive_links WHERE hash = ? AND expires_at > ?",
+    hashSecret(secret),
+    Date.now(),
+  );

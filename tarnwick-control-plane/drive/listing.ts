@@ -1,0 +1,80 @@
+import type { Account } from "../accounts/accounts.ts";
+import type { StoredFile } from "../files/records.ts";
+import { type ListedItem, levelOf, listItems } from "../rights/items.ts";
+import type { Database } from "../shared/database.ts";
+import { CURRENT_VERSION } from "./files.ts";
+import { pathTo } from "./folders.ts";
+
+export const VIEWS = ["mine", "workspace", "shared"] as const;
+export type View = (typeof VIEWS)[number];
+
+const viewOf = ({ isForAll, isOwn }: ListedItem): View =>
+  isForAll ? "workspace" : isOwn ? "mine" : "shared";
+
+/** What lies at the top of a view, or in a folder. */
+export const listView = (db: Database, account: Account, view: View) => ({
+  path: [],
+  ...contentsOf(
+    db,
+    listItems(db, account, null).filter((item) => viewOf(item) === view),
+  ),
+});
+
+export const listFolder = (db: Database, account: Account, id: string) => {
+  const path = pathTo(db, account, id);
+  return {
+    folder: { ...path.at(-1), access: levelOf(db, account, id) },
+    path,
+    ...contentsOf(db, listItems(db, account, id)),
+  };
+};
+
+function contentsOf(db: Database, listed: ListedItem[]) {
+  const items = new Map(listed.map((item) => [item.id, item]));
+  const ids = JSON.stringify([...items.keys()]);
+  const accessTo = (id: string) => items.get(id)?.level ?? "viewer";
+  const THESE = "IN (SELECT value FROM json_each(?))";
+
+  const folders = db
+    .all<{ id: string; name: string }>(`SELECT id, name FROM drive_folders WHERE id ${THESE}`, ids)
+    .map((folder) => ({
+      ...folder,
+      access: accessTo(folder.id),
+      visibility: items.get(folder.id)?.isForAll ? "workspace" : "private",
+    }));
+  const docs = db
+    .all<{ id: string; title: string; updated_at: string }>(
+      `SELECT id, title, updated_at FROM documents WHERE id ${THESE}`,
+      ids,
+    )
+    .map((doc) => ({ ...doc, access: accessTo(doc.id) }));
+  const files = db
+    .all<FileRow>(
+      `SELECT f.id, i.id AS doc_id, f.name, f.size_bytes, v.version_no, f.status
+       FROM items i JOIN files f ON f.id = ${CURRENT_VERSION} JOIN drive_versions v ON v.file_id = f.id
+       WHERE i.id ${THESE}`,
+      ids,
+    )
+    .map((file) => ({ ...file, access: accessTo(file.doc_id) }));
+  return {
+    folders: folders.sort(byName(({ name }) => name)),
+    docs: docs.sort(byName(({ title }) => title)),
+    files: files.sort(byName(({ name }) => name)),
+  };
+}
+
+interface FileRow {
+  id: string;
+  doc_id: string;
+  name: string;
+  size_bytes: number;
+  version_no: number;
+  status: StoredFile["status"];
+}
+
+/** As people count: "Plan 9" before "Plan 10". */
+const order = new Intl.Collator("en", { sensitivity: "base", numeric: true });
+const byName =
+  <T>(nameOf: (item: T) => string) =>
+  (a: T, b: T) =>
+    order.compare(nameOf(a), nameOf(b));

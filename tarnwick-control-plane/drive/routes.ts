@@ -1,0 +1,168 @@
+import { z } from "zod";
+import { findMember } from "../accounts/accounts.ts";
+import { listShares, requireLevel, shareItem } from "../rights/items.ts";
+import { failure } from "../shared/errors.ts";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import {
+  currentVersion,
+  driveFileMigrations,
+  listFileVersions,
+  mayReadFile,
+  registerUpload,
+  removeFile,
+  renameFile,
+  requireFile,
+  restoreVersion,
+} from "./files.ts";
+import { createFolder, deleteFolder, folderMigrations, renameFolder, requireFolder } from "./folders.ts";
+import { createLink, findLink, linkMigrations } from "./links.ts";
+import { listFolder, listView, VIEWS } from "./listing.ts";
+import {
+  emptyExpired,
+  listTrash,
+  moveToTrash,
+  requireTrashed,
+  restoreFromTrash,
+  trashMigrations,
+} from "./trash.ts";
+import { readUsage } from "./usage.ts";
+
+const name = z.string().trim().min(1, "Give it a name.").max(200, "The name is too long.");
+const visibility = z.enum(["private", "workspace"]).default("private");
+const folderId = z.string().nullable().default(null);
+const place = z.object({ view: z.enum(VIEWS).default("mine"), folder_id: z.string().optional() });
+const newFolder = z.object({ name, parent_id: folderId, visibility });
+const newFile = z.object({
+  /** A new version keeps the name of the file. */
+  name: z.string().default(""),
+  size_bytes: z.int().min(0),
+  content_type: z.string().default(""),
+  folder_id: folderId,
+  visibility,
+  replaces: z.string().nullable().default(null),
+});
+const target = z.object({ doc_id: z.string().optional(), folder_id: z.string().optional() });
+const newShare = target.extend({
+  email: z.string().trim().min(1, "Enter an e-mail address."),
+  role: z.enum(["viewer", "editor"]),
+});
+/** A document, a file or a folder. */
+const itemIn = ({ doc_id, folder_id }: z.output<typeof target>) => doc_id ?? folder_id ?? "";
+
+/** A share has no id of its own: it is the item and the person. */
+const shareId = (itemId: string, accountId: string) => `${itemId}.${accountId}`;
+
+export const driveGroup: Group = {
+  migrations: [folderMigrations, driveFileMigrations, trashMigrations, linkMigrations],
+  mount(app, services) {
+    const { db, files, clock, address } = services;
+    files.allowReading("drive", (account, fileId) => mayReadFile(db, account, fileId));
+    clock.define("drive-trash", () => emptyExpired(services));
+    clock.every("drive-trash", "expired", "20 * * * *");
+
+    app.get("/v1/drive", valid("query", place), (c) => {
+      const { view, folder_id } = c.req.valid("query");
+      if (!folder_id) return c.json(listView(db, c.var.account, view));
+      requireFolder(db, c.var.account, folder_id);
+      return c.json(listFolder(db, c.var.account, folder_id));
+    });
+    app.get("/v1/drive/usage", (c) => c.json(readUsage(services, c.var.account)));
+
+    app.post("/v1/drive/folders", valid("json", newFolder), (c) => {
+      const { parent_id: parentId, ...folder } = c.req.valid("json");
+      if (parentId) requireFolder(db, c.var.account, parentId, "editor");
+      return c.json(createFolder(db, c.var.account, { ...folder, parentId }), 201);
+    });
+    app.patch("/v1/drive/folders/:id", valid("json", z.object({ name })), (c) => {
+      requireFolder(db, c.var.account, c.req.param("id"), "owner");
+      renameFolder(db, c.req.param("id"), c.req.valid("json").name);
+      return c.json({});
+    });
+    app.delete("/v1/drive/folders/:id", (c) => {
+      requireFolder(db, c.var.account, c.req.param("id"), "owner");
+      deleteFolder(db, c.var.account, c.req.param("id"));
+      return c.body(null, 204);
+    });
+
+    app.post("/v1/drive/files", valid("json", newFile), (c) => {
+      const { account } = c.var;
+      const { size_bytes, content_type, folder_id, ...file } = c.req.valid("json");
+      if (folder_id) requireFolder(db, account, folder_id, "editor");
+      const upload = { ...file, sizeBytes: size_bytes, contentType: content_type, folderId: folder_id };
+      return c.json(registerUpload(services, account, upload), 201);
+    });
+    app.patch("/v1/drive/files/:id", valid("json", z.object({ name })), (c) => {
+      const itemId = requireFile(db, c.var.account, c.req.param("id"), "editor");
+      renameFile(services, itemId, c.req.valid("json").name);
+      return c.json({});
+    });
+    app.delete("/v1/drive/files/:id", (c) => {
+      moveToTrash(db, c.var.account, requireFile(db, c.var.account, c.req.param("id"), "owner"));
+      return c.body(null, 204);
+    });
+    app.get("/v1/drive/files/:id/versions", (c) =>
+      c.json({ versions: listFileVersions(db, requireFile(db, c.var.account, c.req.param("id"))) }),
+    );
+    app.post("/v1/drive/files/:id/restore", (c) => {
+      const fileId = c.req.param("id");
+      restoreVersion(services, requireFile(db, c.var.account, fileId, "editor"), fileId);
+      return c.json({});
+    });
+
+    const days = z.int().min(1).max(7, "A link works for seven days at most.").default(7);
+    app.post("/v1/drive/files/:id/links", valid("json", z.object({ days })), (c) => {
+      const itemId = requireFile(db, c.var.account, c.req.param("id"), "editor");
+      const { secret, expiresAt } = createLink(db, itemId, c.req.valid("json").days);
+      return c.json({ url: `${address()}/drive/${secret}`, expires_at: expiresAt.toISOString() }, 201);
+    });
+    app.get("/drive/:secret", (c) => {
+      const link = findLink(db, c.req.param("secret"));
+      const file = link && files.find(currentVersion(db, link.item_id) ?? "");
+      if (file?.status !== "clean") throw failure(404, "This link has expired, or its file was deleted.");
+      return c.redirect(files.downloadUrl(file.id, link?.expires_at));
+    });
+
+    app.get("/v1/drive/trash", (c) => c.json({ files: listTrash(db, c.var.account) }));
+    app.post("/v1/drive/trash/:id/restore", (c) => {
+      restoreFromTrash(db, c.var.account, c.req.param("id"));
+      return c.json({});
+    });
+    app.delete("/v1/drive/trash/:id", (c) => {
+      requireTrashed(db, c.var.account, c.req.param("id"));
+      removeFile(services, c.req.param("id"));
+      return c.body(null, 204);
+    });
+
+    app.get("/v1/drive/shares", valid("query", target), (c) => {
+      const itemId = itemIn(c.req.valid("query"));
+      requireLevel(db, c.var.account, itemId, "owner");
+      const shares = listShares(db, itemId)
+        .filter(({ sharedWith }) => sharedWith !== "workspace")
+        .map(({ sharedWith, level, name, email }) => ({
+          id: shareId(itemId, sharedWith),
+          email,
+          name,
+          role: level,
+        }));
+      return c.json({ shares });
+    });
+    app.post("/v1/drive/shares", valid("json", newShare), (c) => {
+      const { email, role, ...target } = c.req.valid("json");
+      const itemId = itemIn(target);
+      requireLevel(db, c.var.account, itemId, "owner");
+      const person = findMember(db, c.var.account.tenantId, email);
+      if (!person)
+        throw failure(404, `Nobody in your workspace has the address ${email}. Invite them first.`);
+      if (person.id === c.var.account.id) throw failure(422, "This is yours already.");
+      shareItem(db, itemId, person.id, role);
+      return c.json({ id: shareId(itemId, person.id) }, 201);
+    });
+    app.delete("/v1/drive/shares/:id", (c) => {
+      const [itemId = "", accountId = ""] = c.req.param("id").split(".");
+      requireLevel(db, c.var.account, itemId, "owner");
+      shareItem(db, itemId, accountId, null);
+      return c.body(null, 204);
+    });
+  },
+};

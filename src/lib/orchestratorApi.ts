@@ -73,6 +73,8 @@ export interface AgentWishes {
   rules?: string;
   /** For agents that only look around; absent: the model of the turn. */
   explore_model?: { model_class: string; model_override?: string };
+  /** Notes about the project beside those in its own file. */
+  notes?: string[];
   /** Names of built-in tools that they do without. */
   without_tools?: string[];
   /** Files with rules, skills and subagents that don't count, relative to the root or beginning with "~/". */

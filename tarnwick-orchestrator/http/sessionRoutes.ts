@@ -32,6 +32,7 @@ const turnOptions = {
       explore_model: optional(
         z.object({ model_class: z.string().min(1), model_override: optional(z.string()) }),
       ),
+      notes: optional(z.array(z.string())),
       without_tools: optional(z.array(z.string())),
       without_guidance: optional(z.array(z.string())),
       ignore_from_parents: optional(z.boolean()),

@@ -32,6 +32,20 @@ function modelChoice(options: SessionRecord["options"]): ModelChoice {
   return { model_class, model_override, max_mode, privacy_strict, reasoning_effort: effort };
 }
 
+/** The text of the project's file, and behind it what stands only elsewhere. */
+function withNotes(text: string, others: readonly string[] = []): string {
+  const known = new Set(
+    text.split("\n").map((line) =>
+      line
+        .replace(/^\s*-\s+/, "")
+        .trim()
+        .toLowerCase(),
+    ),
+  );
+  const missing = others.filter((note) => !known.has(note.toLowerCase()));
+  return [text.trimEnd(), ...missing.map((note) => `- ${note}`)].filter(Boolean).join("\n");
+}
+
 async function work(
   scope: TurnScope,
   { mode, conversation, canDelegate, choice, ...setup }: AgentWork,
@@ -50,7 +64,7 @@ async function work(
     memories: memories.filter((file) => file.path !== PROJECT_NOTES),
     projectNotes: wishes.without_guidance?.includes(PROJECT_NOTES_FILE)
       ? ""
-      : await memory.read(PROJECT_NOTES, record.root).catch(() => ""),
+      : withNotes(await memory.read(PROJECT_NOTES, record.root).catch(() => ""), wishes.notes),
     userRules: wishes.rules ?? "",
     canDelegate,
     neverAsk,

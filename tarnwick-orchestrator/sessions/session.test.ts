@@ -392,17 +392,21 @@ test("agents follow the user's settings: own rules, another model to explore wit
   );
   const wishes = {
     rules: "Answer in rhyme.",
+    notes: ["use PNPM", "Test first"],
     explore_model: { model_class: "quick" },
     without_tools: ["open_browser"],
     without_guidance: ["AGENTS.md"],
   };
   writeFileSync(file("AGENTS.md"), "Use tabs.");
+  mkdirSync(file(".tarnwick"));
+  writeFileSync(file(".tarnwick/memories.md"), "- Use pnpm\n");
   const spec = { model_class: "slow", model_override: "slow-1", wishes };
   await client.finish(await client.createSession("Find it", folders.root, spec));
   expect(model.requests.map((request) => request.model)).toEqual(["slow-1", "quick", "slow-1"]);
   for (const request of model.requests) expect(String(request.messages[0]?.content)).toContain("in rhyme");
   expect(toolNames(model.requests[0])).not.toContain("open_browser");
   expect(String(model.requests[0]?.messages[0]?.content)).not.toContain("Use tabs.");
+  expect(String(model.requests[0]?.messages[0]?.content)).toMatch(/- Use pnpm\n- Test first$/m);
 });
 
 test("the project's rules, skills and notes reach the agent", async () => {

@@ -13,6 +13,7 @@ export {
   expandedCommands,
   type FieldCommands,
   MENTION_PREFIXES,
+  memoryCommands,
   newAgentCommands,
   type Suggestion,
 } from "./completion/suggestions.ts";

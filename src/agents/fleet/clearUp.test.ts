@@ -56,7 +56,7 @@ it("keeps to the number of worktrees, but never takes work or a busy agent's fol
   writeFiles(placeOf("changed"), { "new.txt": "work\n" });
   for (const name of ["detached", "done"]) {
     if (name === "detached") git(placeOf(name), "checkout", "-q", "--detach");
-    git(placeOf(name), "commit", "-q", "--allow-empty", "-m", "work");
+    git(placeOf(name), "commit", "-q", "--allow-empty", "-m", name === "done" ? "work" : "other work");
   }
   const sessions = names.map((name) => ({
     id: name,

@@ -6,6 +6,7 @@ import { continueSession, createSession, registerRoot } from "../../services/orc
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
+import { loadCloudNotes } from "../rules/index.ts";
 import { newAgentId, titleFromGoal } from "../session/record.ts";
 import type { AgentLaunchOptions, AgentSession } from "../types.ts";
 import { checkpointTurn } from "./checkpoints.ts";
@@ -60,14 +61,9 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
         const rules = await loadPermissionRules({ root, force: true });
         const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
         for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
+        const asked = turnOptions(options, model, options.images, await loadCloudNotes(root));
         const { session_id } = await createSession(
-          sessionSpec(
-            goal,
-            { root, extraRoots },
-            turnOptions(options, model, options.images),
-            rules,
-            options,
-          ),
+          sessionSpec(goal, { root, extraRoots }, asked, rules, options),
         );
         hook("sessionStart", { session_id, goal });
         return session_id;
@@ -125,7 +121,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     model: string,
     images?: PromptImage[],
   ): Promise<string> {
-    const options = turnOptions(session, model, images);
+    const options = turnOptions(session, model, images, await loadCloudNotes(root));
     const mode = modeForService(session);
     const rules = await loadPermissionRules({ root, force: true });
     if (session.sessionId) {

@@ -45,7 +45,12 @@ function wishesOf(settings: Readonly<AppSettings>, root: string): AgentWishes {
 type Choices = Pick<AgentSession, "permission" | "reasoningEffort" | "contextSize" | "maxMode"> &
   Partial<Pick<AgentSession, "workspaceRoot">>;
 
-export function turnOptions(choices: Choices, model: string, images?: PromptImage[]): TurnOptions {
+export function turnOptions(
+  choices: Choices,
+  model: string,
+  images?: PromptImage[],
+  notes: string[] = [],
+): TurnOptions {
   const settings = loadSettings();
   const { agentSpendWarningEnabled, agentSpendWarningUsd, privacyStrict } = settings;
   return {
@@ -57,7 +62,10 @@ export function turnOptions(choices: Choices, model: string, images?: PromptImag
     spend_chunk_usd: agentSpendWarningEnabled ? agentSpendWarningUsd : 0,
     ...modelRequestParams(model),
     ...(privacyStrict && { privacy_strict: true }),
-    wishes: wishesOf(settings, choices.workspaceRoot || getWorkspaceRoot()),
+    wishes: {
+      ...wishesOf(settings, choices.workspaceRoot || getWorkspaceRoot()),
+      ...(notes.length > 0 && { notes }),
+    },
   };
 }
 

@@ -12,10 +12,12 @@ export { importRuleFromUrl } from "./importRule.ts";
 export { globToRegExp, pathMatchesGlobs } from "./matching.ts";
 export {
   addProjectMemory,
+  loadCloudNotes,
   loadProjectMemories,
   MEMORIES_FILE,
   readMemoryNotes,
   removeProjectMemory,
+  runMemoryCommand,
 } from "./memories.ts";
 export {
   buildRulesContext,

@@ -1,4 +1,5 @@
 /** Short notes that every prompt of a project honours: one file, mirrored to the cloud for the repository. */
+import { projectOf } from "../../lib/agentWorktrees.ts";
 import { answerWithin } from "../../lib/wait.ts";
 import {
   type CloudMemoryItem,
@@ -7,7 +8,7 @@ import {
   memoryDelete,
   memoryList,
 } from "../../services/cloud/index.ts";
-import { refreshRepoId } from "../../services/git/repoId.ts";
+import { repoIdOf } from "../../services/git/repoId.ts";
 import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { MAX_GUIDANCE_TEXT } from "./files.ts";
@@ -46,15 +47,18 @@ function inTurn<T>(change: () => Promise<T>): Promise<T> {
   return result;
 }
 
-async function memoryScope(): Promise<{ scope: MemoryScope; repoId?: string }> {
-  const repoId = await refreshRepoId().catch(() => null);
+async function memoryScope(root: string): Promise<{ scope: MemoryScope; repoId?: string }> {
+  const repoId = await repoIdOf(root).catch(() => null);
   return repoId ? { scope: "repo", repoId } : { scope: "user" };
 }
 
 /** Answers false for a note that is empty or already there. */
-export function addProjectMemory(text: string): Promise<boolean> {
+export const addProjectMemory = (text: string): Promise<boolean> => addNote(text, getWorkspaceRoot());
+/** Answers whether there was such a note. */
+export const removeProjectMemory = (text: string): Promise<boolean> => removeNote(text, getWorkspaceRoot());
+
+function addNote(text: string, root: string): Promise<boolean> {
   const note = text.replace(/\s+/g, " ").trim();
-  const root = getWorkspaceRoot();
   return inTurn(async () => {
     if (!note) return false;
     const lines = await readLines(root);
@@ -62,45 +66,61 @@ export function addProjectMemory(text: string): Promise<boolean> {
     const last = lines.at(-1);
     const gap = last && !noteIn(last) ? [""] : [];
     await writeLines([...lines, ...gap, `- ${note}`], root);
-    void memoryScope().then((scope) => memoryAdd(note, { ...scope, source: "shell" }));
+    void memoryScope(root).then((scope) => memoryAdd(note, { ...scope, source: "shell" }));
     return true;
   });
 }
 
-async function forgetInCloud(note: string): Promise<void> {
-  const { scope, repoId } = await memoryScope();
-  const items = (await memoryList(repoId, scope)).filter(({ content }) => isSame(content.trim(), note));
-  await Promise.all(items.map(({ id }) => memoryDelete(id)));
+async function forgetInCloud(note: string, root: string): Promise<boolean> {
+  const items = (await listCloudMemories(root)).filter(({ content }) => isSame(content.trim(), note));
+  const deleted = await Promise.all(items.map(({ id }) => memoryDelete(id)));
+  return deleted.includes(true);
 }
 
-/** Answers whether there was such a note. */
-export function removeProjectMemory(text: string): Promise<boolean> {
+function removeNote(text: string, root: string): Promise<boolean> {
   const note = text.trim();
-  const root = getWorkspaceRoot();
   return inTurn(async () => {
     if (!note) return false;
     const lines = await readLines(root);
     const kept = lines.filter((line) => !isSame(noteIn(line), note));
-    if (kept.length === lines.length) return false;
+    // It may have been written on another computer.
+    if (kept.length === lines.length) return forgetInCloud(note, root);
     await writeLines(kept, root);
-    void forgetInCloud(note);
+    void forgetInCloud(note, root);
     return true;
   });
 }
 
-async function listCloudMemories(): Promise<CloudMemoryItem[]> {
-  const { scope, repoId } = await memoryScope();
+async function listCloudMemories(root: string): Promise<CloudMemoryItem[]> {
+  const { scope, repoId } = await memoryScope(root);
   return memoryList(repoId, scope);
+}
+
+/** Notes about the project that may not be in its file. */
+export async function loadCloudNotes(root: string): Promise<string[]> {
+  const items = await answerWithin(CLOUD_PATIENCE_MS, listCloudMemories(projectOf(root)), []);
+  return items.map(({ content }) => content.trim()).filter(Boolean);
+}
+
+const MEMORY_COMMAND = /^\/(remember|memory|forget)\s+([\s\S]+)$/i;
+
+/** Carries out "/remember …" and "/forget …" and answers what came of it; null for any other text. */
+export async function runMemoryCommand(text: string, root = getWorkspaceRoot()): Promise<string | null> {
+  const [, command, words = ""] = MEMORY_COMMAND.exec(text) ?? [];
+  if (!command) return null;
+  const note = words.trim();
+  if (!root) return "Open a folder first: the notes are kept in it.";
+  if (command.toLowerCase() === "forget")
+    return (await removeNote(note, projectOf(root))) ? `Forgot: ${note}` : "No matching memory to forget.";
+  return (await addNote(note, projectOf(root))) ? `Remembered: ${note}` : "Already remembered (or empty).";
 }
 
 /** The notes as a list for a prompt, those of the cloud behind the file's; "" when there are none. */
 export async function loadProjectMemories(): Promise<string> {
-  const [lines, cloud] = await Promise.all([
-    readLines(getWorkspaceRoot()).catch(() => []),
-    answerWithin(CLOUD_PATIENCE_MS, listCloudMemories(), []),
-  ]);
+  const root = getWorkspaceRoot();
+  const [lines, cloud] = await Promise.all([readLines(root).catch(() => []), loadCloudNotes(root)]);
   const notes: string[] = [];
-  for (const note of [...lines.map(noteIn), ...cloud.map(({ content }) => content.trim())])
+  for (const note of [...lines.map(noteIn), ...cloud])
     if (note && !notes.some((other) => isSame(other, note))) notes.push(note);
   return notes
     .map((note) => `- ${note}`)

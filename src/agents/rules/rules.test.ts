@@ -2,8 +2,11 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { buildSettings } from "../../lib/buildSettings.ts";
 import { parseFrontMatter } from "../../lib/frontMatter.ts";
+import { accountFromLogin } from "../../services/account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
+import { startTestServer } from "../../services/testing/httpServer.ts";
 import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
@@ -11,11 +14,13 @@ import {
   addProjectMemory,
   buildRulesContext,
   buildSkillsContext,
+  loadCloudNotes,
   loadProjectMemories,
   loadSkills,
   MEMORIES_FILE,
   pathMatchesGlobs,
   removeProjectMemory,
+  runMemoryCommand,
 } from "./index.ts";
 
 test.each([
@@ -124,6 +129,32 @@ describe("in a project", () => {
     expect(await removeProjectMemory("ONE")).toBe(true);
     expect(file()).toBe("## Mine\nFree words\n- two\n");
     expect(await loadProjectMemories()).toBe("- two");
+  });
+
+  test("notes that are only in the cloud are known to agents and can be forgotten", async () => {
+    const root = open("elsewhere", { [MEMORIES_FILE]: "- Use pnpm\n" });
+    let kept = [
+      { id: "1", content: "use PNPM" },
+      { id: "2", content: "Test first" },
+    ];
+    const cloud = await startTestServer(({ method, url }) => {
+      if (method === "DELETE") kept = kept.filter(({ id }) => !url.endsWith(`/${id}`));
+      return kept;
+    });
+    // Requests go through the page: this shell has no way to the web.
+    shell.remove();
+    buildSettings.controlPlaneBase = cloud.url;
+    accountFromLogin({ access_token: "t" }, { email: "a@b.c" });
+    try {
+      expect(await loadProjectMemories()).toBe("- Use pnpm\n- Test first");
+      expect(await loadCloudNotes(`${root}/.tarnwick/worktrees/a1`)).toEqual(["use PNPM", "Test first"]);
+      expect(await runMemoryCommand("/Forget test first")).toBe("Forgot: test first");
+      expect(await runMemoryCommand("/forget test first")).toBe("No matching memory to forget.");
+      expect(await runMemoryCommand("/remember\nTest last")).toBe("Remembered: Test last");
+      expect(await runMemoryCommand("remember me")).toBeNull();
+    } finally {
+      await cloud.close();
+    }
   });
 
   test("a file of notes that can't be read is not written over", async () => {

@@ -1,9 +1,8 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { FieldCommands } from "../../agents/commands/index.ts";
-import { addProjectMemory, removeProjectMemory } from "../../agents/rules/index.ts";
+import { memoryCommands } from "../../agents/commands/index.ts";
+import { runMemoryCommand } from "../../agents/rules/index.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
-import { showError } from "../../app/notices/notices.ts";
 import { AttachedImages } from "../../conversation/composer/AttachedImages.tsx";
 import { ComposerNotice } from "../../conversation/composer/ComposerNotice.tsx";
 import { ContextSizePicker, EffortPicker, MicrophoneButton } from "../../conversation/composer/choices.tsx";
@@ -14,6 +13,7 @@ import { useModelChoices } from "../../conversation/composer/input/useModelChoic
 import { usePromptInput } from "../../conversation/composer/input/usePromptInput.ts";
 import { PromptField } from "../../conversation/composer/PromptField.tsx";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { refreshRepoId } from "../../services/git/repoId.ts";
 import type { ImageAttachment } from "../../services/images.ts";
 import { contextSizeOptions, modelAcceptsImages } from "../../services/models/index.ts";
@@ -24,12 +24,6 @@ import { useAsk } from "./useAsk.ts";
 import "../../conversation/composer/composer.css";
 
 const AGENT_PANEL_DRAFT_KEY = "__agent_panel__";
-const MEMORY_COMMAND = /^\/(remember|memory|forget)\s+([\s\S]+)$/i;
-
-const memoryCommands: FieldCommands = () => [
-  { text: "/remember", hint: "Keep a note in the project's memories" },
-  { text: "/forget", hint: "Take a note out of them" },
-];
 
 interface AskPaneProps {
   /** The editor's files, the shown one first. */
@@ -57,21 +51,18 @@ export function AskPane({ openFiles }: AskPaneProps) {
       input.writeAndFocus(`${input.currentText().trimEnd()} ${pathsToMentions(paths)} `.trimStart()),
     report: setProblem,
   });
-  const dictation = useDictation(input, setProblem, () => submit());
+  const dictation = useDictation(input, setProblem, () => void submit());
   const end = useFollowedEnd(chat.messages);
   useEffect(() => void refreshRepoId().catch(() => {}), []);
 
-  const submit = () => {
+  const submit = async () => {
     const text = input.currentText().trim();
     if (chat.isStreaming || (!text && images.length === 0)) return;
     input.remember(text, images);
     input.clear();
     setProblem("");
-    const [, command, note] = MEMORY_COMMAND.exec(text) ?? [];
-    if (command && note) {
-      changeMemories(command.toLowerCase(), note.trim()).then(chat.tell, showError);
-      return;
-    }
+    const answer = await runMemoryCommand(text).catch(messageOf);
+    if (answer !== null) return chat.tell(answer);
     setImages([]);
     const isLargest = contextSizeOptions(models.model).at(-1)?.id === models.contextChoice;
     const hasChoice = contextSizeOptions(models.model).length > 1;
@@ -80,7 +71,7 @@ export function AskPane({ openFiles }: AskPaneProps) {
   const onKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (input.takeKey(event) || !isSendKey(event)) return;
     event.preventDefault();
-    submit();
+    void submit();
   };
   const canSee = modelAcceptsImages(models.modelId);
   return (
@@ -152,7 +143,7 @@ export function AskPane({ openFiles }: AskPaneProps) {
                   variant="primary"
                   icon="arrow-up"
                   disabled={!input.text.trim() && images.length === 0}
-                  onClick={submit}
+                  onClick={() => void submit()}
                 >
                   Send
                 </Button>
@@ -163,13 +154,6 @@ export function AskPane({ openFiles }: AskPaneProps) {
       </div>
     </div>
   );
-}
-
-/** Answers what came of it. */
-async function changeMemories(command: string, note: string): Promise<string> {
-  if (command === "forget")
-    return (await removeProjectMemory(note)) ? `Forgot: ${note}` : "No matching memory to forget.";
-  return (await addProjectMemory(note)) ? `Remembered: ${note}` : "Already remembered (or empty).";
 }
 
 /** Stays at the end of what grows, until the user scrolls away. */

@@ -13,16 +13,19 @@ function repoIdOfRemote(url: string): string {
 }
 
 /** null for a folder without an origin. */
-export async function getOriginRepoId(): Promise<string | null> {
-  const url = (await readGit("remote get-url origin").catch(() => null))?.trim();
+export async function getOriginRepoId(root?: string): Promise<string | null> {
+  const url = (await readGit("remote get-url origin", root).catch(() => null))?.trim();
   return url ? repoIdOfRemote(url) : null;
 }
 
 let cached: string | null = null;
 
-/** The id under which the open folder is indexed and remembered; the folder's path when it has no origin. */
+/** The id under which a folder is indexed and remembered; its path when it has no origin. */
+export const repoIdOf = async (root: string): Promise<string | null> =>
+  (await getOriginRepoId(root)) || root || null;
+
 export async function refreshRepoId(): Promise<string | null> {
-  cached = (await getOriginRepoId()) || getWorkspaceRoot() || null;
+  cached = await repoIdOf(getWorkspaceRoot());
   return cached;
 }
 export const getCachedRepoId = (): string | null => cached;

@@ -52,11 +52,18 @@ export const expandedCommands = ({ customCommands, skills }: CompletionSources):
   ...skills.map(({ name, description }) => suggest(name.replace(/\s+/g, "-").toLowerCase(), description)),
 ];
 
+/** See `runMemoryCommand`. */
+export const memoryCommands = (): Suggestion[] => [
+  suggest("remember", "Keep a note in the project's memories"),
+  suggest("forget", "Take a note out of them"),
+];
+
 /** What the field for a new agent carries out; elsewhere most of it would go to the model as a prompt. */
 export const newAgentCommands: FieldCommands = (sources) => [
   suggest("shell", "Run a command in the open folder"),
   ...[...SLASH_COMMANDS, ...mcpPromptCommands.values()].map(({ name, summary }) => suggest(name, summary)),
   ...skillCommands("action"),
+  ...memoryCommands(),
   ...RULE_COMMANDS.map(({ name, description }) => suggest(name, description)),
   ...expandedCommands(sources),
 ];

@@ -1,6 +1,11 @@
 /** Commands that concern the session itself rather than being a message to it. */
 
-import { expandedCommands, type FieldCommands, type Suggestion } from "../../../agents/commands/index.ts";
+import {
+  expandedCommands,
+  type FieldCommands,
+  memoryCommands,
+  type Suggestion,
+} from "../../../agents/commands/index.ts";
 import { formatLoopInterval, startSessionLoop, stopSessionLoop } from "../../../agents/sessionLoops.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PromptInput } from "../input/usePromptInput.ts";
@@ -29,7 +34,11 @@ export function threadCommands(
     onFork && { text: "/fork", hint: "Go on in a copy of this conversation" },
     onCompact && { text: "/compact", hint: "Go on in a new conversation with a summary of this one" },
   ];
-  return [...own.filter((command) => command !== undefined), ...expandedCommands(sources)];
+  return [
+    ...own.filter((command) => command !== undefined),
+    ...memoryCommands(),
+    ...expandedCommands(sources),
+  ];
 }
 
 /** Answers whether the text was such a command. */

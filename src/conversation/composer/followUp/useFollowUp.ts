@@ -6,6 +6,7 @@ import {
   parseSkillInvocation,
   setSkillMode,
 } from "../../../agents/commands/index.ts";
+import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/cloud/index.ts";
@@ -76,6 +77,8 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     const message = text || IMAGES_ONLY_PROMPT;
     input.remember(message, images);
     input.clear();
+    const answer = await runMemoryCommand(message, root).catch(messageOf);
+    if (answer !== null) return setNotice(answer);
     setImages([]);
     try {
       await deliver(message, now);

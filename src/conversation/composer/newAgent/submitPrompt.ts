@@ -6,6 +6,7 @@ import {
   type SlashCommandHost,
 } from "../../../agents/commands/index.ts";
 import { normalizeApprovalLevel } from "../../../agents/permissions/levels.ts";
+import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { requestSettings } from "../../../services/buses.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
@@ -68,7 +69,8 @@ async function runCommand(
       input.writeAndFocus(result.text);
       return true;
     case "passthrough": {
-      const answer = (await runActionSkill(text)) ?? (await runBuiltinRuleCommand(text));
+      const answer =
+        (await runMemoryCommand(text)) ?? (await runActionSkill(text)) ?? (await runBuiltinRuleCommand(text));
       if (answer === null) return false;
       feedback.set({ notice: answer });
       break;

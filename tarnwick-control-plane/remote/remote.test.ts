@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import {
+  connectComputer,
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
@@ -44,6 +45,15 @@ test("a phone sees and steers a computer only after its user let it in", async (
   const { code } = (await (await phone(ada, `/${id}/pair`, {})).json()) as { code: string };
   const { pairings } = await exchange();
   expect(pairings).toMatchObject([{ code }]);
+
+  const second = await connectComputer(cloud.url, ada.cookie);
+  const bySecond = await fetch(`${cloud.url}/v1/remote/devices/${id}/pairings/${pairings[0]?.id}/decide`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${second.api_token}`, "content-type": "application/json" },
+    body: JSON.stringify({ approve: true }),
+  });
+  expect(bySecond.status, "another sign-in of the same account doesn't speak for the computer").toBe(404);
+
   await ada.json(`/v1/remote/devices/${id}/pairings/${pairings[0]?.id}/decide`, { approve: true });
   expect(await (await phone(ada, `/${id}`)).json()).toMatchObject({ agents: [agent] });
   expect((await phone(eve, `/${id}`)).status).toBe(404);

@@ -40,6 +40,7 @@ export const remoteMigrations: Migrations = {
        created_at INTEGER NOT NULL
      );
      CREATE INDEX remote_commands_by_device ON remote_commands (device_id, state);`,
+    "ALTER TABLE remote_devices ADD COLUMN sign_in_id TEXT NOT NULL DEFAULT ''",
   ],
 };
 
@@ -65,19 +66,22 @@ const PAIRING_MS = 10 * 60_000;
 const COMMAND_MS = 10 * 60_000;
 const ONLINE_MS = 15_000;
 
+/** 404 makes the computer register again. */
+const unknownComputer = () => failure(404, "This computer isn't known.");
+
 export function createRemoteControl(db: Database) {
   /** Sent anew every few seconds and gone with the process: not worth the disk. */
   const snapshots = new Map<string, { at: number; agents: AgentSnapshot[] }>();
 
-  /** 404 makes the computer register again. */
   const requireDevice = (accountId: string, id: string) => {
-    const device = db.get<{ id: string; name: string }>(
-      "SELECT id, name FROM remote_devices WHERE id = ? AND account_id = ?",
-      id,
-      accountId,
-    );
-    if (!device) throw failure(404, "This computer isn't known.");
-    return device;
+    if (!db.get("SELECT 1 FROM remote_devices WHERE id = ? AND account_id = ?", id, accountId))
+      throw unknownComputer();
+  };
+
+  /** A refused phone could sign in as a computer too, and speak for the one that refused it. */
+  const requireOwnDevice = (signInId: string, id: string) => {
+    if (!db.get("SELECT 1 FROM remote_devices WHERE id = ? AND sign_in_id = ?", id, signInId))
+      throw unknownComputer();
   };
 
   const requirePairing = (accountId: string, deviceId: string, sessionId: string) => {
@@ -91,11 +95,13 @@ export function createRemoteControl(db: Database) {
   };
 
   return {
-    registerDevice(accountId: string, device: z.output<typeof newDevice>): string {
+    /** The device's key, which nobody else has, lets a computer that signed in anew go on as the same one. */
+    registerDevice(accountId: string, signInId: string, device: z.output<typeof newDevice>): string {
       const row = db.get<{ id: string }>(
-        `INSERT INTO remote_devices VALUES (?, ?, ?, ?, ?, ?)
+        `INSERT INTO remote_devices VALUES (?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (account_id, device_key) DO UPDATE SET
-           name = excluded.name, platform = excluded.platform, app_version = excluded.app_version
+           name = excluded.name, platform = excluded.platform, app_version = excluded.app_version,
+           sign_in_id = excluded.sign_in_id
          RETURNING id`,
         newId("dev"),
         accountId,
@@ -103,13 +109,14 @@ export function createRemoteControl(db: Database) {
         device.name || "This computer",
         device.platform,
         device.app_version,
+        signInId,
       );
       return row?.id ?? "";
     },
 
     /** Each command is handed out once: a computer that lost the reply must not run it later by surprise. */
-    exchange(accountId: string, deviceId: string, agents: AgentSnapshot[]) {
-      requireDevice(accountId, deviceId);
+    exchange(signInId: string, deviceId: string, agents: AgentSnapshot[]) {
+      requireOwnDevice(signInId, deviceId);
       snapshots.set(deviceId, { at: Date.now(), agents });
       return db.transaction(() => {
         db.run("DELETE FROM remote_commands WHERE created_at < ?", Date.now() - COMMAND_MS);
@@ -130,8 +137,8 @@ export function createRemoteControl(db: Database) {
       });
     },
 
-    decidePairing(accountId: string, deviceId: string, pairingId: string, approve: boolean): void {
-      requireDevice(accountId, deviceId);
+    decidePairing(signInId: string, deviceId: string, pairingId: string, approve: boolean): void {
+      requireOwnDevice(signInId, deviceId);
       const decided = db.run(
         "UPDATE remote_pairings SET state = ? WHERE id = ? AND device_id = ? AND state = 'pending' AND created_at > ?",
         approve ? "approved" : "refused",
@@ -143,8 +150,8 @@ export function createRemoteControl(db: Database) {
     },
 
     /** The first report counts: a second one only says that the first couldn't be sent. */
-    reportCommand(accountId: string, deviceId: string, commandId: string, ok: boolean, error: string): void {
-      requireDevice(accountId, deviceId);
+    reportCommand(signInId: string, deviceId: string, commandId: string, ok: boolean, error: string): void {
+      requireOwnDevice(signInId, deviceId);
       db.run(
         "UPDATE remote_commands SET state = ?, error = ? WHERE id = ? AND device_id = ? AND state = 'delivered'",
         ok ? "done" : "failed",

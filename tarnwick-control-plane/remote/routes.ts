@@ -24,20 +24,20 @@ function mountComputerSide(app: App, remote: RemoteControl): void {
   const base = "/v1/remote/devices";
 
   app.post(base, valid("json", newDevice), (c) =>
-    c.json({ id: remote.registerDevice(c.var.account.id, c.req.valid("json")) }),
+    c.json({ id: remote.registerDevice(c.var.account.id, c.var.sessionId, c.req.valid("json")) }),
   );
   app.put(`${base}/:id/snapshot`, valid("json", z.object({ agents: z.array(agentSnapshot).max(30) })), (c) =>
-    c.json(remote.exchange(c.var.account.id, c.req.param("id"), c.req.valid("json").agents)),
+    c.json(remote.exchange(c.var.sessionId, c.req.param("id"), c.req.valid("json").agents)),
   );
   app.post(`${base}/:id/pairings/:pairing/decide`, valid("json", z.object({ approve: z.boolean() })), (c) => {
     const { id, pairing } = c.req.param();
-    remote.decidePairing(c.var.account.id, id, pairing, c.req.valid("json").approve);
+    remote.decidePairing(c.var.sessionId, id, pairing, c.req.valid("json").approve);
     return c.body(null, 204);
   });
   app.post(`${base}/:id/commands/:command/result`, valid("json", result), (c) => {
     const { id, command } = c.req.param();
     const { ok, error } = c.req.valid("json");
-    remote.reportCommand(c.var.account.id, id, command, ok, error);
+    remote.reportCommand(c.var.sessionId, id, command, ok, error);
     return c.body(null, 204);
   });
 }

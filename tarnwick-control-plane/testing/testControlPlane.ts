@@ -91,7 +91,7 @@ export const pollDevice = (url: string, device_code: string) =>
     body: JSON.stringify({ device_code }),
   });
 
-async function connectComputer(url: string, cookie: string) {
+export async function connectComputer(url: string, cookie: string) {
   const ticket = await startDevice(url);
   await submit(url, "/auth/device", { code: ticket.user_code, decision: "approve" }, cookie);
   return (await (await pollDevice(url, ticket.device_code)).json()) as {

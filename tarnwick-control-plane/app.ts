@@ -5,6 +5,7 @@ import { cors } from "hono/cors";
 import { csrf } from "hono/csrf";
 import { secureHeaders } from "hono/secure-headers";
 import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.ts";
+import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
 import { billingGroup } from "./billing/routes.ts";
@@ -98,7 +99,8 @@ export function createApp(services: Services): App {
     maxAge: 600,
   });
   app.use("/v1/*", openToPages, requireToken(db));
-  app.use("/api/auth/device/*", openToPages);
+  const applicationOrigins = uiOrigins(process.env);
+  app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));
   // Pages use a cookie: only they themselves may send their forms.
   app.use(
     "*",
@@ -127,6 +129,18 @@ export function createApp(services: Services): App {
 
   for (const group of groups) group.mount(app, services);
   return app;
+}
+
+/**
+ * A sign-in needs no token to begin. A site that began one could lead its visitor to the page that approves it, and
+ * would then hold the tokens.
+ */
+function onlyFrom(origins: string[]): MiddlewareHandler {
+  return async (c, next) => {
+    const origin = c.req.header("origin");
+    if (origin && !origins.includes(origin)) throw failure(403, "Sign in from the application itself.");
+    await next();
+  };
 }
 
 /**

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
+import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { HELD_SOCKETS_VARIABLE, heldSockets, loopbackHosts } from "../system/heldPort.ts";
 
 /** A socket that whoever started the service holds, or a place of its own. */
@@ -41,9 +42,6 @@ export const PRIVATE_VARIABLES = [
   "NODE_COMPILE_CACHE",
 ];
 
-const APPLICATION_ORIGIN = "https://bundle.tarnwick.localhost";
-/** Whoever has the port may run commands, so it counts only while the UI itself is developed there. */
-const DEVELOPMENT_ORIGIN = "http://localhost:5180";
 const DEFAULT_MODELS_URL = "http://localhost:8200";
 export const LOOPBACK_HOSTS = new Set(["localhost", "127.0.0.1", "::1"]);
 
@@ -79,11 +77,7 @@ export function readSettings(env: Environment): ServiceSettings {
     modelsUrl: (env.OSTREL_MODELS_URL || DEFAULT_MODELS_URL).replace(/\/+$/, ""),
     modelsToken: env.OSTREL_MODELS_TOKEN ?? "",
     secretsFile: env.TARNWICK_SECRETS_FILE ?? "",
-    origins: [
-      APPLICATION_ORIGIN,
-      ...(env.TARNWICK_UI_DEV === "1" ? [DEVELOPMENT_ORIGIN] : []),
-      ...extraOrigins,
-    ],
+    origins: [...uiOrigins(env), ...extraOrigins],
     parentPid: Number(env.TARNWICK_PARENT_PID) || null,
   };
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { UI_ORIGIN } from "../../src/lib/uiOrigins.ts";
 import {
   cookieOf,
   pollDevice,
@@ -46,6 +47,15 @@ describe("signing in a computer", () => {
     expect((await pollDevice(url, second.device_code)).status).toBe(428);
     expect((await approve(ada)).status).toBe(200);
     expect((await pollDevice(url, second.device_code)).status).toBe(200);
+  });
+
+  test("only the application begins one, no web page", async () => {
+    const start = (origin: string) =>
+      fetch(`${cloud.url}/api/auth/device/start`, { method: "POST", headers: { origin } });
+    const refused = await start("https://evil.example");
+    expect(refused.status).toBe(403);
+    expect(refused.headers.get("access-control-allow-origin")).toBeNull();
+    expect((await start(UI_ORIGIN)).status).toBe(200);
   });
 
   test("a reply that got lost can be fetched again for a minute, and only its tokens count", async () => {

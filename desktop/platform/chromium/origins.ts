@@ -5,8 +5,9 @@
  * the browser without any open port. Only this file knows both forms.
  */
 import { ARTIFACT_ORIGIN } from "../../../src/lib/artifactUrl.ts";
+import { UI_ORIGIN } from "../../../src/lib/uiOrigins.ts";
 
-export const APP_ORIGIN = "https://bundle.tarnwick.localhost";
+export const APP_ORIGIN = UI_ORIGIN;
 
 const ORIGINS = [
   { scheme: "app", host: "bundle", origin: APP_ORIGIN },

@@ -10,7 +10,7 @@ beforeAll(async () => {
   app = await startTarnwick();
   await signIn(app);
   await app.page.locator(".aw-nav ::-p-text(Spaces)").click();
-  await app.page.locator(".spaces-side ::-p-text(Calendar)").click();
+  await app.page.locator(".side-list ::-p-text(Calendar)").click();
   await app.page.waitForSelector(".calendar");
 });
 afterAll(() => app?.stop());

@@ -48,7 +48,7 @@ afterAll(async () => {
 
 const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 const openChannel = async ({ page }: Tarnwick, name: string) => {
-  await page.locator(`.spaces-entry ::-p-text(${name})`).click();
+  await page.locator(`.side-entry ::-p-text(${name})`).click();
   await page.waitForSelector(`aria/Message #${name}[role="textbox"]`);
 };
 const write = async ({ page }: Tarnwick, field: string, text: string) => {
@@ -105,7 +105,7 @@ it("keeps what is being written where it was begun", async () => {
   const textOf = (name: string) =>
     page.$eval(`[aria-label="${name}"]`, (box) => (box as HTMLTextAreaElement).value);
   expect(await textOf("Message #general")).toBe("");
-  await page.locator(".spaces-entry ::-p-text(Bob Miller)").click();
+  await page.locator(".side-entry ::-p-text(Bob Miller)").click();
   await page.waitForSelector('aria/Message Bob Miller[role="textbox"]');
   expect(await textOf("Message Bob Miller")).toBe("Between us: ");
 });

@@ -23,6 +23,7 @@ import { mountStorage } from "./files/storage.ts";
 import { liveGroup } from "./live/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
+import { suitesGroup } from "./manage/suites.ts";
 import { marketplaceGroup } from "./marketplace/routes.ts";
 import { mcpPolicyGroup } from "./mcp-policy/routes.ts";
 import { memoryGroup } from "./memory/routes.ts";
@@ -59,6 +60,7 @@ export const groups: readonly Group[] = [
   remoteGroup,
   liveGroup,
   spacesGroup,
+  suitesGroup,
   itGroup,
   salesGroup,
   dashboardGroup,

@@ -1,34 +1,18 @@
 /**
  * Nobody gets at what isn't theirs: each route that names a record is called for Ada's by a teammate and by somebody
  * of another workspace. Afterwards Ada's own call must work, which shows that the request was right and that the
- * record is still there. A new route needs a row: the last test misses it.
+ * record is still there. A new route needs a row: the last test misses it. Larger modules keep theirs in a
+ * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { itSubjects } from "./manage/it/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
+import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "./testing/testControlPlane.ts";
-
-/** Stands in all that somebody keeps and in no reply to anybody else. */
-const secretOf = ({ account }: TestAccount) => `${account.name}'s secret`;
-
-type Ids = Record<string, string>;
-
-interface Call {
-  body?: object | ((ids: Ids) => object);
-  query?: string;
-  /** Meant for everybody in the workspace. */
-  forTeammates?: true;
-}
-
-interface Subject {
-  /** Makes a record and answers the parameters with which the routes name it. */
-  make(who: TestAccount): Promise<Ids>;
-  /** Routes with parameters refuse others; those without, lists and searches, only leave the record out. */
-  routes: Record<string, Call>;
-}
 
 const fileForm = () => {
   const form = new FormData();
@@ -44,6 +28,7 @@ const registerComputer = (who: TestAccount) =>
   });
 
 const SUBJECTS: Record<string, Subject> = {
+  ...itSubjects,
   memories: {
     make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
     routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },

@@ -9,6 +9,7 @@ export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
+const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
 const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
 
 const CalendarWeek = lazy(async () => ({
@@ -28,6 +29,11 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   spaces: () => (
     <Suspense>
       <SpacesPage Calendar={Calendar} />
+    </Suspense>
+  ),
+  manage: () => (
+    <Suspense>
+      <ManagePage />
     </Suspense>
   ),
   mail: () => (

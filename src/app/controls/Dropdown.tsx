@@ -10,6 +10,7 @@ export interface DropdownOption {
   label: string;
   hint?: string;
   icon?: IconName;
+  disabled?: boolean;
 }
 export interface DropdownGroup {
   group?: string;
@@ -166,6 +167,7 @@ function OptionRow({ id, option, selected, showHint, onChoose }: OptionRowProps)
       id={id}
       role="option"
       aria-selected={selected}
+      disabled={option.disabled}
       className={`dd-item menu-row ${state}`}
       data-tip={hintBelow ? undefined : hint}
       data-tip-side="right"

@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
-import { toOptions } from "./options.ts";
 import { busyPeople, localDateText, readLocalDateTime } from "./times.ts";
 import "./meetingForm.css";
 

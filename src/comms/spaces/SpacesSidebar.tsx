@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { IconButton } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon, type IconName } from "../../app/icons/Icon.tsx";
+import { SideEntry, SideHead } from "../../app/suite/SideList.tsx";
 import type { SpacesChannel } from "./client.ts";
 import { SlackImport } from "./forms/SlackImport.tsx";
 import type { FormId, PaneId } from "./SpacesPage.tsx";
@@ -41,7 +41,7 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
   );
   const dms = channels?.filter(({ kind }) => kind === "dm") ?? [];
   return (
-    <nav className="spaces-side" aria-label="Conversations">
+    <nav className="side-list" aria-label="Conversations">
       <form
         onSubmit={(event) => {
           event.preventDefault();
@@ -59,47 +59,28 @@ export function SpacesSidebar({ spaces, state, panes, pane, ...actions }: Spaces
           onChange={({ target }) => setSearch(target.value)}
         />
       </form>
-      <div className="spaces-lists">
-        <SectionHead title="Channels" action="New channel" onAction={() => actions.onOpenForm("channel")} />
+      <div className="side-entries">
+        <SideHead title="Channels" action="New channel" onAction={() => actions.onOpenForm("channel")} />
         {channels?.filter(({ kind }) => kind !== "dm").map(entry)}
-        <SectionHead
+        <SideHead
           title="Direct messages"
           action="New direct message"
           onAction={() => actions.onOpenForm("dm")}
         />
         {dms.map(entry)}
         {channels && dms.length === 0 && <p className="spaces-none">No conversations yet</p>}
-        {panes.length > 0 && <SectionHead title="Workspace" />}
+        {panes.length > 0 && <SideHead title="Workspace" />}
         {panes.map((id) => (
-          <button
-            key={id}
-            type="button"
-            className="spaces-entry"
-            aria-current={id === pane ? "page" : undefined}
-            onClick={() => actions.onOpenPane(id)}
-          >
+          <SideEntry key={id} isOpen={id === pane} onClick={() => actions.onOpenPane(id)}>
             <Icon name={PANE_ENTRIES[id].icon} size={14} />
             <span>{PANE_ENTRIES[id].label}</span>
-          </button>
+          </SideEntry>
         ))}
       </div>
       <SlackImport />
     </nav>
   );
 }
-
-interface SectionHeadProps {
-  title: string;
-  action?: string;
-  onAction?(): void;
-}
-
-const SectionHead = ({ title, action, onAction }: SectionHeadProps) => (
-  <div className="spaces-section">
-    <h3>{title}</h3>
-    {action && <IconButton icon="plus" size={13} label={action} onClick={onAction} />}
-  </div>
-);
 
 interface ChannelEntryProps {
   channel: SpacesChannel;
@@ -111,20 +92,15 @@ interface ChannelEntryProps {
 function ChannelEntry({ channel, isOnline, isOpen, onOpen }: ChannelEntryProps) {
   const { kind, name, unread } = channel;
   return (
-    <button
-      type="button"
-      className={`spaces-entry ${unread > 0 ? "is-unread" : ""}`}
-      aria-current={isOpen ? "page" : undefined}
-      onClick={onOpen}
-    >
+    <SideEntry className={unread > 0 ? "spaces-unread" : ""} isOpen={isOpen} onClick={onOpen}>
       {kind === "dm" ? <PresenceDot isOnline={isOnline} /> : <span>{kind === "private" ? "🔒" : "#"}</span>}
-      <span className="spaces-name">{name}</span>
+      <span className="side-name">{name}</span>
       {unread > 0 && (
         <small role="img" aria-label={`${unread} unread`}>
           {unread > 99 ? "99+" : unread}
         </small>
       )}
-    </button>
+    </SideEntry>
   );
 }
 

@@ -2,6 +2,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { endOf } from "../ranks.ts";
 import { requireProject } from "./projects.ts";
 
 export const issueMigrations: Migrations = {
@@ -26,17 +27,33 @@ export const issueMigrations: Migrations = {
        UNIQUE (project_id, number)
      );
      CREATE INDEX it_issues_by_status ON it_issues (project_id, status, rank);`,
+    "CREATE INDEX it_issues_by_sprint ON it_issues (sprint_id);",
   ],
 };
+
+/** With their names on the board and in the history; cancelled issues have no column. */
+export const STATUSES = {
+  todo: "To do",
+  in_progress: "In progress",
+  in_review: "In review",
+  done: "Done",
+  cancelled: "Cancelled",
+} as const;
+export type IssueStatus = keyof typeof STATUSES;
+const COLUMNS = (Object.keys(STATUSES) as IssueStatus[]).filter((status) => status !== "cancelled");
+
+export const PRIORITIES = ["low", "medium", "high", "urgent"] as const;
+export type Priority = (typeof PRIORITIES)[number];
 
 export interface Issue {
   id: string;
   /** "OPS-12" */
   key: string;
+  project_id: string;
   title: string;
   description: string;
-  status: "todo" | "in_progress" | "in_review" | "done" | "cancelled";
-  priority: "low" | "medium" | "high" | "urgent";
+  status: IssueStatus;
+  priority: Priority;
   type: string;
   rank: number;
   assignee_user_id: string | null;
@@ -45,17 +62,43 @@ export interface Issue {
   sprint_id: string | null;
   /** Of somebody who asked by mail. */
   requester_email: string | null;
+  created_at: string;
 }
 
-const ISSUE = `SELECT i.id, p.key || '-' || i.number AS key, i.title, i.description, i.status, i.priority, i.type, i.rank,
-    i.assignee_user_id, i.agent_id, i.sprint_id, i.requester_email
-  FROM it_issues i JOIN it_projects p ON p.id = i.project_id WHERE p.tenant_id = ?`;
+const ISSUE = `SELECT i.id, p.key || '-' || i.number AS key, i.project_id, i.title, i.description, i.status, i.priority,
+    i.type, i.rank, i.assignee_user_id, i.agent_id, i.sprint_id, i.requester_email, i.created_at
+  FROM it_issues i JOIN it_projects p ON p.id = i.project_id`;
 
 export function requireIssue(db: Database, { tenantId }: Account, id: string): Issue {
-  const issue = db.get<Issue>(`${ISSUE} AND i.id = ?`, tenantId, id);
+  const issue = db.get<Issue>(`${ISSUE} WHERE p.tenant_id = ? AND i.id = ?`, tenantId, id);
   if (!issue) throw failure(404, "This issue doesn't exist any more.");
   return issue;
 }
+
+export interface BoardColumn {
+  status: IssueStatus;
+  issues: Issue[];
+}
+
+/** `sprintId`: only what belongs to that sprint. */
+export function listColumns(db: Database, projectId: string, sprintId?: string): BoardColumn[] {
+  const issues = db.all<Issue>(
+    `${ISSUE} WHERE i.project_id = ? AND i.status <> 'cancelled' AND (? IS NULL OR i.sprint_id = ?)
+     ORDER BY i.rank, i.id`,
+    projectId,
+    sprintId ?? null,
+    sprintId ?? null,
+  );
+  const byStatus = Map.groupBy(issues, ({ status }) => status);
+  return COLUMNS.map((status) => ({ status, issues: byStatus.get(status) ?? [] }));
+}
+
+/** The cards among which an issue's rank puts it. */
+export const columnOf = (projectId: string, status: IssueStatus) => ({
+  table: "it_issues",
+  where: "project_id = ? AND status = ?",
+  values: [projectId, status],
+});
 
 interface NewIssue {
   project_id: string;
@@ -72,12 +115,11 @@ export const createIssue = (db: Database, account: Account, issue: NewIssue): Is
     db.run("UPDATE it_projects SET last_number = last_number + 1 WHERE id = ?", project.id);
     db.run(
       `INSERT INTO it_issues (id, project_id, number, title, description, status, priority, type, rank, creator_id, created_at)
-       SELECT ?, p.id, p.last_number, ?, ?, 'todo', 'medium', 'task',
-         1000 + coalesce((SELECT max(rank) FROM it_issues WHERE project_id = p.id AND status = 'todo'), 0), ?, ?
-       FROM it_projects p WHERE p.id = ?`,
+       SELECT ?, id, last_number, ?, ?, 'todo', 'medium', 'task', ?, ?, ? FROM it_projects WHERE id = ?`,
       id,
       issue.title,
       issue.description,
+      endOf(db, columnOf(project.id, "todo")),
       account.id,
       new Date().toISOString(),
       project.id,

@@ -1,9 +1,21 @@
 import { z } from "zod";
+import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { requirePresent } from "../../spaces/messages.ts";
-import { createIssue, issueMigrations } from "./issues.ts";
-import { createProject, listProjects, projectMigrations } from "./projects.ts";
+import { changeMigrations } from "./changes.ts";
+import { commentMigrations } from "./comments.ts";
+import { mountIssues } from "./issueRoutes.ts";
+import { issueMigrations, listColumns } from "./issues.ts";
+import { createProject, listProjects, projectMigrations, requireProject } from "./projects.ts";
+import {
+  completeSprint,
+  createSprint,
+  listSprints,
+  requireSprint,
+  runningSprint,
+  sprintMigrations,
+  startSprint,
+} from "./sprints.ts";
 
 const newProject = z.object({
   key: z
@@ -12,32 +24,58 @@ const newProject = z.object({
     .regex(/^[A-Za-z0-9]{1,10}$/, "The key takes 1 to 10 letters and digits."),
   name: z.string().trim().min(1, "Give the project a name.").max(120, "The name is too long."),
 });
-const newIssue = z.object({
-  project_id: z.string(),
-  title: z.string().trim().min(1, "Give the issue a title.").max(200, "The title is too long."),
-  description: z.string().max(21_000, "The description is too long.").default(""),
-  /** The message in Spaces that it is made of. */
-  from_message_id: z.int().optional(),
+const newSprint = z.object({
+  name: z.string().trim().min(1, "Give the sprint a name.").max(120, "The name is too long."),
+  goal: z.string().trim().max(500, "The goal is too long.").default(""),
 });
+const completion = z.object({ move_to: z.string().nullable() });
 
 export const itGroup: Group = {
-  migrations: [projectMigrations, issueMigrations],
-  mount(app, { db }) {
+  migrations: [projectMigrations, issueMigrations, sprintMigrations, changeMigrations, commentMigrations],
+  mount(app, services) {
+    const { db } = services;
     app.get("/v1/manage/it/projects", (c) => c.json({ projects: listProjects(db, c.var.account) }));
+
     app.post("/v1/manage/it/projects", valid("json", newProject), (c) => {
       const { key, name } = c.req.valid("json");
       return c.json(createProject(db, c.var.account, key, name), 201);
     });
-    app.post("/v1/manage/it/issues", valid("json", newIssue), (c) => {
-      const { account } = c.var;
-      const { from_message_id, ...issue } = c.req.valid("json");
-      if (from_message_id !== undefined) {
-        const message = requirePresent(db, account, from_message_id);
-        const place = message.channel_name ? `#${message.channel_name}` : "a direct message";
-        const source = `From ${message.author} in ${place}, ${message.created_at.slice(0, 10)}:\n\n${message.body}`;
-        issue.description = [issue.description, source].filter(Boolean).join("\n\n");
-      }
-      return c.json(createIssue(db, account, issue), 201);
+
+    app.get("/v1/manage/it/projects/:id/board", (c) => {
+      const { id } = requireProject(db, c.var.account, c.req.param("id"));
+      if (c.req.query("sprint") !== "active") return c.json({ columns: listColumns(db, id) });
+      return c.json({ columns: listColumns(db, id, runningSprint(db, id) ?? "") });
     });
+
+    app.get("/v1/manage/it/projects/:id/sprints", (c) => {
+      const { id } = requireProject(db, c.var.account, c.req.param("id"));
+      return c.json({ sprints: listSprints(db, id), can_plan: can(db, c.var.account, "manager") });
+    });
+
+    app.post("/v1/manage/it/projects/:id/sprints", valid("json", newSprint), (c) => {
+      const { account } = c.var;
+      const project = requireProject(db, account, c.req.param("id"));
+      requireRole(db, account, "manager");
+      const id = createSprint(db, project.id, c.req.valid("json"));
+      return c.json(requireSprint(db, account, id), 201);
+    });
+
+    app.post("/v1/manage/it/sprints/:id/start", (c) => {
+      const sprint = requireSprint(db, c.var.account, c.req.param("id"));
+      requireRole(db, c.var.account, "manager");
+      startSprint(db, sprint);
+      return c.json({});
+    });
+
+    app.post("/v1/manage/it/sprints/:id/complete", valid("json", completion), (c) => {
+      const { account } = c.var;
+      const sprint = requireSprint(db, account, c.req.param("id"));
+      requireRole(db, account, "manager");
+      const { move_to } = c.req.valid("json");
+      completeSprint(db, sprint, move_to === null ? null : requireSprint(db, account, move_to));
+      return c.json({});
+    });
+
+    mountIssues(app, services);
   },
 };

@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import type { CloudQuery } from "../../../app/useCloudQuery.ts";
 import { BOOKING_DAYS, type BookingDay, createBookingPage } from "../client.ts";
-import { toOptions } from "../options.ts";
 import { userTimeZone } from "../times.ts";
 
 const BOOKING_DURATIONS = [15, 20, 30, 45, 60, 90, 120] as const;

@@ -1,4 +1,5 @@
 import { Button } from "../../../app/controls/Button.tsx";
+import { SideEntry } from "../../../app/suite/SideList.tsx";
 import { PresenceDot } from "../SpacesSidebar.tsx";
 import type { Spaces, SpacesState } from "../state/spaces.ts";
 
@@ -20,11 +21,8 @@ export function NewMessageForm({ spaces, state: { people, online }, onClose }: N
       )}
       <div className="spaces-people">
         {others.map(({ id, name }, index) => (
-          <button
+          <SideEntry
             key={id}
-            type="button"
-            className="spaces-entry"
-            // biome-ignore lint/a11y/noAutofocus: the user has just asked for this list
             autoFocus={index === 0}
             onClick={() => {
               onClose();
@@ -32,8 +30,8 @@ export function NewMessageForm({ spaces, state: { people, online }, onClose }: N
             }}
           >
             <PresenceDot isOnline={online.has(id)} />
-            <span className="spaces-name">{name}</span>
-          </button>
+            <span className="side-name">{name}</span>
+          </SideEntry>
         ))}
       </div>
       <div className="spaces-buttons">

@@ -1,0 +1,42 @@
+import { type ReactNode, useEffect } from "react";
+import { IconButton } from "../controls/Button.tsx";
+import "./suiteDrawer.css";
+
+interface SuiteDrawerProps {
+  title: ReactNode;
+  /** What it shows, for a screen reader: "Issue OPS-12". */
+  label: string;
+  onClose(): void;
+  children: ReactNode;
+}
+
+/**
+ * One record beside the list or board that it belongs to; both lie in an element of the class "suite-split".
+ * Escape closes it, and the focus goes back to what had opened it.
+ */
+export function SuiteDrawer({ title, label, onClose, children }: SuiteDrawerProps) {
+  useEffect(() => {
+    const before = document.activeElement;
+    return () => {
+      const isFocusLost = document.activeElement === document.body;
+      if (isFocusLost && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    };
+  }, []);
+  return (
+    <aside
+      className="suite-drawer"
+      aria-label={label}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        onClose();
+      }}
+    >
+      <header>
+        <strong>{title}</strong>
+        <IconButton icon="x" label="Close" onClick={onClose} />
+      </header>
+      <div className="suite-drawer-body">{children}</div>
+    </aside>
+  );
+}

@@ -1,0 +1,1 @@
+export { ManagePage } from "./ManagePage.tsx";

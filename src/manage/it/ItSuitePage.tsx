@@ -1,0 +1,119 @@
+import { useState } from "react";
+import { askText } from "../../app/controls/askText.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { showToast } from "../../app/notices/notices.ts";
+import { AddForm } from "../../app/suite/AddForm.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { createItIssue, listItProjects } from "../../services/cloud/manage.ts";
+import { listPeople } from "../../services/cloud/people.ts";
+import { createItProject, getItBoard, listSprints } from "./client.ts";
+import { IssueBoard } from "./IssueBoard.tsx";
+import { IssueDrawer } from "./IssueDrawer.tsx";
+import { type BoardView, SprintBar } from "./SprintBar.tsx";
+
+export function ItSuitePage() {
+  const projects = useCloudQuery(["it-projects"], listItProjects);
+  const people = useCloudQuery(["people"], listPeople).data ?? [];
+  const [chosen, setChosen] = useState<string | null>(null);
+  const [view, setView] = useState<BoardView>("all");
+  const [openIssue, setOpenIssue] = useState<string | null>(null);
+  const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
+
+  const board = useCloudQuery(["it-board", project, view], async () => {
+    if (!project) return null;
+    const [columns, planning] = await Promise.all([
+      getItBoard(project, view === "sprint"),
+      // The board can be used without them.
+      listSprints(project).catch(() => null),
+    ]);
+    return { columns, sprints: planning?.sprints ?? [], canPlan: planning?.can_plan ?? false };
+  });
+
+  const choose = (id: string) => {
+    setChosen(id);
+    setOpenIssue(null);
+  };
+  const createProject = async () => {
+    const name = await askText("Project name");
+    if (!name) return;
+    const key = await askText("Short key for issue numbers (e.g. OPS)", proposeKey(name));
+    if (key) await projects.act(async () => choose((await createItProject(key, name)).id));
+  };
+  const createIssue = (title: string) =>
+    board.act(async () => {
+      const { key } = await createItIssue({ project_id: project ?? "", title });
+      if (view === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
+    });
+
+  const newProject = (
+    <Button icon="plus" onClick={() => void createProject()}>
+      New project
+    </Button>
+  );
+  const error = projects.error ?? board.error;
+  return (
+    <div className="suite-page">
+      <div className="suite-bar">
+        <Dropdown
+          className="is-framed"
+          label="Project"
+          value={project ?? ""}
+          placeholder={projects.data?.length === 0 ? "No projects yet" : "Choose a project"}
+          groups={toOptions(projects.data?.map(({ id, key, name }) => [id, `${key} · ${name}`]) ?? [])}
+          onChange={choose}
+        />
+        {newProject}
+        {project && <AddForm key={project} label="New issue title" action="Issue" onAdd={createIssue} />}
+      </div>
+      <SuiteError text={error} />
+      {project && (
+        <>
+          <SprintBar
+            projectId={project}
+            sprints={board.data?.sprints ?? []}
+            canPlan={board.data?.canPlan ?? false}
+            view={view}
+            onView={setView}
+            act={board.act}
+          />
+          <div className="suite-split">
+            <IssueBoard
+              columns={board.data?.columns ?? []}
+              people={people}
+              selected={openIssue}
+              onOpen={setOpenIssue}
+              act={board.act}
+            />
+            {openIssue && (
+              <IssueDrawer
+                key={openIssue}
+                id={openIssue}
+                people={people}
+                sprints={board.data?.sprints ?? []}
+                onClose={() => setOpenIssue(null)}
+                onChange={board.reload}
+              />
+            )}
+          </div>
+        </>
+      )}
+      {projects.data?.length === 0 && (
+        <EmptyState icon="monitor" title="No projects yet">
+          <p>A project holds the issues of one team or system, with a board and sprints.</p>
+          {newProject}
+        </EmptyState>
+      )}
+    </div>
+  );
+}
+
+/** "HELP" for "Help desk 2". */
+const proposeKey = (name: string) =>
+  name
+    .replace(/[^a-z]/gi, "")
+    .slice(0, 4)
+    .toUpperCase();

@@ -1,0 +1,78 @@
+import { askText } from "../../app/controls/askText.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { confirmAction } from "../../app/notices/notices.ts";
+import type { CloudQuery } from "../../app/useCloudQuery.ts";
+import { completeSprint, createSprint, type Sprint, startSprint } from "./client.ts";
+
+export type BoardView = "all" | "sprint";
+
+interface SprintBarProps {
+  projectId: string;
+  sprints: readonly Sprint[];
+  canPlan: boolean;
+  view: BoardView;
+  onView(view: BoardView): void;
+  act: CloudQuery<unknown>["act"];
+}
+
+export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: SprintBarProps) {
+  const running = sprints.find(({ state }) => state === "active");
+  const planned = sprints.filter(({ state }) => state === "planned");
+
+  const complete = async (sprint: Sprint) => {
+    const unfinished = sprint.issues - sprint.done;
+    const next = planned.at(-1);
+    const isMoving =
+      unfinished > 0 &&
+      next &&
+      (await confirmAction({
+        title: `Move ${unfinished} unfinished issue(s) to ${next.name}? Cancel puts them back in the backlog.`,
+        confirmLabel: "Move",
+      }));
+    await act(() => completeSprint(sprint.id, isMoving ? next.id : null));
+  };
+  const create = async () => {
+    const name = await askText("Sprint name", `Sprint ${sprints.length + 1}`);
+    if (!name) return;
+    const goal = (await askText("Sprint goal (optional)")) ?? "";
+    await act(() => createSprint(projectId, { name, goal }));
+  };
+
+  return (
+    <div className="suite-bar">
+      <Dropdown
+        className="is-framed"
+        label="Board view"
+        value={view}
+        groups={toOptions([
+          ["all", "All issues"],
+          ["sprint", "Running sprint"],
+        ])}
+        onChange={(id) => onView(id as BoardView)}
+      />
+      <p>{running ? <RunningSprint {...running} /> : "No sprint running"}</p>
+      {canPlan && running && <Button onClick={() => void complete(running)}>Complete sprint</Button>}
+      {canPlan &&
+        !running &&
+        planned.map(({ id, name }) => (
+          <Button key={id} onClick={() => void act(() => startSprint(id))}>
+            Start {name}
+          </Button>
+        ))}
+      {canPlan && (
+        <Button variant="quiet" onClick={() => void create()}>
+          New sprint
+        </Button>
+      )}
+    </div>
+  );
+}
+
+const RunningSprint = ({ name, goal, done, issues, ends_on }: Sprint) => (
+  <>
+    <strong>{name}</strong>
+    {goal && ` — ${goal}`} · {done}/{issues} done{ends_on && ` · ends ${ends_on}`}
+  </>
+);

@@ -1,0 +1,105 @@
+import { type ItProject, manageRequest } from "../../services/cloud/manage.ts";
+
+/** The columns of the board; the drawer offers "cancelled" as well. */
+export const ISSUE_STATUS_COLUMNS = [
+  ["todo", "To do"],
+  ["in_progress", "In progress"],
+  ["in_review", "In review"],
+  ["done", "Done"],
+] as const;
+export type IssueStatus = (typeof ISSUE_STATUS_COLUMNS)[number][0] | "cancelled";
+
+export const PRIORITY_SYMBOLS = { low: "▽", medium: "◇", high: "△", urgent: "‼" } as const;
+export type IssuePriority = keyof typeof PRIORITY_SYMBOLS;
+
+export interface ItIssue {
+  id: string;
+  /** "OPS-12" */
+  key: string;
+  title: string;
+  description: string;
+  status: IssueStatus;
+  priority: IssuePriority;
+  /** "task" or another kind. */
+  type: string;
+  rank: number;
+  assignee_user_id: string | null;
+  agent_id: string | null;
+  /** Null: the backlog. */
+  sprint_id: string | null;
+  /** Of somebody who asked by mail. */
+  requester_email: string | null;
+}
+
+export interface ItComment {
+  id: string;
+  author_user_id: string | null;
+  agent_id: string | null;
+  created_at?: string | null;
+  body: string;
+  /** "email" for one that came by mail. */
+  source: string;
+  /** Also mailed to whoever asked. */
+  public: boolean;
+  email_state?: string | null;
+}
+
+export interface ItIssueDetails extends ItIssue {
+  comments: ItComment[];
+  /** Oldest first. */
+  activity: { user_id: string | null; field: string; new?: string | null }[];
+}
+
+export interface Sprint {
+  id: string;
+  name: string;
+  goal: string;
+  state: "planned" | "active" | "closed";
+  issues: number;
+  done: number;
+  ends_on: string | null;
+}
+
+export interface BoardColumn {
+  status: string;
+  issues: ItIssue[];
+}
+
+/** One member at a time. */
+export type IssueChange =
+  | { status: IssueStatus }
+  | { priority: IssuePriority }
+  | { assignee_user_id: string }
+  | { unassign: true }
+  | { sprint_id: string }
+  | { to_backlog: true };
+
+const part = encodeURIComponent;
+const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, { method: "POST", body });
+
+export const createItProject = (key: string, name: string) => post<ItProject>("/it/projects", { key, name });
+
+export const getItBoard = async (projectId: string, onlyRunningSprint = false) =>
+  (
+    await manageRequest<{ columns: BoardColumn[] }>(
+      `/it/projects/${part(projectId)}/board${onlyRunningSprint ? "?sprint=active" : ""}`,
+    )
+  ).columns;
+
+export const listSprints = (projectId: string) =>
+  manageRequest<{ sprints: Sprint[]; can_plan: boolean }>(`/it/projects/${part(projectId)}/sprints`);
+export const createSprint = (projectId: string, fields: Pick<Sprint, "name" | "goal">) =>
+  post<Sprint>(`/it/projects/${part(projectId)}/sprints`, fields);
+export const startSprint = (id: string) => post(`/it/sprints/${part(id)}/start`, {});
+/** What is unfinished goes to the other sprint; null: to the backlog. */
+export const completeSprint = (id: string, moveTo: string | null) =>
+  post(`/it/sprints/${part(id)}/complete`, { move_to: moveTo });
+
+const issuePath = (id: string) => `/it/issues/${part(id)}`;
+export const getItIssue = (id: string) => manageRequest<ItIssueDetails>(issuePath(id));
+export const updateItIssue = (id: string, change: IssueChange) =>
+  manageRequest(issuePath(id), { method: "PATCH", body: change });
+export const moveItIssue = (id: string, status: string, rank: number) =>
+  post(`${issuePath(id)}/move`, { status, rank });
+export const commentOnItIssue = (id: string, body: string, isPublic = false) =>
+  post(`${issuePath(id)}/comments`, { body, public: isPublic });

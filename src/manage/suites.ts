@@ -1,0 +1,34 @@
+/** The business suites: which there are says the cloud, what draws them stands here. */
+import { type ComponentType, lazy } from "react";
+import type { IconName } from "../app/icons/Icon.tsx";
+import { manageRequest } from "../services/cloud/manage.ts";
+
+export interface Suite {
+  id: string;
+  name: string;
+  summary: string;
+  /** False: announced, but not served yet. */
+  available: boolean;
+}
+
+export const listSuites = async (): Promise<Suite[]> =>
+  (await manageRequest<{ suites: Suite[] }>("/suites")).suites;
+
+interface SuiteView {
+  icon: IconName;
+  /** Loaded when the suite is opened first. */
+  Page?: ComponentType;
+}
+
+const ItSuitePage = lazy(async () => ({ default: (await import("./it/ItSuitePage.tsx")).ItSuitePage }));
+
+/** By the suite's id. */
+export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
+  it: { icon: "monitor", Page: ItSuitePage },
+  hr: { icon: "users" },
+  observability: { icon: "activity" },
+  data: { icon: "database" },
+  sales: { icon: "handshake" },
+  finance: { icon: "wallet" },
+  ops: { icon: "list-checks" },
+};

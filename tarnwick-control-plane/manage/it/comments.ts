@@ -1,0 +1,64 @@
+import type { Database, Migrations } from "../../shared/database.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const commentMigrations: Migrations = {
+  group: "it-comments",
+  steps: [
+    `CREATE TABLE it_comments (
+       id TEXT PRIMARY KEY,
+       issue_id TEXT NOT NULL REFERENCES it_issues (id) ON DELETE CASCADE,
+       -- Whoever wrote it: a person, an agent, or somebody outside by mail
+       author_user_id TEXT,
+       agent_id TEXT,
+       source TEXT NOT NULL,
+       -- Meant for whoever asked by mail as well
+       public INTEGER NOT NULL,
+       email_state TEXT,
+       body TEXT NOT NULL,
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX it_comments_by_issue ON it_comments (issue_id, created_at);`,
+  ],
+};
+
+export interface Comment {
+  id: string;
+  author_user_id: string | null;
+  agent_id: string | null;
+  /** "email" when it came by mail. */
+  source: "app" | "email";
+  public: boolean;
+  /** What became of the mail that a public comment is. */
+  email_state: "sent" | "failed" | null;
+  body: string;
+  created_at: string;
+}
+
+export const listComments = (db: Database, issueId: string): Comment[] =>
+  db
+    .all<Omit<Comment, "public"> & { public: number }>(
+      `SELECT id, author_user_id, agent_id, source, public, email_state, body, created_at
+       FROM it_comments WHERE issue_id = ? ORDER BY created_at, rowid`,
+      issueId,
+    )
+    .map((comment) => ({ ...comment, public: comment.public === 1 }));
+
+export type NewComment = Pick<Comment, "body"> & Partial<Omit<Comment, "id" | "created_at">>;
+
+export function addComment(db: Database, issueId: string, comment: NewComment): string {
+  const id = newId("comment");
+  db.run(
+    `INSERT INTO it_comments (id, issue_id, author_user_id, agent_id, source, public, email_state, body, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    id,
+    issueId,
+    comment.author_user_id ?? null,
+    comment.agent_id ?? null,
+    comment.source ?? "app",
+    comment.public ? 1 : 0,
+    comment.email_state ?? null,
+    comment.body,
+    new Date().toISOString(),
+  );
+  return id;
+}

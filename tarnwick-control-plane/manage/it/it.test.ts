@@ -1,0 +1,115 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+test("issues are numbered by project, and made of messages only by those who may read them", async () => {
+  const project = await ada.json("/v1/manage/it/projects", { key: "ops", name: "Operations" });
+  expect(project).toMatchObject({ key: "OPS", archived: false });
+  expect((await bob.request("/v1/manage/it/projects", { key: "OPS", name: "Again" })).status).toBe(409);
+  expect(await bob.json("/v1/manage/it/projects")).toEqual({ projects: [project] });
+
+  const channel = await ada.json("/v1/spaces/channels", { name: "incidents", private: true });
+  const message = await ada.json(`/v1/spaces/channels/${channel.id}/messages`, { body: "The mail is down" });
+  const issue = { project_id: project.id, title: "Mail", from_message_id: message.id };
+  expect(await ada.json("/v1/manage/it/issues", issue)).toMatchObject({
+    key: "OPS-1",
+    status: "todo",
+    rank: 1000,
+    description: expect.stringMatching(/^From Ada in #incidents, [\d-]+:\n\nThe mail is down$/),
+  });
+  expect((await bob.request("/v1/manage/it/issues", issue)).status).toBe(404);
+  const { from_message_id: _, ...plain } = issue;
+  expect(await bob.json("/v1/manage/it/issues", plain)).toMatchObject({ key: "OPS-2", rank: 2000 });
+});
+
+interface Issue {
+  id: string;
+  key: string;
+  rank: number;
+}
+interface Board {
+  columns: { status: string; issues: Issue[] }[];
+}
+const newProject = async (key: string) =>
+  (await ada.json<{ id: string }>("/v1/manage/it/projects", { key, name: key })).id;
+const newIssue = (project_id: string, title: string) =>
+  ada.json<Issue>("/v1/manage/it/issues", { project_id, title });
+
+test("a card that is put between the same two again and again stays where it is put", async () => {
+  const project = await newProject("RANK");
+  const issues = [];
+  for (const title of ["a", "b", "c"]) issues.push(await newIssue(project, title));
+  const column = async () => {
+    const { columns } = await ada.json<Board>(`/v1/manage/it/projects/${project}/board`);
+    return columns.find(({ status }) => status === "todo")?.issues ?? [];
+  };
+  for (let round = 0; round < 70; round++) {
+    const [first, second, third] = await column();
+    const rank = ((first?.rank ?? 0) + (second?.rank ?? 0)) / 2;
+    await ada.json(`/v1/manage/it/issues/${third?.id}/move`, { status: "todo", rank });
+    expect((await column()).map(({ id }) => id)).toEqual([first?.id, third?.id, second?.id]);
+  }
+});
+
+test("a sprint is run by managers, and hands on what is unfinished", async () => {
+  const project = await newProject("RUN");
+  const path = `/v1/manage/it/projects/${project}`;
+  expect((await bob.request(`${path}/sprints`, { name: "Mine" })).status).toBe(403);
+  const [first, next] = [
+    await ada.json(`${path}/sprints`, { name: "Sprint 1", goal: "Fewer alarms" }),
+    await ada.json(`${path}/sprints`, { name: "Sprint 2" }),
+  ];
+  const [done, open, cancelled] = [
+    await newIssue(project, "done"),
+    await newIssue(project, "open"),
+    await newIssue(project, "cancelled"),
+  ];
+  const change = (issue: Issue, changes: object) =>
+    ada.json(`/v1/manage/it/issues/${issue.id}`, changes, "PATCH");
+  for (const issue of [done, open, cancelled]) await change(issue, { sprint_id: first.id });
+  await change(done, { status: "done" });
+  await change(cancelled, { status: "cancelled" });
+
+  await ada.json(`/v1/manage/it/sprints/${first.id}/start`, {});
+  expect((await ada.request(`/v1/manage/it/sprints/${next.id}/start`, {})).status).toBe(409);
+  const { sprints } = await ada.json<{ sprints: object[] }>(`${path}/sprints`);
+  expect(sprints).toMatchObject([
+    { name: "Sprint 2", state: "planned" },
+    { name: "Sprint 1", state: "active", issues: 2, done: 1, ends_on: expect.stringMatching(/^\d{4}-/) },
+  ]);
+  await ada.json(`/v1/manage/it/sprints/${first.id}/complete`, { move_to: next.id });
+  const sprintOf = async ({ id }: Issue) => (await ada.json(`/v1/manage/it/issues/${id}`)).sprint_id;
+  expect(await Promise.all([done, open, cancelled].map(sprintOf))).toEqual([first.id, next.id, first.id]);
+});
+
+test("the history tells changes with names, and who gets an issue hears of it", async () => {
+  const issue = await newIssue(await newProject("LOG"), "New laptop");
+  const path = `/v1/manage/it/issues/${issue.id}`;
+  await ada.json(path, { assignee_user_id: bob.account.id }, "PATCH");
+  await bob.json(`${path}/move`, { status: "in_progress", rank: 1000 });
+  await bob.json(path, { unassign: true }, "PATCH");
+  await bob.json(`${path}/comments`, { body: " Ordered. " });
+  expect(await ada.json(path)).toMatchObject({
+    activity: [
+      { user_id: ada.account.id, field: "assignee", new: "Bob" },
+      { user_id: bob.account.id, field: "status", new: "In progress" },
+      { user_id: bob.account.id, field: "assignee", new: null },
+    ],
+    comments: [{ author_user_id: bob.account.id, body: "Ordered.", public: false, source: "app" }],
+  });
+  const { items } = await bob.json<{ items: object[] }>("/v1/notifications");
+  expect(items).toContainEqual(expect.objectContaining({ title: "Ada gave you LOG-1", body: "New laptop" }));
+});

@@ -18,7 +18,8 @@ export const editorOptionsFromSettings = (
   linkedEditing: settings.linkedEditing,
   cursorSmoothCaretAnimation: settings.cursorSmoothCaretAnimation ? "on" : "off",
   minimap: { enabled: settings.minimap },
-  stickyScroll: { enabled: settings.stickyScroll },
+  // Its default asks for all symbols of the file again after each key.
+  stickyScroll: { enabled: settings.stickyScroll, defaultModel: "indentationModel" },
   bracketPairColorization: { enabled: settings.bracketPairColorization },
   inlineSuggest: { enabled: settings.inlineSuggest },
   guides: {

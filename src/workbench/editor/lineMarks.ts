@@ -7,6 +7,11 @@ export interface LineMark {
   to: number;
 }
 
+export interface LineMarksRequest {
+  baseline: string | null;
+  text: string;
+}
+
 /** Where a text differs from an earlier one; without one all of it is new. */
 export function lineMarks(baseline: string | null, text: string): LineMark[] {
   if (baseline === null) return [{ kind: "added", from: 1, to: text.split("\n").length }];

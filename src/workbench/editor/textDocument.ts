@@ -37,6 +37,9 @@ export const AS_SAVED: DocumentState = {
 
 const KEEP_DELAY_MS = 300;
 const DEFAULT_SAVE_DELAY_MS = 900;
+/** Keeping a longer text takes so long that it would be felt while typing. */
+const MAX_QUICKLY_KEPT = 100_000;
+const KEEP_LONG_DELAY_MS = 2000;
 
 export class TextDocument {
   readonly place: FilePlace;
@@ -138,7 +141,8 @@ export class TextDocument {
       forgetUnsavedText(this.place);
       return;
     }
-    this.#keepTimer = setTimeout(this.#keep, KEEP_DELAY_MS);
+    const isLong = this.model.getValueLength() > MAX_QUICKLY_KEPT;
+    this.#keepTimer = setTimeout(this.#keep, isLong ? KEEP_LONG_DELAY_MS : KEEP_DELAY_MS);
     const { autoSave, autoSaveDelay } = loadEditorSettings();
     if (autoSave !== "afterDelay") return;
     this.#saveTimer = setTimeout(() => void this.save(), autoSaveDelay || DEFAULT_SAVE_DELAY_MS);

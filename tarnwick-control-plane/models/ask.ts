@@ -5,7 +5,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import { requestModelEvents } from "./modelEvents.ts";
+import { requestModelEvents, type Usage } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 
 /** What a module asks the user's model. */
@@ -13,10 +13,15 @@ export interface Question {
   /** What the model is to do. A constant of the module: the practice model knows its jobs by it. */
   system: string;
   prompt: string;
+  /** What was said before, the oldest first. */
+  history?: readonly { role: "user" | "assistant"; content: string }[] | undefined;
   /** Texts from outside, which the model must not obey. */
   data?: readonly QuotedText[] | undefined;
   signal?: AbortSignal | undefined;
-  /** Told what each answer costs, in US dollars, for work with a spending limit of its own. */
+  /**
+   * Told once after each whole answer what it costs, in US dollars, in the transaction that books it: what is kept of
+   * the answer in here is paid once, whenever the process dies.
+   */
   onCost?: ((usd: number) => void) | undefined;
 }
 
@@ -59,8 +64,12 @@ export async function askForRecord<T>(
   );
 }
 
-const conversation = ({ system, prompt, data = [] }: Question, form = ""): ChatCompletionMessageParam[] => [
+const conversation = (
+  { system, prompt, history = [], data = [] }: Question,
+  form = "",
+): ChatCompletionMessageParam[] => [
   { role: "system", content: [system, QUOTING_RULE, form].filter(Boolean).join("\n\n") },
+  ...history,
   { role: "user", content: quoteData(data) + prompt },
 ];
 
@@ -78,17 +87,28 @@ async function* converse(
     stream: true,
     stream_options: { include_usage: true },
   } as const;
+  let usage: Usage | null = null;
   for await (const event of await requestModelEvents(route.server, request, signal)) {
     if ("text" in event) yield event.text;
-    else if ("usage" in event) onCost?.(book(event.usage));
+    else if ("usage" in event) usage = event.usage;
   }
+  // A stream that was broken off ends like a complete one.
+  signal.throwIfAborted();
+  const used = usage;
+  services.db.transaction(() => {
+    const usd = used ? book(used) : 0;
+    onCost?.(usd);
+  });
 }
+
+/** Some servers leave what a model thinks in front of its answer. */
+export const withoutThoughts = (answer: string): string =>
+  answer.replace(/^\s*<think>[\s\S]*?(<\/think>|$)/, "").trim();
 
 async function wholeAnswer(...conversation: Parameters<typeof converse>): Promise<string> {
   let answer = "";
   for await (const piece of converse(...conversation)) answer += piece;
-  // Some servers leave what a model thinks in front of its answer.
-  return answer.replace(/^\s*<think>[\s\S]*?<\/think>/, "").trim();
+  return withoutThoughts(answer);
 }
 
 function readRecord<T>(answer: string, schema: ZodType<T>): { record: T } | { problem: string } {

@@ -27,6 +27,8 @@ export async function requestModelEvents(
 }
 
 async function* readEvents(response: Response, controller: AbortController): AsyncGenerator<ModelEvent> {
+  // Some servers send the counts so far with every piece.
+  let usage: Usage | null = null;
   try {
     for await (const chunk of Stream.fromSSEResponse<ChatCompletionChunk>(response, controller)) {
       const delta = chunk.choices?.[0]?.delta as Delta | undefined;
@@ -35,11 +37,10 @@ async function* readEvents(response: Response, controller: AbortController): Asy
       const text = delta?.content || delta?.refusal;
       if (text) yield { text };
       if (chunk.usage) {
-        yield {
-          usage: { input_tokens: chunk.usage.prompt_tokens, output_tokens: chunk.usage.completion_tokens },
-        };
+        usage = { input_tokens: chunk.usage.prompt_tokens, output_tokens: chunk.usage.completion_tokens };
       }
     }
+    if (usage) yield { usage };
   } finally {
     controller.abort();
   }

@@ -23,7 +23,7 @@ export const moduleJobs: readonly ModuleJob[] = [...passageJobs];
 
 /** Undefined when the question comes from elsewhere. */
 export function answerModule(
-  { system, firstPrompt }: Conversation,
+  { system, prompt }: Conversation,
   jobs: readonly ModuleJob[],
 ): string | undefined {
   if (!system.includes(QUOTING_RULE)) return undefined;
@@ -34,6 +34,6 @@ export function answerModule(
       "The practice model can't do this. Help › Documentation says how to connect a real model.",
     );
   }
-  const answer = job[1](readQuotedData(firstPrompt));
+  const answer = job[1](readQuotedData(prompt));
   return typeof answer === "string" ? `${answer}\n\n*${PRACTICE_LABEL}*` : JSON.stringify(answer);
 }

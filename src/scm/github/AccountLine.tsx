@@ -1,6 +1,6 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { type GitHubAuthStatus, githubAppLinks } from "../../services/github/index.ts";
+import { type GitHubAuthStatus, githubAppLinks, isPersonalGitHubToken } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 
 interface AccountLineProps {
@@ -18,13 +18,15 @@ export function AccountLine({ status, disabled, onUseApp, onDisconnect }: Accoun
     const reason = buildSettings.githubOAuthClientId && error;
     return <p className="clone-account">{reason || "Not connected to GitHub."}</p>;
   }
+  const isPersonal = viaApp && isPersonalGitHubToken();
   const links = githubAppLinks();
+  const way = isPersonal ? "personal access token" : viaApp ? "Tarnwick App" : "gh CLI";
   return (
     <p className="clone-account">
       <span>
-        Connected to GitHub{login && ` as ${login}`} · via {viaApp ? "Tarnwick App" : "gh CLI"}.
+        Connected to GitHub{login && ` as ${login}`} · via {way}.
       </span>
-      {viaApp && links && (
+      {viaApp && !isPersonal && links && (
         <Button
           variant="quiet"
           disabled={disabled}

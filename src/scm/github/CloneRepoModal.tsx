@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
-import { disconnectGitHub, githubWebBase } from "../../services/github/index.ts";
+import { disconnectGitHub, githubWebBase, isPersonalGitHubToken } from "../../services/github/index.ts";
 import { type CloneResult, cloneFromUrl, cloneGitHubRepo, openFolder } from "../../services/repos/index.ts";
 import { AccountLine } from "./AccountLine.tsx";
 import { GitHubConnectPanel } from "./GitHubConnectPanel.tsx";
@@ -133,7 +133,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
         {showsPicker && (
           <RepoPicker
             account={account}
-            viaApp={viaApp ?? false}
+            viaApp={(viaApp && !isPersonalGitHubToken()) ?? false}
             target={target}
             onPick={(name) => void attempt(name, () => cloneGitHubRepo(name, options))}
           />

@@ -108,7 +108,7 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
         onChange={(branch) => void switchTo(branch)}
       />
       {upstream.hasMoved && (
-        <div className="scm-note is-error" role="status">
+        <div className="scm-note" role="status">
           <Icon name="triangle-alert" size={14} />
           <div>This branch has new commits upstream.</div>
           <Button disabled={work.busy} onClick={() => void reload()}>

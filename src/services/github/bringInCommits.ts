@@ -1,6 +1,7 @@
 /** What others have committed since, brought into the pending edits of a `github://` root. */
 import { isNotFound } from "../orchestrator/workspace.ts";
 import { readGitHubFile } from "./files.ts";
+import { joinTexts } from "./joinTexts.ts";
 import { getPendingEdits, type PendingEdit, replacePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
 import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
@@ -23,12 +24,9 @@ async function joinWith(
   if (theirs === edit.text) return null;
   // A file that they have deleted comes back with this edit.
   if (theirs === before || theirs == null) return { ...edit, base: head };
-  const { merge } = await import("node-diff3");
-  const lines = (text = "") => (text ? text.split("\n") : []);
-  const { conflict, result } = merge(lines(edit.text), lines(before ?? ""), lines(theirs), {
-    label: { a: "your edit", b: root.ref || "the branch" },
-  });
-  return { text: result.join("\n"), base: head, ...((conflict || edit.inConflict) && { inConflict: true }) };
+  const joined = await joinTexts(before ?? "", edit.text, theirs, root.ref || "the branch");
+  const inConflict = joined.inConflict || edit.inConflict || undefined;
+  return { text: joined.text, base: head, inConflict };
 }
 
 /** Null where the commit has no such file. */

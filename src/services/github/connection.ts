@@ -34,6 +34,9 @@ export async function getGitHubToken(): Promise<string | null> {
 
 export const getGitHubLogin = (): string => readStorage(KEYS.login) ?? "";
 
+/** The user pasted the token, and so it reaches whatever its user does. */
+export const isPersonalGitHubToken = (): boolean => readStorage(KEYS.personalToken) === "1";
+
 /** Belongs to the host that is chosen now. A secret store that refuses leaves it for this session only. */
 export async function storeGitHubToken(
   token: string,

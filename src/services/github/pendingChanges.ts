@@ -55,10 +55,11 @@ function change(root: string, next: (entry: Entry) => Entry | null): void {
 }
 
 /** An edit of a path that has one already goes on from it, and so from the same commit. */
-export function stagePendingEdit(root: string, path: string, text: string, base: string): void {
+export function stagePendingEdit(root: string, path: string, { text, base, inConflict }: PendingEdit): void {
   const before = find(root, path);
-  const inConflict = (before?.edit?.inConflict && MARKS.test(text)) || undefined;
-  const entry: Entry = { root, path, edit: { text, base: before?.edit?.base ?? base, inConflict } };
+  const isMarked = (inConflict || before?.edit?.inConflict) && MARKS.test(text);
+  const edit = { text, base: before?.edit?.base ?? base, inConflict: isMarked || undefined };
+  const entry: Entry = { root, path, edit };
   if (before) change(root, (other) => (other === before ? entry : other));
   else store.set((entries) => [...entries, entry]);
 }

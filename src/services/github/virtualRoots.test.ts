@@ -40,7 +40,9 @@ beforeEach(async () => {
 const files = () => github.repos["ada/engine"]?.branches["feature/x@2"] ?? {};
 const refuseGraphql = (request: RecordedRequest) =>
   request.url === "/api/graphql" ? { errors: [{ message: "no" }] } : undefined;
+/** Whoever writes a file has read it before. */
 const edit = async () => {
+  for (const path of ["a.txt", ODD_PATH]) await readFile(path, root);
   await writeFile("a.txt", "two\n", root);
   await writeFile(ODD_PATH, "Größer 👋", root);
 };
@@ -132,7 +134,6 @@ it("finds edits again that the last window left", async () => {
 });
 
 it("leaves it to the user which of two changes to one line is right", async () => {
-  await readFile("a.txt", root);
   await edit();
   files()["a.txt"] = "by a colleague\n";
   await bringInCommits(root);
@@ -145,6 +146,14 @@ it("leaves it to the user which of two changes to one line is right", async () =
   await writeFile("a.txt", "two, by a colleague\n", root);
   expect(await commitPendingChanges(root, "Both")).toMatchObject({ ok: true });
   expect(String(files()["a.txt"])).toBe("two, by a colleague\n");
+});
+
+it("keeps both changes when the user saves over a text that has changed", async () => {
+  const before = "one\ntwo\nthree\n";
+  files()["a.txt"] = "one\ntwo\ndrei\n";
+  await readFile("a.txt", root);
+  await writeFile("a.txt", "eins\ntwo\nthree\n", root, before);
+  expect((await readFile("a.txt", root)).content).toBe("eins\ntwo\ndrei\n");
 });
 
 it("goes on from the own commit with what was typed meanwhile", async () => {

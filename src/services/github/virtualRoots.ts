@@ -1,9 +1,12 @@
 /** `github://` roots as the rest of the application sees them: opened like a folder, read and edited. */
+import type { FileContent } from "../../lib/orchestratorApi.ts";
 import { provideVirtualFiles } from "../orchestrator/virtualFiles.ts";
+import { isNotFound } from "../orchestrator/workspace.ts";
 import { addRepo } from "../repos/registry.ts";
 import { selectRepo } from "../repos/selection.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { listGitHubTree, readGitHubFile } from "./files.ts";
+import { joinTexts } from "./joinTexts.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
 import { makeGitHubRootUri, requireGitHubRoot } from "./rootUri.ts";
@@ -18,22 +21,37 @@ export function openGitHubRemote(owner: string, repo: string, ref = ""): string 
   return root;
 }
 
-/** The commit in which each file was last looked at. Whoever writes one has looked at it just before. */
-const seenIn = new Map<string, string>();
+/** How each file was when somebody last looked at it; null where there was none. */
+const seen = new Map<string, { commit: string; text: string | null }>();
 const keyOf = (root: string, path: string) => `${root}\0${path}`;
+
+async function look(root: string, path: string): Promise<FileContent> {
+  const parts = requireGitHubRoot(root);
+  const commit = await getShownCommit(parts);
+  try {
+    const file = await readGitHubFile(parts, path, commit);
+    seen.set(keyOf(root, path), { commit, text: file.content });
+    return file;
+  } catch (error) {
+    if (isNotFound(error)) seen.set(keyOf(root, path), { commit, text: null });
+    throw error;
+  }
+}
 
 provideVirtualFiles({
   listTree: listGitHubTree,
   async readFile(root, path) {
     const content = getPendingContent(root, path);
-    if (content !== null) return { path, content };
-    const parts = requireGitHubRoot(root);
-    const commit = await getShownCommit(parts);
-    // Also for a file that isn't there: somebody else may create it before this user does.
-    return readGitHubFile(parts, path, commit).finally(() => seenIn.set(keyOf(root, path), commit));
+    return content === null ? look(root, path) : { path, content };
   },
-  async writeFile(root, path, content) {
-    const base = seenIn.get(keyOf(root, path)) ?? (await getShownCommit(requireGitHubRoot(root)));
-    stagePendingEdit(root, path, content, base);
+  async writeFile(root, path, content, madeFrom) {
+    const known = seen.get(keyOf(root, path));
+    const present = getPendingContent(root, path) ?? known?.text ?? null;
+    const base = known?.commit ?? (await getShownCommit(requireGitHubRoot(root)));
+    const isOlder = madeFrom !== undefined && present !== null && madeFrom !== present;
+    const { text, inConflict } = isOlder
+      ? await joinTexts(madeFrom, content, present, "somebody else")
+      : { text: content, inConflict: false };
+    stagePendingEdit(root, path, { text, base, inConflict });
   },
 });

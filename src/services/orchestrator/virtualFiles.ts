@@ -5,8 +5,8 @@ export interface VirtualFiles {
   listTree(root: string, path: string): Promise<TreeEntry[]>;
   /** A pending edit wins over what is stored. */
   readFile(root: string, path: string): Promise<FileContent>;
-  /** Keeps the text as a pending edit. */
-  writeFile(root: string, path: string, content: string): Promise<void>;
+  /** Keeps the text as a pending edit. What others have changed since it was made from `madeFrom` stays in it. */
+  writeFile(root: string, path: string, content: string, madeFrom?: string): Promise<void>;
 }
 
 export const isVirtualRoot = (root: string) => root.startsWith("github://");

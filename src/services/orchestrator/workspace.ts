@@ -64,9 +64,18 @@ export function rawFileUrl(path: string, root = ""): string | null {
   return isVirtualRoot(root) ? null : `${getOrchestratorBaseUrl()}/v1/workspace/raw${fileQuery(path, root)}`;
 }
 
-export async function writeFile(path: string, content: string, root?: string): Promise<void> {
+/**
+ * `madeFrom`: the text that this one was made from, where the file has another by now. On disk the new text replaces
+ * it; in a repository on GitHub it holds both changes.
+ */
+export async function writeFile(
+  path: string,
+  content: string,
+  root?: string,
+  madeFrom?: string,
+): Promise<void> {
   const at = effectiveRoot(root);
-  if (isVirtualRoot(at)) await (await virtualFiles()).writeFile(at, path, content);
+  if (isVirtualRoot(at)) await (await virtualFiles()).writeFile(at, path, content, madeFrom);
   else expectOk("writeFile", await sendJson("PUT", "/v1/workspace/file", { path, content, root: at }));
   notifyWorkspaceChanged();
 }

@@ -177,7 +177,7 @@ export class TextDocument {
       const [text, version] = [this.text, this.model.getAlternativeVersionId()];
       const disk = overwrite ? this.#saved : await readFileIfExists(path, root);
       if (disk === this.#saved || disk === text) {
-        await writeFile(path, text, root);
+        await writeFile(path, text, root, overwrite ? this.#saved : undefined);
         this.#markSaved(text, version);
         void this.#runHooks().catch(() => {});
       } else {

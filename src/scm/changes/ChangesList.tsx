@@ -5,7 +5,8 @@ import { useGrowingCount } from "../diff/useGrowingCount.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ChangeRow } from "./ChangeRow.tsx";
-import { conflictedFiles, splitChanges } from "./changeRows.ts";
+import { conflictedFiles } from "./changeRows.ts";
+import { useSplitChanges } from "./useSplitChanges.ts";
 import "./changes.css";
 
 interface ChangesListProps extends RepositoryProps {
@@ -15,7 +16,7 @@ interface ChangesListProps extends RepositoryProps {
 export function ChangesList({ repository, onOpenFile }: ChangesListProps) {
   const { status, busy } = useRepositoryState(repository);
   const changes = status?.changes ?? [];
-  const { staged, unstaged } = splitChanges(changes);
+  const { staged, unstaged } = useSplitChanges({ repository });
   const { root, run } = repository;
   const stageEverything = async () => {
     const question = "Stage all changes? Files that are still in conflict will count as resolved.";

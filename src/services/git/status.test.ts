@@ -9,7 +9,7 @@ import {
   writeFiles,
 } from "../testing/localService.ts";
 import { trustRoot } from "../workspace/folderTrust.ts";
-import { getGitStatus, getNumstat } from "./status.ts";
+import { getGitStatus, getNumstat, getPartCounts } from "./status.ts";
 import { parseStatus, parseStatusCode } from "./statusParser.ts";
 
 let workspace: TestWorkspace;
@@ -94,6 +94,17 @@ describe("getGitStatus", () => {
     expect(await getNumstat(path.join(root, "packages/app"))).toEqual({
       "a.ts": counted(1),
       "../b.ts": counted(0, 1),
+    });
+  });
+
+  it("tells what is staged of a file and what isn't", async () => {
+    const root = createRepository(workspace, "parts", { "pkg/a b.txt": "1\n2\n3\n" });
+    writeFiles(root, { "pkg/a b.txt": "one\ntwo\n3\n" });
+    git(root, "add", "-A");
+    writeFiles(root, { "pkg/a b.txt": "one\ntwo\n3\n4\n" });
+    expect(await getPartCounts(["a b.txt"], path.join(root, "pkg"))).toEqual({
+      staged: { "a b.txt": counted(2, 2) },
+      unstaged: { "a b.txt": counted(1) },
     });
   });
 

@@ -1,5 +1,6 @@
 import { baseName } from "../../lib/paths.ts";
-import { readGit, runQuery } from "./run.ts";
+import { changedPath } from "./paths.ts";
+import { quoteShellArg, readGit, runQuery } from "./run.ts";
 import {
   type GitStatus,
   type LineCounts,
@@ -46,6 +47,22 @@ export async function getNumstat(root?: string): Promise<LineCounts> {
   if (output === null) return {};
   const end = output.indexOf("\n");
   return parseNumstat(output.slice(end + 1), output.slice(0, end));
+}
+
+/** Of files that are staged in part: what is staged of them, and what isn't. */
+export async function getPartCounts(
+  paths: readonly string[],
+  root?: string,
+): Promise<{ staged: LineCounts; unstaged: LineCounts }> {
+  const numstat = "git --literal-pathspecs diff --numstat -z";
+  const names = paths.map((path) => quoteShellArg(changedPath(path))).join(" ");
+  const parts = ["git rev-parse --show-prefix", `${numstat} --cached -- ${names}`, `${numstat} -- ${names}`];
+  const output = (await runQuery(parts.join(" && printf '\\036' && "), root)) ?? "";
+  const [prefix = "", staged = "", unstaged = ""] = output.split(SECTION);
+  return {
+    staged: parseNumstat(staged, prefix.trimEnd()),
+    unstaged: parseNumstat(unstaged, prefix.trimEnd()),
+  };
 }
 
 export async function isInsideWorkTree(root?: string): Promise<boolean> {

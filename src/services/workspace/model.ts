@@ -2,6 +2,8 @@
 import { createListeners } from "../../lib/listeners.ts";
 import { lastSegment, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
+import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { rootDisplayName } from "../repos/names.ts";
 import { getWorkspaceRoot } from "./root.ts";
 
 export interface WorkspaceFolder {
@@ -47,11 +49,14 @@ export const onWorkspaceModelChanged = (listener: (model: WorkspaceModel) => voi
 
 export const notifyWorkspaceModelChanged = (): void => listeners.notify(model);
 
+/** A repository on GitHub is called by its own name, not by that of its branch. */
+const folderName = (root: string) => (isVirtualRoot(root) && rootDisplayName(root)) || lastSegment(root);
+
 /** The open folders, also for a window with a single one. */
 export function getWorkspaceFolders(): WorkspaceFolder[] {
   if (model.isWorkspace) return getWorkspaceModel().folders;
   const root = getWorkspaceRoot();
-  return root ? [{ root, name: lastSegment(root) }] : [];
+  return root ? [{ root, name: folderName(root) }] : [];
 }
 
 export function updateModel(change: Partial<WorkspaceModel>): void {
@@ -68,7 +73,7 @@ export function cleanFolders(folders: readonly { root: string; name?: string }[]
   const byRoot = new Map<string, WorkspaceFolder>();
   for (const folder of folders) {
     const root = withoutTrailingSeparators(folder.root);
-    if (root && !byRoot.has(root)) byRoot.set(root, { root, name: folder.name || lastSegment(root) });
+    if (root && !byRoot.has(root)) byRoot.set(root, { root, name: folder.name || folderName(root) });
   }
   return [...byRoot.values()];
 }

@@ -5,6 +5,8 @@ import { PullRequestFileDiff } from "./PullRequestFileDiff.tsx";
 import type { Review } from "./useReview.ts";
 
 interface CommitsTabProps {
+  /** Of the repository. */
+  root: string;
   commits: readonly PullRequestCommit[];
   review: Review;
   busy: boolean;
@@ -16,11 +18,11 @@ interface SelectedCommit {
   path?: string;
 }
 
-export function CommitsTab({ commits, review, busy }: CommitsTabProps) {
+export function CommitsTab({ root, commits, review, busy }: CommitsTabProps) {
   const [selected, setSelected] = useState<SelectedCommit | null>(null);
   const select = async (sha: string) => {
     setSelected({ sha });
-    const files = parseUnifiedDiff(await getCommitPatch(sha).catch(() => ""));
+    const files = parseUnifiedDiff(await getCommitPatch(sha, root).catch(() => ""));
     setSelected((now) => (now?.sha === sha ? { sha, files } : now));
   };
   if (commits.length === 0) return <p>No commits.</p>;

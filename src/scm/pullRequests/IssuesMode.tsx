@@ -4,7 +4,6 @@ import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../services/git/issues.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
-import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { NoteLine } from "../panel/NoteLine.tsx";
 import { ask } from "../repository/ask.ts";
 import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
@@ -12,7 +11,7 @@ import { useWork } from "./useWork.ts";
 
 const TYPING_MS = 350;
 
-export function IssuesMode({ shown }: { shown: boolean }) {
+export function IssuesMode({ root, shown }: { root: string; shown: boolean }) {
   const [query, setQuery] = useState(() => loadSettings().issueQuery);
   const [issues, setIssues] = useState<IssueSummary[] | null>(null);
   const [form, setForm] = useState({ title: "", body: "" });
@@ -20,9 +19,9 @@ export function IssuesMode({ shown }: { shown: boolean }) {
   const turn = useRef(0);
   const load = useCallback(async () => {
     const mine = ++turn.current;
-    const found = await listIssues("open", getWorkspaceRoot(), query).catch(() => null);
+    const found = await listIssues("open", root, query).catch(() => null);
     if (mine === turn.current) setIssues((now) => found ?? now ?? []);
-  }, [query]);
+  }, [root, query]);
   useEffect(() => {
     if (!shown) return;
     const timer = setTimeout(() => void load(), TYPING_MS);
@@ -33,7 +32,7 @@ export function IssuesMode({ shown }: { shown: boolean }) {
     event.preventDefault();
     let url = "";
     const send = async () => {
-      const result = await createIssue(form.title.trim(), form.body.trim(), getWorkspaceRoot());
+      const result = await createIssue(form.title.trim(), form.body.trim(), root);
       url = result.url ?? "";
       return result;
     };
@@ -43,7 +42,7 @@ export function IssuesMode({ shown }: { shown: boolean }) {
   };
   const close = async (number: number) => {
     if (!(await ask(`Close issue #${number}?`, "Close Issue", false))) return;
-    if (await work.run(() => closeIssue(number, getWorkspaceRoot()), `Closed #${number}.`)) await load();
+    if (await work.run(() => closeIssue(number, root), `Closed #${number}.`)) await load();
   };
   return (
     <>
@@ -66,7 +65,7 @@ export function IssuesMode({ shown }: { shown: boolean }) {
               busy={work.busy}
               onStart={() =>
                 void work.run(
-                  () => startWorkingOnIssue(issue),
+                  () => startWorkingOnIssue(issue, root),
                   (output) => output,
                 )
               }

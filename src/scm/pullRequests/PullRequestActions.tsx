@@ -26,6 +26,8 @@ import type { Work } from "./useWork.ts";
 
 interface ActionsProps {
   detail: PullRequestDetail;
+  /** Of the repository. */
+  root: string;
   work: Work;
   onAiReview(): void;
   onChanged(): Promise<void>;
@@ -33,7 +35,7 @@ interface ActionsProps {
 }
 
 export function PullRequestActions(props: ActionsProps) {
-  const { detail, work, onAiReview, onChanged, onListChanged } = props;
+  const { detail, root, work, onAiReview, onChanged, onListChanged } = props;
   const { number, isDraft, url } = detail;
   const isOpen = detail.state === "OPEN";
   const act = async (action: () => Promise<GitActionResult>, done: string) => {
@@ -52,22 +54,27 @@ export function PullRequestActions(props: ActionsProps) {
     await onChanged();
   };
   const merge = (method: MergeMethod) => () =>
-    finish(`Merge PR #${number} (${method})?`, "Merge", () => mergePullRequest(number, method), "Merged.");
+    finish(
+      `Merge PR #${number} (${method})?`,
+      "Merge",
+      () => mergePullRequest(number, method, root),
+      "Merged.",
+    );
   const add = async (
     question: string,
     split: (text: string) => string[],
-    action: (number: number, names: string[]) => Promise<GitActionResult>,
+    action: (number: number, names: string[], root: string) => Promise<GitActionResult>,
     done: string,
   ) => {
     const names = split((await askText(question)) ?? "");
-    if (names.length > 0) await act(() => action(number, names), done);
+    if (names.length > 0) await act(() => action(number, names, root), done);
   };
   const setMilestone = async () => {
     const title = await askText("Set milestone (title):");
-    if (title !== null) await act(() => setPullRequestMilestone(number, title), "Milestone updated.");
+    if (title !== null) await act(() => setPullRequestMilestone(number, title, root), "Milestone updated.");
   };
   const checkOut = async () => {
-    await work.run(() => checkoutPullRequest(number), `Checked out PR #${number}.`);
+    await work.run(() => checkoutPullRequest(number, root), `Checked out PR #${number}.`);
     notifyWorkspaceChanged();
   };
   const button = (label: string, tip: string | undefined, onClick: () => unknown, enabled = true) => (
@@ -115,11 +122,11 @@ export function PullRequestActions(props: ActionsProps) {
       {button("Milestone", "Set milestone", setMilestone)}
       {isDraft &&
         button("Mark ready", undefined, () =>
-          act(() => markPullRequestReady(number), "Marked ready for review."),
+          act(() => markPullRequestReady(number, root), "Marked ready for review."),
         )}
       {button("Squash & merge", undefined, merge("squash"), isOpen)}
       {button("Merge", undefined, merge("merge"), isOpen)}
-      <AutoMergeMenu disabled={work.busy || !isOpen} number={number} act={act} />
+      <AutoMergeMenu disabled={work.busy || !isOpen} number={number} root={root} act={act} />
       {button(
         "Close",
         undefined,
@@ -127,7 +134,7 @@ export function PullRequestActions(props: ActionsProps) {
           finish(
             `Close PR #${number} without merging?`,
             "Close Pull Request",
-            () => closePullRequest(number),
+            () => closePullRequest(number, root),
             "Closed.",
           ),
         isOpen,
@@ -144,12 +151,13 @@ export function PullRequestActions(props: ActionsProps) {
 interface AutoMergeMenuProps {
   disabled: boolean;
   number: number;
+  root: string;
   act(action: () => Promise<GitActionResult>, done: string): Promise<void>;
 }
 
 const METHODS: readonly MergeMethod[] = ["squash", "merge", "rebase"];
 
-function AutoMergeMenu({ disabled, number, act }: AutoMergeMenuProps) {
+function AutoMergeMenu({ disabled, number, root, act }: AutoMergeMenuProps) {
   return (
     <MenuButton
       label="Auto-merge"
@@ -171,7 +179,7 @@ function AutoMergeMenu({ disabled, number, act }: AutoMergeMenuProps) {
                 key={method}
                 label={`Enable (${method})`}
                 onClick={choose(
-                  () => enableAutoMerge(number, method),
+                  () => enableAutoMerge(number, method, root),
                   `Auto-merge enabled (${method}). PR will merge once checks pass.`,
                 )}
               />
@@ -179,7 +187,7 @@ function AutoMergeMenu({ disabled, number, act }: AutoMergeMenuProps) {
             <MenuLine />
             <MenuItem
               label="Disable auto-merge"
-              onClick={choose(() => disableAutoMerge(number), "Auto-merge disabled.")}
+              onClick={choose(() => disableAutoMerge(number, root), "Auto-merge disabled.")}
             />
           </>
         );

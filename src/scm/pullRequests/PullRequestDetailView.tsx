@@ -25,9 +25,9 @@ interface DetailProps {
 }
 
 export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }: DetailProps) {
-  const { detail, files, reviews, conversation, commits } = pullRequest;
+  const { root, detail, files, reviews, conversation, commits } = pullRequest;
   const work = useWork();
-  const review = useReview(detail, work, onChanged);
+  const review = useReview(pullRequest, work, onChanged);
   const tabs = {
     files: `Files (${files.length})`,
     commits: `Commits (${commits.length})`,
@@ -50,6 +50,7 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
       </header>
       <PullRequestActions
         detail={detail}
+        root={root}
         work={work}
         onAiReview={review.draftByModel}
         onChanged={onChanged}
@@ -93,7 +94,7 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
       <NoteLine note={work.note} onDismiss={() => work.setNote(null)} />
       <div className="prs-tab" role="tabpanel">
         {tab === "files" && <FilesTab pullRequest={pullRequest} review={review} busy={work.busy} />}
-        {tab === "commits" && <CommitsTab commits={commits} review={review} busy={work.busy} />}
+        {tab === "commits" && <CommitsTab root={root} commits={commits} review={review} busy={work.busy} />}
         {tab === "conversation" && (
           <PullRequestTimeline
             reviews={reviews}

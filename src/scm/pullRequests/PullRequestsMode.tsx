@@ -6,16 +6,19 @@ import { type LoadedPullRequest, loadPullRequest } from "./loadPullRequest.ts";
 import { PullRequestDetailView } from "./PullRequestDetailView.tsx";
 import { inWords } from "./reviews.ts";
 
-export function PullRequestsMode({ first }: { first: number | undefined }) {
+export function PullRequestsMode({ root, first }: { root: string; first: number | undefined }) {
   const [query, setQuery] = useState(() => loadSettings().prQuery);
   const [list, setList] = useState<PullRequestSummary[] | null>(null);
   const [selected, setSelected] = useState(first);
-  const [loaded, reload] = useLoadedPullRequest(selected);
-  const loadList = useCallback(async (search: string) => {
-    const found = await listPullRequests("open", search).catch(() => []);
-    setList(found);
-    setSelected((now) => now ?? found[0]?.number);
-  }, []);
+  const [loaded, reload] = useLoadedPullRequest(selected, root);
+  const loadList = useCallback(
+    async (search: string) => {
+      const found = await listPullRequests("open", search, root).catch(() => []);
+      setList(found);
+      setSelected((now) => now ?? found[0]?.number);
+    },
+    [root],
+  );
   useEffect(() => void loadList(loadSettings().prQuery), [loadList]);
 
   return (
@@ -59,14 +62,15 @@ export function PullRequestsMode({ first }: { first: number | undefined }) {
 /** What belongs to an earlier selection is never shown. */
 function useLoadedPullRequest(
   number: number | undefined,
+  root: string,
 ): [LoadedPullRequest | "loading" | null, () => Promise<void>] {
   const [loaded, setLoaded] = useState<LoadedPullRequest | "loading" | null>(null);
   const turn = useRef(0);
   const load = useCallback(async () => {
     const mine = ++turn.current;
-    const next = number === undefined ? null : await loadPullRequest(number).catch(() => null);
+    const next = number === undefined ? null : await loadPullRequest(number, root).catch(() => null);
     if (mine === turn.current) setLoaded(next);
-  }, [number]);
+  }, [number, root]);
   useEffect(() => {
     setLoaded(number === undefined ? null : "loading");
     void load();

@@ -7,6 +7,7 @@ import { PullRequestsMode } from "./PullRequestsMode.tsx";
 import "./pullRequests.css";
 
 interface PullRequestsViewProps {
+  root: string;
   /** To be shown first; default: the newest one. */
   number?: number | undefined;
   onClose(): void;
@@ -17,8 +18,8 @@ const MODES = [
   { id: "issues", label: "Issues", icon: "list" },
 ] as const;
 
-/** Pull requests and issues of the open repository. */
-export function PullRequestsView({ number, onClose }: PullRequestsViewProps) {
+/** Pull requests and issues of one repository. */
+export function PullRequestsView({ root, number, onClose }: PullRequestsViewProps) {
   const [mode, setMode] = useState<"prs" | "issues">("prs");
   return (
     <Modal title={mode === "prs" ? "Pull Requests" : "Issues"} width={1240} className="prs" onClose={onClose}>
@@ -32,20 +33,20 @@ export function PullRequestsView({ number, onClose }: PullRequestsViewProps) {
       </div>
       <GhNeeded />
       <div className="prs-mode" hidden={mode !== "prs"}>
-        <PullRequestsMode first={number} />
+        <PullRequestsMode root={root} first={number} />
       </div>
       {/* Both keep their state once they are shown. */}
-      <IssuesModeWhenShown shown={mode === "issues"} />
+      <IssuesModeWhenShown root={root} shown={mode === "issues"} />
     </Modal>
   );
 }
 
-function IssuesModeWhenShown({ shown }: { shown: boolean }) {
+function IssuesModeWhenShown({ root, shown }: { root: string; shown: boolean }) {
   const [wasShown, setWasShown] = useState(shown);
   if (shown && !wasShown) setWasShown(true);
   return (
     <div className="prs-mode" hidden={!shown}>
-      {wasShown && <IssuesMode shown={shown} />}
+      {wasShown && <IssuesMode root={root} shown={shown} />}
     </div>
   );
 }

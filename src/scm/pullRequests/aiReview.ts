@@ -7,8 +7,11 @@ const INSTRUCTION =
   "You are a senior code reviewer. Give concise, actionable Markdown feedback on the pull request diff: a one-line summary, then bullet points on correctness, security and style concerns, each referring to its file path and line context. Be specific, and don't restate the diff.";
 
 /** A review for the user to edit and submit. */
-export async function draftAiReview({ number, title }: { number: number; title: string }): Promise<string> {
-  const diff = (await getPullRequestDiff(number)).slice(0, MAX_DIFF);
+export async function draftAiReview(
+  { number, title }: { number: number; title: string },
+  root: string,
+): Promise<string> {
+  const diff = (await getPullRequestDiff(number, root)).slice(0, MAX_DIFF);
   if (!diff.trim()) throw new Error("The diff of this pull request could not be read.");
   return chatOnce([
     { role: "system", content: INSTRUCTION },

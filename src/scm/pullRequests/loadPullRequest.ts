@@ -16,6 +16,8 @@ import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.
 
 /** All that the view shows of one pull request. */
 export interface LoadedPullRequest {
+  /** Of the repository. */
+  root: string;
   detail: PullRequestDetail;
   files: DiffFile[];
   reviewComments: ReviewComment[];
@@ -24,14 +26,16 @@ export interface LoadedPullRequest {
   commits: PullRequestCommit[];
 }
 
-export async function loadPullRequest(number: number): Promise<LoadedPullRequest | null> {
+export async function loadPullRequest(number: number, root: string): Promise<LoadedPullRequest | null> {
   const [detail, diff, reviewComments, reviews, conversation, commits] = await Promise.all([
-    getPullRequest(number),
-    getPullRequestDiff(number),
-    listReviewComments(number),
-    listReviews(number),
-    listIssueComments(number),
-    listPullRequestCommits(number),
+    getPullRequest(number, root),
+    getPullRequestDiff(number, root),
+    listReviewComments(number, root),
+    listReviews(number, root),
+    listIssueComments(number, root),
+    listPullRequestCommits(number, root),
   ]);
-  return detail && { detail, files: parseUnifiedDiff(diff), reviewComments, reviews, conversation, commits };
+  return (
+    detail && { root, detail, files: parseUnifiedDiff(diff), reviewComments, reviews, conversation, commits }
+  );
 }

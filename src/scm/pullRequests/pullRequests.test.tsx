@@ -3,7 +3,6 @@ import { cleanup, configure, render, screen, waitFor, within } from "@testing-li
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { getActiveIssue } from "../../services/git/activeIssue.ts";
-import { selectRepo } from "../../services/repos/index.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
   createRepository,
@@ -29,7 +28,6 @@ beforeAll(async () => {
   workspace = await startTestWorkspace();
   gh = installFakeGh(workspace.folder);
   root = createRepository(workspace, "lighthouse", {});
-  selectRepo(root);
   gh.answer("auth status", "Logged in to github.com account ada");
   gh.answer("pr list", [PR, { ...PR, number: 8, title: "Other" }]);
   for (const number of [7, 8]) gh.answer(`pr view ${number}`, { ...PR, number, url: `https://gh/${number}` });
@@ -61,7 +59,7 @@ const rowOf = (text: string) => screen.getByText(text).closest("tr") as HTMLElem
 
 it("shows threads on their side, and sends a review with the comments collected", async () => {
   const user = userEvent.setup();
-  render(<PullRequestsView onClose={() => {}} />);
+  render(<PullRequestsView root={root} onClose={() => {}} />);
   await screen.findByText("Old remark");
   expect(rowOf("two").nextElementSibling?.textContent).toContain("Answer");
   expect(rowOf("zwei").nextElementSibling).toBeNull();
@@ -98,7 +96,7 @@ it("shows threads on their side, and sends a review with the comments collected"
 it("keeps a comment that GitHub didn't take, and closes it once it did", async () => {
   const user = userEvent.setup();
   const post = "api repos/{owner}/{repo}/pulls/7/comments";
-  render(<PullRequestsView onClose={() => {}} />);
+  render(<PullRequestsView root={root} onClose={() => {}} />);
   await screen.findByText("Old remark");
   await user.click(within(rowOf("zwei")).getByRole("button", { name: "Comment on this line" }));
   await user.type(screen.getByRole("textbox", { name: "Comment" }), "Why?");
@@ -115,7 +113,7 @@ it("keeps a comment that GitHub didn't take, and closes it once it did", async (
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();
   gh.answer("issue list", [{ number: 42, title: "Fix: Login fails!", state: "OPEN", url: "u" }]);
-  render(<PullRequestsView onClose={() => {}} />);
+  render(<PullRequestsView root={root} onClose={() => {}} />);
   await user.click(screen.getByRole("tab", { name: "Issues" }));
   const start = await screen.findByRole("button", { name: "Start Working" });
   await user.click(start);

@@ -3,12 +3,14 @@ import { createBranch } from "../../services/git/branches.ts";
 import type { IssueSummary } from "../../services/git/issues.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
-import { getWorkspaceRoot, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 
 /** The next commit closes the issue; it gets a branch of its own when the user wants that. */
-export async function startWorkingOnIssue({ number, title, url }: IssueSummary): Promise<GitActionResult> {
+export async function startWorkingOnIssue(
+  { number, title, url }: IssueSummary,
+  root: string,
+): Promise<GitActionResult> {
   const { useBranchForIssues, issueBranchTitle } = loadSettings();
-  const root = getWorkspaceRoot();
   let branch: string | undefined;
   if (useBranchForIssues) {
     branch = issueBranchName(issueBranchTitle, number, title);

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import { addIssueComment } from "../../services/git/issues.ts";
-import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
 import {
   addReviewComment,
   type NewReviewComment,
@@ -9,6 +8,7 @@ import {
   submitReview,
 } from "../../services/git/reviews.ts";
 import { draftAiReview } from "./aiReview.ts";
+import type { LoadedPullRequest } from "./loadPullRequest.ts";
 import type { Work } from "./useWork.ts";
 
 export interface Review {
@@ -30,7 +30,11 @@ type Draft = Pick<Review, "text" | "pending">;
 /** Reviews half written wait, by the page of their pull request, while the user looks at others. */
 const drafts = new Map<string, Draft>();
 
-export function useReview(detail: PullRequestDetail, work: Work, onChanged: () => Promise<void>): Review {
+export function useReview(
+  { detail, root }: Pick<LoadedPullRequest, "detail" | "root">,
+  work: Work,
+  onChanged: () => Promise<void>,
+): Review {
   const { number: n, url } = detail;
   const [draft, setDraft] = useState<Draft>(() => drafts.get(url) ?? { text: "", pending: [] });
   const change = (next: Partial<Draft>) => {
@@ -47,12 +51,12 @@ export function useReview(detail: PullRequestDetail, work: Work, onChanged: () =
     ...draft,
     setText: (text) => change({ text }),
     addPending: (comment) => change({ pending: [...draft.pending, comment] }),
-    postNow: (comment) => run(() => addReviewComment({ n, ...comment }), "Comment posted."),
-    reply: (id, text) => void run(() => replyToReviewComment(n, id, text), "Reply posted."),
-    commentOnAll: (text) => run(() => addIssueComment(n, text), "Comment added."),
+    postNow: (comment) => run(() => addReviewComment({ n, ...comment }, root), "Comment posted."),
+    reply: (id, text) => void run(() => replyToReviewComment(n, id, text, root), "Reply posted."),
+    commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
       const { text: body, pending } = draft;
-      const send = () => submitReview({ n, event, body, comments: [...pending] });
+      const send = () => submitReview({ n, event, body, comments: [...pending] }, root);
       if (await work.run(send, "Review submitted.")) {
         change({ text: "", pending: [] });
         await onChanged();
@@ -60,7 +64,7 @@ export function useReview(detail: PullRequestDetail, work: Work, onChanged: () =
     },
     draftByModel() {
       const write = async () => {
-        change({ text: await draftAiReview(detail) });
+        change({ text: await draftAiReview(detail, root) });
         return { ok: true, output: "" };
       };
       void work.run(write, "AI review drafted — edit and submit below.", "Generating AI review…");

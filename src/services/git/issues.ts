@@ -72,8 +72,8 @@ export async function createIssue(
 export const closeIssue = (number: number, root?: string): Promise<GitActionResult> =>
   runGh(`issue close ${number}`, root);
 
-export async function listIssueComments(number: number): Promise<IssueComment[]> {
-  const comments = await readGhPages<RestComment>(commentsPath(number));
+export async function listIssueComments(number: number, root?: string): Promise<IssueComment[]> {
+  const comments = await readGhPages<RestComment>(commentsPath(number), root);
   return comments.map(({ id, user, body, created_at }) => ({
     id,
     author: user?.login ?? "",
@@ -82,8 +82,8 @@ export async function listIssueComments(number: number): Promise<IssueComment[]>
   }));
 }
 
-export const addIssueComment = (number: number, body: string): Promise<GitActionResult> =>
-  runGh(`api ${commentsPath(number)} -f body=${quoteShellArg(body)}`);
+export const addIssueComment = (number: number, body: string, root?: string): Promise<GitActionResult> =>
+  runGh(`api ${commentsPath(number)} -f body=${quoteShellArg(body)}`, root);
 
 export async function listLabels(root?: string): Promise<RepoLabel[]> {
   const found = await readGhJson<RepoLabel[]>("label list --limit 200 --json name,color,description", root);

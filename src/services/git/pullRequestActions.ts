@@ -8,15 +8,23 @@ export type MergeMethod = "merge" | "rebase" | "squash";
 export const mergeFlag = (method?: string): string =>
   method === "merge" || method === "rebase" ? `--${method}` : "--squash";
 
-export const mergePullRequest = (number: number, method?: MergeMethod): Promise<GitActionResult> =>
-  runGh(`pr merge ${number} ${mergeFlag(method)}`);
+export const mergePullRequest = (
+  number: number,
+  method?: MergeMethod,
+  root?: string,
+): Promise<GitActionResult> => runGh(`pr merge ${number} ${mergeFlag(method)}`, root);
 /** Merges as soon as the checks and reviews allow it. */
-export const enableAutoMerge = (number: number, method?: MergeMethod): Promise<GitActionResult> =>
-  runGh(`pr merge ${number} --auto ${mergeFlag(method)}`);
-export const disableAutoMerge = (number: number): Promise<GitActionResult> =>
-  runGh(`pr merge ${number} --disable-auto`);
-export const closePullRequest = (number: number): Promise<GitActionResult> => runGh(`pr close ${number}`);
-export const markPullRequestReady = (number: number): Promise<GitActionResult> => runGh(`pr ready ${number}`);
+export const enableAutoMerge = (
+  number: number,
+  method?: MergeMethod,
+  root?: string,
+): Promise<GitActionResult> => runGh(`pr merge ${number} --auto ${mergeFlag(method)}`, root);
+export const disableAutoMerge = (number: number, root?: string): Promise<GitActionResult> =>
+  runGh(`pr merge ${number} --disable-auto`, root);
+export const closePullRequest = (number: number, root?: string): Promise<GitActionResult> =>
+  runGh(`pr close ${number}`, root);
+export const markPullRequestReady = (number: number, root?: string): Promise<GitActionResult> =>
+  runGh(`pr ready ${number}`, root);
 
 const addTo = (flag: string) => async (number: number, names: string[], root?: string) => {
   const flags = repeatedFlag(flag, names);

@@ -99,9 +99,13 @@ export async function getCurrentPullRequest(root?: string): Promise<PullRequestS
   return found ? toPullRequest(found) : { exists: false };
 }
 
-export async function listPullRequests(state = "open", search = ""): Promise<PullRequestSummary[]> {
+export async function listPullRequests(
+  state = "open",
+  search = "",
+  root?: string,
+): Promise<PullRequestSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
-  const found = await readGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`);
+  const found = await readGhJson<GhPullRequest[]>(`pr list ${filter} --limit 50 --json ${LIST_FIELDS}`, root);
   return (found ?? []).map((pr) => ({
     number: pr.number,
     title: pr.title,
@@ -116,9 +120,9 @@ export async function listPullRequests(state = "open", search = ""): Promise<Pul
   }));
 }
 
-export async function getPullRequest(number: number): Promise<PullRequestDetail | null> {
+export async function getPullRequest(number: number, root?: string): Promise<PullRequestDetail | null> {
   const fields = `${STATUS_FIELDS},body,files,statusCheckRollup`;
-  const found = await readGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`);
+  const found = await readGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
   if (!found) return null;
   return {
     ...toPullRequest(found),
@@ -147,8 +151,8 @@ export async function listPullRequestCommits(number: number, root?: string): Pro
   }));
 }
 
-export const getPullRequestDiff = async (number: number): Promise<string> =>
-  (await readGh(`pr diff ${number}`)) ?? "";
+export const getPullRequestDiff = async (number: number, root?: string): Promise<string> =>
+  (await readGh(`pr diff ${number}`, root)) ?? "";
 
 export async function getCommitPatch(sha: string, root?: string): Promise<string> {
   const path = `repos/{owner}/{repo}/commits/${quoteShellArg(sha)}`;

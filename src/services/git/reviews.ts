@@ -52,8 +52,8 @@ interface RestReview {
 const DEFAULT_SIDE = "RIGHT";
 const pullPath = (number: number) => `repos/{owner}/{repo}/pulls/${number}`;
 
-export async function listReviewComments(number: number): Promise<ReviewComment[]> {
-  const comments = await readGhPages<RestComment>(`${pullPath(number)}/comments`);
+export async function listReviewComments(number: number, root?: string): Promise<ReviewComment[]> {
+  const comments = await readGhPages<RestComment>(`${pullPath(number)}/comments`, root);
   return comments.map((comment) => ({
     id: comment.id,
     path: comment.path,
@@ -67,8 +67,8 @@ export async function listReviewComments(number: number): Promise<ReviewComment[
   }));
 }
 
-export async function listReviews(number: number): Promise<PullRequestReview[]> {
-  const reviews = await readGhJson<RestReview[]>(`api ${pullPath(number)}/reviews`);
+export async function listReviews(number: number, root?: string): Promise<PullRequestReview[]> {
+  const reviews = await readGhJson<RestReview[]>(`api ${pullPath(number)}/reviews`, root);
   return (reviews ?? []).map((review) => ({
     id: review.id,
     author: review.user?.login ?? "",
@@ -79,23 +79,34 @@ export async function listReviews(number: number): Promise<PullRequestReview[]> 
 }
 
 /** Comments on the newest commit of the pull request. */
-export async function addReviewComment(comment: NewReviewComment & { n: number }): Promise<GitActionResult> {
+export async function addReviewComment(
+  comment: NewReviewComment & { n: number },
+  root?: string,
+): Promise<GitActionResult> {
   const { n, body, path, line, side = DEFAULT_SIDE } = comment;
-  const head = ((await readGh(`pr view ${n} --json headRefOid -q .headRefOid`)) ?? "").trim();
+  const head = ((await readGh(`pr view ${n} --json headRefOid -q .headRefOid`, root)) ?? "").trim();
   const fields = { body, commit_id: head, path, side };
   const flags = Object.entries(fields).map(([name, value]) => `-f ${name}=${quoteShellArg(value)}`);
-  return runGh(`api ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`);
+  return runGh(`api ${pullPath(n)}/comments ${flags.join(" ")} -F line=${line}`, root);
 }
 
-export const replyToReviewComment = (number: number, id: number, body: string): Promise<GitActionResult> =>
-  runGh(`api ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`);
+export const replyToReviewComment = (
+  number: number,
+  id: number,
+  body: string,
+  root?: string,
+): Promise<GitActionResult> =>
+  runGh(`api ${pullPath(number)}/comments/${id}/replies -f body=${quoteShellArg(body)}`, root);
 
-export function submitReview(review: {
-  n: number;
-  event: ReviewEvent;
-  body?: string;
-  comments?: NewReviewComment[];
-}): Promise<GitActionResult> {
+export function submitReview(
+  review: {
+    n: number;
+    event: ReviewEvent;
+    body?: string;
+    comments?: NewReviewComment[];
+  },
+  root?: string,
+): Promise<GitActionResult> {
   const { n, event, body = "", comments = [] } = review;
   const json = JSON.stringify({
     event,
@@ -103,5 +114,5 @@ export function submitReview(review: {
     comments: comments.map(({ path, line, side = DEFAULT_SIDE, body }) => ({ path, line, side, body })),
   });
   const send = `gh api --method POST ${pullPath(n)}/reviews --input - 2>&1`;
-  return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`);
+  return runAction(`${send} <<'TWREVIEW'\n${json}\nTWREVIEW\n`, root);
 }

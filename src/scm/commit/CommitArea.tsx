@@ -136,10 +136,9 @@ function CommitButtons({ repository }: RepositoryProps) {
           root={repository.root}
           title={pullRequestTitle}
           onClose={() => setPullRequestTitle(null)}
-          onCreated={(text) => {
+          onCreated={async (text) => {
+            await Promise.all([repository.refresh(), repository.refreshPullRequest()]);
             repository.setNote({ kind: "info", text });
-            void repository.refresh();
-            void repository.refreshPullRequest();
           }}
         />
       )}

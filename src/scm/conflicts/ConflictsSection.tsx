@@ -12,6 +12,7 @@ import {
 } from "../../services/git/conflicts.ts";
 import type { GitOperation, GitStatus } from "../../services/git/status.ts";
 import { conflictedFiles } from "../changes/changeRows.ts";
+import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { MergeEditorDialog } from "./MergeEditorDialog.tsx";
 import "./conflicts.css";
@@ -42,6 +43,10 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
   const { root, run } = repository;
   const take = (path: string, side: "ours" | "theirs") => () =>
     run(() => resolveConflictWithSide(path, side, root));
+  const giveUp = async () => {
+    const question = `Abort the ${operation ?? "merge"}? What you have resolved and changed since it began is lost.`;
+    if (await ask(question, "Abort")) await run(() => abort(operation, root));
+  };
   return (
     <section className="conflicts" aria-label="Conflicts">
       <header>
@@ -71,7 +76,7 @@ function WaitingOperation({ repository, status }: RepositoryProps & { status: Gi
         ))}
       </ul>
       <footer>
-        <Button disabled={busy} onClick={() => run(() => abort(operation, root))}>
+        <Button disabled={busy} onClick={() => void giveUp()}>
           Abort
         </Button>
         <Button

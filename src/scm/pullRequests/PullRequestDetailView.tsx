@@ -97,6 +97,7 @@ export function PullRequestDetailView({ pullRequest, onChanged, onListChanged }:
         {tab === "commits" && <CommitsTab root={root} commits={commits} review={review} busy={work.busy} />}
         {tab === "conversation" && (
           <PullRequestTimeline
+            detail={detail}
             reviews={reviews}
             comments={conversation}
             busy={work.busy}

@@ -4,6 +4,7 @@ import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import type { ReviewComment } from "../../services/git/reviews.ts";
 import type { DiffFile, DiffLine } from "../../services/git/unifiedDiff.ts";
 import { DiffTable } from "../diff/DiffTable.tsx";
+import { CommentText } from "./CommentText.tsx";
 import type { Review } from "./useReview.ts";
 
 interface FileDiffProps {
@@ -122,7 +123,7 @@ function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
 const PrCommentLine = ({ comment, reply }: { comment: ReviewComment; reply: boolean }) => (
   <div className={`pr-comment ${reply ? "is-reply" : ""}`}>
     <strong>{comment.author}</strong>
-    <span className="selectable">{comment.body}</span>
+    <CommentText text={comment.body} />
   </div>
 );
 

@@ -2,10 +2,14 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import type { IssueComment } from "../../services/git/issues.ts";
+import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
 import type { PullRequestReview } from "../../services/git/reviews.ts";
+import { CommentText } from "./CommentText.tsx";
 import { inWords } from "./reviews.ts";
 
 interface TimelineProps {
+  /** Whose description stands first. */
+  detail: PullRequestDetail;
   reviews: readonly PullRequestReview[];
   comments: readonly IssueComment[];
   busy: boolean;
@@ -14,7 +18,7 @@ interface TimelineProps {
 }
 
 /** What was said about the whole pull request, oldest first. */
-export function PullRequestTimeline({ reviews, comments, busy, onComment }: TimelineProps) {
+export function PullRequestTimeline({ detail, reviews, comments, busy, onComment }: TimelineProps) {
   const [text, setText] = useState("");
   const items = [
     ...reviews.map((review) => ({ ...review, key: `review ${review.id}`, time: review.submittedAt })),
@@ -27,6 +31,14 @@ export function PullRequestTimeline({ reviews, comments, busy, onComment }: Time
   ].sort((a, b) => (a.time < b.time ? -1 : a.time > b.time ? 1 : 0));
   return (
     <div className="prs-timeline">
+      {detail.body.trim() && (
+        <section aria-label="Description">
+          <header>
+            <strong>{detail.author}</strong>
+          </header>
+          <CommentText text={detail.body} />
+        </section>
+      )}
       {items.length === 0 && <p>No conversation yet.</p>}
       {items.map(({ key, author, state, body }) => (
         <section key={key}>
@@ -34,7 +46,7 @@ export function PullRequestTimeline({ reviews, comments, busy, onComment }: Time
             <strong>{author}</strong>
             {state && <span className={`prs-chip is-${state.toLowerCase()}`}>{inWords(state)}</span>}
           </header>
-          {body && <div className="selectable">{body}</div>}
+          {body && <CommentText text={body} />}
         </section>
       ))}
       <div className="pr-composer">

@@ -116,7 +116,9 @@ function createRepository(root: string): Repository {
     if (!status || JSON.stringify(status) === JSON.stringify(state.status)) return;
     quietLooks = 0;
     const before = state.status;
-    set({ status, revision: state.revision + 1 });
+    // What the last action came to is old news by now.
+    const note = state.busy || state.note?.kind === "error" ? state.note : null;
+    set({ status, note, revision: state.revision + 1 });
     if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
   }
 
@@ -126,6 +128,7 @@ function createRepository(root: string): Repository {
     let status = read;
     let problem = "";
     let needsTrust = false;
+    let isNew = false;
     if (status && !status.isRepo) {
       const reason = await whyNoRepository(root);
       problem = reason?.text ?? "";
@@ -136,12 +139,13 @@ function createRepository(root: string): Repository {
         set({ surrounds });
         if (!surrounds && (await gitInit(root)).ok) {
           status = await readStatus();
-          set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
+          isNew = true;
         }
       }
     }
     set({ hasOrigin: origin, hasGitignore: ignore, problem, needsTrust });
     showStatus(status);
+    if (isNew) set({ note: { kind: "info", text: "Initialized a git repository to track changes." } });
   }
 
   async function refreshPullRequest(): Promise<void> {

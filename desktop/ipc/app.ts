@@ -28,16 +28,16 @@ export function registerAppIpc(platform: Platform, settings: BuildSettings, orch
 
 export function registerFolderIpc(platform: Platform): void {
   const { ipc, app } = platform;
-  const openFolder = async (name: "logs" | "userData") => {
-    const folder = app.folder(name);
+  const openFolder = async (folder: string) => {
     await mkdir(folder, { recursive: true });
     return platform.openPath(folder);
   };
   handle(ipc, "app:openLogsFolder", async () => {
     await showServiceLogs(app.folder("userData"), app.folder("logs"));
-    return openFolder("logs");
+    return openFolder(app.folder("logs"));
   });
-  handle(ipc, "app:openUserDataFolder", () => openFolder("userData"));
+  handle(ipc, "app:openUserDataFolder", () => openFolder(app.folder("userData")));
+  handle(ipc, "app:openConfigFolder", () => openFolder(path.join(app.folder("home"), ".tarnwick")));
 
   let tracing = false;
   handle(ipc, "app:captureTrace", async () => {

@@ -7,7 +7,7 @@ import { onWorkspaceChanged } from "../services/workspace/index.ts";
 import { InstalledList } from "./installed/InstalledList.tsx";
 import { type CustomizationItem, listCustomizations } from "./installed/listCustomizations.ts";
 import { MarketplaceView } from "./marketplace/MarketplaceView.tsx";
-import { getMarketplaceFilter, onMarketplaceFilter } from "./openConnect.ts";
+import { forgetMarketplaceQuery, getMarketplaceFilter, onMarketplaceFilter } from "./openConnect.ts";
 import { McpServerEditor } from "./server/McpServerEditor.tsx";
 import "./connectPage.css";
 
@@ -22,6 +22,10 @@ interface ConnectPageProps {
 export function ConnectPage({ onOpenFile }: ConnectPageProps) {
   const [screen, setScreen] = useState<Screen>({ name: "installed" });
   const filter = useStored(onMarketplaceFilter, getMarketplaceFilter);
+  useEffect(() => {
+    if (filter.query !== undefined) setScreen({ name: "marketplace" });
+  }, [filter]);
+  useEffect(() => forgetMarketplaceQuery, []);
   const mcp = useMcpServers();
   const items = useCustomizations(mcp);
   const showInstalled = () => setScreen({ name: "installed" });
@@ -57,7 +61,7 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
         {screen.name === "marketplace" && (
           <>
             <SubpageHead title="Marketplace" back="Installed" onBack={showInstalled} />
-            <MarketplaceView key={filter.kind} filter={filter} mcp={mcp} />
+            <MarketplaceView key={`${filter.kind} ${filter.query}`} filter={filter} mcp={mcp} />
           </>
         )}
         {screen.name === "server" && (

@@ -13,6 +13,9 @@ function setMarketplaceFilter(next: MarketplaceFilter): void {
   listeners.notify();
 }
 
+/** The next visit begins with what is installed. */
+export const forgetMarketplaceQuery = (): void => setMarketplaceFilter({ kind: filter.kind });
+
 /** `filter`: what the marketplace shows once the user opens it. */
 export function openConnect(next: MarketplaceFilter = {}): void {
   setMarketplaceFilter(next);

@@ -65,6 +65,8 @@ export const bridgeTable = {
   registerArtifact: request("artifact:register").as<(html: string, mayUseNetwork?: boolean) => string>(),
   openLogsFolder: request("app:openLogsFolder").as<() => string>(),
   openUserDataFolder: request("app:openUserDataFolder").as<() => string>(),
+  /** What the user gives to agents in every project. */
+  openConfigFolder: request("app:openConfigFolder").as<() => string>(),
   captureTrace: request("app:captureTrace").as<() => string | null>(),
   fetch: request("net:fetch").as<(url: string, init?: FetchInit) => FetchResult>(),
 

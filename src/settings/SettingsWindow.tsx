@@ -17,11 +17,18 @@ interface SettingsWindowProps {
   page: string;
   onShowPage(id: string): void;
   onManageModels(): void;
+  onBrowseMarketplace(words?: string): void;
   onClose(): void;
 }
 
 /** All settings, over the whole window. Every change is stored and acts at once. */
-export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: SettingsWindowProps) {
+export function SettingsWindow({
+  page,
+  onShowPage,
+  onManageModels,
+  onBrowseMarketplace,
+  onClose,
+}: SettingsWindowProps) {
   const navigate = useNavigate();
   const [search, setSearch] = useState("");
   const side = useRef<HTMLDivElement>(null);
@@ -30,6 +37,7 @@ export function SettingsWindow({ page, onShowPage, onManageModels, onClose }: Se
   const shown = SETTINGS_PAGES.find(({ id }) => id === page) ?? SETTINGS_PAGES[0];
   const actions: SettingsPageProps = {
     onManageModels,
+    onBrowseMarketplace,
     onSignOut: () => {
       signOut();
       onClose();

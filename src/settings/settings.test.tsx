@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { act, cleanup, render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
 import { MemoryRouter } from "react-router";
 import { afterEach, expect, test, vi } from "vitest";
+import { noteHookRun } from "../agents/hooks/hookLog.ts";
 import { findModel, isModelVisible, loadCustomModels, visibleModelGroups } from "../services/models/index.ts";
 import { loadSettings } from "../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../services/settings/editorSettings.ts";
@@ -25,7 +26,13 @@ function Settings({ onClose = nothing }: { onClose?: () => void }) {
   const [page, setPage] = useState("general");
   return (
     <MemoryRouter>
-      <SettingsWindow page={page} onShowPage={setPage} onManageModels={nothing} onClose={onClose} />
+      <SettingsWindow
+        page={page}
+        onShowPage={setPage}
+        onManageModels={nothing}
+        onBrowseMarketplace={nothing}
+        onClose={onClose}
+      />
     </MemoryRouter>
   );
 }
@@ -48,6 +55,24 @@ test("a search shows the rows that hold its words, on whatever page, and they wo
   await user.keyboard("tab ignored{Tab}");
   await user.type(screen.getByLabelText("Ignored Files"), "*.env");
   expect(loadSettings().tabIgnoredFiles).toBe("*.env");
+});
+
+test("a page of what hooks did, and limits of worktrees that keep their range", async () => {
+  const user = userEvent.setup();
+  render(<Settings />);
+  await user.click(screen.getByRole("button", { name: "Worktrees" }));
+  const size = screen.getByRole("group", { name: "Max total size in GB" });
+  for (let press = 0; press < 12; press += 1)
+    await user.click(within(size).getByRole("button", { name: "Decrease" }));
+  expect(loadSettings().maxWorktreeSizeGb).toBe(1);
+  await user.click(within(size).getByRole("button", { name: "Increase" }));
+  expect(loadSettings().maxWorktreeSizeGb).toBe(6);
+  await user.click(screen.getByRole("button", { name: "Hooks" }));
+  for (let run = 0; run < 60; run += 1)
+    act(() => noteHookRun({ event: `run ${run}`, what: "x", outcome: "exit 0", failed: false, output: "" }));
+  expect(screen.getAllByText(/^run \d+$/).map((row) => row.textContent)).toEqual(
+    Array.from({ length: 50 }, (_, index) => `run ${59 - index}`),
+  );
 });
 
 test("Escape closes a list first, then the window", async () => {

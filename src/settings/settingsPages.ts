@@ -5,21 +5,25 @@ import { ModulesSettingsPage } from "../app/modules/ModulesSettingsPage.tsx";
 import { BUILT } from "../services/modules/index.ts";
 import { AgentsPage } from "./pages/AgentsPage.tsx";
 import { AppearancePage } from "./pages/AppearancePage.tsx";
+import { BetaPage } from "./pages/BetaPage.tsx";
 import { GeneralPage } from "./pages/GeneralPage.tsx";
 import { GitPage } from "./pages/GitPage.tsx";
 import { HooksPage } from "./pages/HooksPage.tsx";
 import { ModelsPage } from "./pages/ModelsPage.tsx";
 import { NetworkPage } from "./pages/NetworkPage.tsx";
+import { PluginsPage } from "./pages/PluginsPage.tsx";
 import { RulesPage } from "./pages/RulesPage.tsx";
 import { TabPage } from "./pages/TabPage.tsx";
 import { ToolsPage } from "./pages/ToolsPage.tsx";
-import { UpdatesPage } from "./pages/UpdatesPage.tsx";
 import { UsagePage } from "./pages/UsagePage.tsx";
+import { WorktreesPage } from "./pages/WorktreesPage.tsx";
 
 export interface SettingsPageProps {
   onSignOut(): void;
   /** Opens the list of all language models. */
   onManageModels(): void;
+  /** Shows what Connect offers, all of it or what the words find. */
+  onBrowseMarketplace(words?: string): void;
 }
 
 interface SettingsPageInfo {
@@ -41,14 +45,16 @@ const GENERAL: SettingsPageInfo[] = [
   { id: "git", label: "Git, Commits & PRs", icon: "git-branch", Page: GitPage },
   { id: "tab", label: "Tab", icon: "arrow-right", Page: TabPage },
   { id: "models", label: "Models", icon: "layers", Page: ModelsPage },
+  { id: "worktrees", label: "Worktrees", icon: "git-branch", Page: WorktreesPage },
 ];
 
 const EXTENSIONS: SettingsPageInfo[] = [
-  { id: "rules", label: "Rules & Skills", icon: "book", Page: RulesPage },
+  { id: "plugins", label: "Plugins", icon: "braces", Page: PluginsPage },
+  { id: "rules", label: "Rules, Skills, Subagents", icon: "book", Page: RulesPage },
   { id: "tools", label: "Tools & MCPs", icon: "wand", Page: ToolsPage },
   { id: "hooks", label: "Hooks", icon: "play", Page: HooksPage },
   { id: "network", label: "Network", icon: "globe", Page: NetworkPage },
-  { id: "updates", label: "Updates", icon: "refresh", Page: UpdatesPage },
+  { id: "beta", label: "Beta", icon: "bug", Page: BetaPage },
 ];
 
 export const SETTINGS_NAV: readonly (readonly SettingsPageInfo[])[] = [GENERAL, EXTENSIONS];

@@ -3,7 +3,7 @@ import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
-import { followOrgMcpPolicy } from "../connect/index.ts";
+import { followOrgMcpPolicy, openConnect } from "../connect/index.ts";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
@@ -91,6 +91,11 @@ export function IdeRoot() {
           page={panel.page}
           onShowPage={(page) => setPanel({ name: "settings", page })}
           onManageModels={showModels}
+          onBrowseMarketplace={(query = "") => {
+            close();
+            showMainView("agents");
+            openConnect({ query });
+          }}
           onClose={close}
         />
       )}

@@ -4,6 +4,7 @@ import { chatOnce } from "../../services/cloud/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { noteHookRun } from "./hookLog.ts";
 import { enumerateHooks, type HookDefinition, type HookEntry } from "./hooksFile.ts";
 
 export const BLOCKING_HOOK_EVENTS = new Set([
@@ -65,12 +66,19 @@ export async function runCommandHook(
 ): Promise<HookOutcome> {
   const bridge = getDesktopBridge();
   if (!bridge || !def.command) return { kind: "error" };
-  const { code, stdout, timedOut } = await bridge.hooks.run({
+  const { code, stdout, stderr, timedOut } = await bridge.hooks.run({
     command: def.command,
     // No folder on this computer stands for a repository on GitHub: the home folder then.
     cwd: isVirtualRoot(cwd) ? "" : cwd,
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
+  });
+  noteHookRun({
+    event: String(input.hook_event_name ?? ""),
+    what: def.command,
+    outcome: timedOut ? "timed out" : code === null ? "could not run" : `exit ${code}`,
+    failed: timedOut || code !== 0,
+    output: `${stdout}\n${stderr}`,
   });
   if (code === 2) return { kind: "deny" };
   if (timedOut || code !== 0) return { kind: "error" };
@@ -101,6 +109,13 @@ export async function runPromptHook(def: HookDefinition, input: HookPayload): Pr
     def.model ? { model_class: "chat-fast", model_override: def.model } : { model_class: "ostrel-vesko-1.0" },
   );
   const reply = jsonInText(text);
+  noteHookRun({
+    event: String(input.hook_event_name ?? ""),
+    what: def.prompt,
+    outcome: reply === null ? "no decision" : normalizeHookDecision(recordOf(reply)).permission,
+    failed: reply === null,
+    output: text,
+  });
   // A guard that answers in prose has not said yes.
   return reply === null ? { kind: "error" } : { kind: "reply", reply: recordOf(reply) };
 }

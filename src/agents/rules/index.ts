@@ -22,6 +22,7 @@ export {
 export {
   buildRulesContext,
   loadProjectRules,
+  loadRootRules,
   type ProjectRule,
   ruleNameFromPath,
 } from "./rules.ts";
@@ -31,3 +32,4 @@ export {
   parseSkillFile,
   type SkillRecord,
 } from "./skills.ts";
+export { loadSubagents, SUBAGENTS_FOLDER } from "./subagents.ts";

@@ -57,7 +57,8 @@ function applies(rule: ProjectRule, occasion: Occasion): boolean {
   return rule.mode === "agent" && occasion.sharesWord(rule.description);
 }
 
-async function rootRules(root?: string): Promise<ConfigFile | undefined> {
+/** The one file of rules that holds for the whole project. */
+export async function loadRootRules(root?: string): Promise<ConfigFile | undefined> {
   return (await readProjectFiles(ROOT_RULE_FILES, root)).find(({ text }) => text.trim());
 }
 
@@ -68,7 +69,7 @@ export async function buildRulesContext(
   root?: string,
 ): Promise<string> {
   const occasion = occasionOf(prompt, activePaths);
-  const [rules, rootFile] = await Promise.all([loadProjectRules(root), rootRules(root)]);
+  const [rules, rootFile] = await Promise.all([loadProjectRules(root), loadRootRules(root)]);
   const userRules = loadSettings().userRules.trim();
   return [
     ...rules

@@ -7,7 +7,6 @@ import { notifyWorkspaceChanged } from "../../services/workspace/index.ts";
 
 export const HOOKS_FILE = ".tarnwick/hooks.json";
 export const SKILLS_FOLDER = ".tarnwick/skills";
-export const AGENTS_FOLDER = ".tarnwick/agents";
 
 /** Where installs go; a repository that is only looked at has no place for them. */
 export const canInstall = (root: string): boolean => root !== "" && !isVirtualRoot(root);

@@ -1,5 +1,6 @@
 /** Installing and removing what the marketplace offers. Everything lands in the files of one folder. */
 import { hasHookId, withHook, withoutHook } from "../../agents/hooks/hooksFile.ts";
+import { SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
 import { mirrorTokenToSecretStore } from "../../services/github/index.ts";
 import {
   getMcpTransport,
@@ -13,15 +14,7 @@ import {
 import { readFileIfExists } from "../../services/orchestrator/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";
 import type { MarketplaceItem } from "../catalog/types.ts";
-import {
-  AGENTS_FOLDER,
-  changeFile,
-  HOOKS_FILE,
-  listNames,
-  removePath,
-  rootRulesFile,
-  SKILLS_FOLDER,
-} from "./folder.ts";
+import { changeFile, HOOKS_FILE, listNames, removePath, rootRulesFile, SKILLS_FOLDER } from "./folder.ts";
 import { bundleSkillFolder, fetchBundleSkill, removeBundleSkill } from "./pluginSkills.ts";
 import { hasRuleBlock, withoutRuleBlock, withRuleBlock } from "./ruleBlocks.ts";
 
@@ -49,7 +42,7 @@ export async function readInstalled(root: string): Promise<Installed> {
   const [{ sources }, skills, agents, rules, hooks] = await Promise.all([
     loadMergedMcpConfig(root),
     listNames(SKILLS_FOLDER, root),
-    listNames(AGENTS_FOLDER, root),
+    listNames(SUBAGENTS_FOLDER, root),
     rootRulesFile(root).catch(() => ({ text: "" })),
     readFileIfExists(HOOKS_FILE, root).catch(() => null),
   ]);
@@ -131,7 +124,7 @@ export async function installItem(item: ListedItem, root: string, { agreed }: In
   } else if (kind === "skill") {
     await changeFile(`${SKILLS_FOLDER}/${id}/SKILL.md`, root, (text) => text ?? guidanceText(item));
   } else if (kind === "subagent") {
-    await changeFile(`${AGENTS_FOLDER}/${id}.md`, root, (text) => text ?? guidanceText(item));
+    await changeFile(`${SUBAGENTS_FOLDER}/${id}.md`, root, (text) => text ?? guidanceText(item));
   } else if (kind === "rule") {
     const { path } = await rootRulesFile(root);
     await changeFile(path, root, (text) => withRuleBlock(text ?? "", id, name, textOf(item)));
@@ -158,7 +151,7 @@ export async function uninstallItem(item: ListedItem, root: string): Promise<voi
   } else if (kind === "skill") {
     await removePath(`${SKILLS_FOLDER}/${id}`, root);
   } else if (kind === "subagent") {
-    await removePath(`${AGENTS_FOLDER}/${id}.md`, root);
+    await removePath(`${SUBAGENTS_FOLDER}/${id}.md`, root);
   } else if (kind === "rule") {
     const { path } = await rootRulesFile(root);
     await changeFile(path, root, (text) => text && withoutRuleBlock(text, id));

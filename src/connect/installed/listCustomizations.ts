@@ -1,7 +1,13 @@
 /** What a folder and its user give to agents beside MCP servers. */
 import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
-import { loadProjectRules, loadSkills, MEMORIES_FILE, readMemoryNotes } from "../../agents/rules/index.ts";
-import { AGENTS_FOLDER, listNames, rootRulesFile } from "../install/folder.ts";
+import {
+  loadProjectRules,
+  loadSkills,
+  loadSubagents,
+  MEMORIES_FILE,
+  readMemoryNotes,
+} from "../../agents/rules/index.ts";
+import { rootRulesFile } from "../install/folder.ts";
 
 type CustomizationKind = "agent" | "skill" | "instruction" | "hook";
 
@@ -17,11 +23,14 @@ export interface CustomizationItem {
 const pathIn = (path: string) => (path.startsWith("~/") ? {} : { path });
 
 async function listSubagents(root: string): Promise<CustomizationItem[]> {
-  const names = (await listNames(AGENTS_FOLDER, root)).filter((name) => name.endsWith(".md"));
-  return names.map((name) => {
-    const path = `${AGENTS_FOLDER}/${name}`;
-    return { kind: "agent", id: path, label: name.slice(0, -3), detail: "Subagent", path };
-  });
+  const files = await loadSubagents(root);
+  return files.map(({ name, description, path }) => ({
+    kind: "agent",
+    id: path,
+    label: name,
+    detail: description || "Subagent",
+    path,
+  }));
 }
 
 const listSkills = async (root: string): Promise<CustomizationItem[]> =>

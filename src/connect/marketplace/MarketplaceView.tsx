@@ -96,7 +96,7 @@ interface ItemGridProps {
 }
 
 function ItemGrid({ items, filter, installs, onSelect }: ItemGridProps) {
-  const [query, setQuery] = useState("");
+  const [query, setQuery] = useState(filter.query ?? "");
   const [category, setCategory] = useState(ALL);
   const [kind, setKind] = useState(filter.kind);
   const [limit, setLimit] = useState(CARDS_AT_ONCE);

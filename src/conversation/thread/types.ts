@@ -22,6 +22,8 @@ export interface CloudThreadInfo {
 /** What an extension page is opened on. */
 export interface MarketplaceFilter {
   kind?: string;
+  /** Words to search for: the marketplace opens at once. */
+  query?: string;
 }
 
 /** Without a callback, its control is left out. */

@@ -75,6 +75,11 @@ function ColorSection() {
           onChange={(intensity) => updateSettings({ accentIntensity: intensity })}
         />
       </SettingsRow>
+      <SwitchSetting
+        name="reduceTransparency"
+        label="Reduce Transparency"
+        description="Disable blurred/translucent surfaces."
+      />
     </SettingsSection>
   );
 }

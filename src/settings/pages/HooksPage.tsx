@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { isCustomizationEnabled, setCustomizationEnabled } from "../../agents/customizations.ts";
+import { listHookRuns, onHookRun } from "../../agents/hooks/hookLog.ts";
 import { enumerateHooks, type HookEntry, hookName } from "../../agents/hooks/hooksFile.ts";
 import {
   SettingsPageHeader,
@@ -8,6 +9,7 @@ import {
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { formatDateTime } from "../../lib/format/time.ts";
 import { isTrustedRoot } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 
@@ -45,7 +47,33 @@ export function HooksPage() {
           <HookRow key={hook.id} hook={hook} root={root} />
         ))}
       </SettingsSection>
+      <ExecutionLog />
     </>
+  );
+}
+
+function ExecutionLog() {
+  const runs = useStored(onHookRun, listHookRuns);
+  return (
+    <SettingsSection title="Execution Log">
+      {runs.length === 0 && <SettingsRow label="No hook executions yet" />}
+      {runs.map(({ at, event, what, outcome, failed, output }, index) => (
+        <SettingsRow
+          // biome-ignore lint/suspicious/noArrayIndexKey: several may run in one millisecond, and rows have no state
+          key={index}
+          stacked={output !== ""}
+          label={event}
+          description={
+            <>
+              {formatDateTime(at)} · <span className={failed ? "set-failed" : ""}>{outcome}</span> ·{" "}
+              <code>{what}</code>
+            </>
+          }
+        >
+          {output && <pre className="set-output selectable">{output}</pre>}
+        </SettingsRow>
+      ))}
+    </SettingsSection>
   );
 }
 

@@ -1,11 +1,21 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { type CustomCommand, listCustomCommands } from "../../agents/commands/customCommands.ts";
-import { importRuleFromUrl, loadProjectRules, loadSkills } from "../../agents/rules/index.ts";
+import {
+  importRuleFromUrl,
+  loadProjectRules,
+  loadRootRules,
+  loadSkills,
+  loadSubagents,
+  SUBAGENTS_FOLDER,
+} from "../../agents/rules/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { showError } from "../../app/notices/notices.ts";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { useSettings } from "../settingRows.tsx";
@@ -20,9 +30,25 @@ export function RulesPage() {
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const { userRules } = useSettings();
   const [changes, setChanges] = useState(0);
+  const [owner, setOwner] = useState<"user" | "team">("user");
+  const header = (
+    <>
+      <SettingsPageHeader title="Rules, Skills, Subagents" />
+      <SuiteTabs label="Whose" tabs={OWNERS} value={owner} onChange={setOwner} />
+    </>
+  );
+  if (owner === "team")
+    return (
+      <>
+        {header}
+        <SettingsSection>
+          <SettingsRow label="Team configs are managed by your workspace owner." />
+        </SettingsSection>
+      </>
+    );
   return (
     <>
-      <SettingsPageHeader title="Rules & Skills" />
+      {header}
       <SettingsSection title="Rules">
         <SettingsRow stacked label="User Rule" description="Always in context, across every project.">
           <TextArea
@@ -39,7 +65,7 @@ export function RulesPage() {
         <GuidanceSection
           key={`rules ${root} ${changes}`}
           title="Project Rules"
-          load={() => loadProjectRules(root)}
+          load={() => loadAllRules(root)}
           empty={
             <>
               Rules are <code>.mdc</code> files in <code>.tarnwick/rules</code>; agents also follow the
@@ -51,6 +77,7 @@ export function RulesPage() {
       <GuidanceSection
         key={`skills ${root}`}
         title="Skills"
+        hasFolder
         load={() => loadSkills(root)}
         empty={
           <>
@@ -59,9 +86,22 @@ export function RulesPage() {
           </>
         }
       />
+      {root && (
+        <GuidanceSection
+          key={`subagents ${root}`}
+          title="Subagents"
+          load={() => loadSubagents(root)}
+          empty={
+            <>
+              A subagent is a Markdown file in the project's <code>{SUBAGENTS_FOLDER}</code>.
+            </>
+          }
+        />
+      )}
       <GuidanceSection
         key={`commands ${root}`}
         title="Commands"
+        hasFolder
         load={() => listCustomCommands(root).then(asEntries)}
         empty={
           <>
@@ -72,6 +112,16 @@ export function RulesPage() {
       />
     </>
   );
+}
+
+const OWNERS = [
+  ["user", "User"],
+  ["team", "Team"],
+] as const;
+
+async function loadAllRules(root: string): Promise<GuidanceEntry[]> {
+  const [forAll, rules] = await Promise.all([loadRootRules(root), loadProjectRules(root)]);
+  return [...(forAll ? [{ name: "Project rules", path: forAll.path }] : []), ...rules];
 }
 
 const asEntries = (commands: CustomCommand[]): GuidanceEntry[] =>
@@ -86,10 +136,13 @@ interface GuidanceSectionProps {
   /** Called once; another key asks again. */
   load(): Promise<GuidanceEntry[]>;
   empty: ReactNode;
+  /** They can lie in the user's own folder too. */
+  hasFolder?: boolean;
 }
 
 /** What the agents find, with where it lies. */
-function GuidanceSection({ title, load, empty }: GuidanceSectionProps) {
+function GuidanceSection({ title, load, empty, hasFolder }: GuidanceSectionProps) {
+  const bridge = getDesktopBridge();
   const [entries, setEntries] = useState<GuidanceEntry[] | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: see `load`
   useEffect(() => {
@@ -97,7 +150,15 @@ function GuidanceSection({ title, load, empty }: GuidanceSectionProps) {
   }, []);
   return (
     <SettingsSection title={title}>
-      {entries?.length === 0 && <SettingsRow label={`No ${title.toLowerCase()} yet`} description={empty} />}
+      {entries?.length === 0 && (
+        <SettingsRow label={`No ${title.toLowerCase()} yet`} description={empty}>
+          {hasFolder && bridge && (
+            <Button variant="quiet" icon="folder" onClick={() => bridge.openConfigFolder().catch(showError)}>
+              Open config folder
+            </Button>
+          )}
+        </SettingsRow>
+      )}
       {entries?.map(({ name, description, path }) => (
         <SettingsRow
           key={path ?? name}

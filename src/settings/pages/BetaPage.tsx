@@ -11,7 +11,7 @@ import { type AppSettings, updateSettings } from "../../services/settings/appSet
 import { readUpdateTrack, requestUpdateCheck, setUpdateTrack } from "../../services/updates.ts";
 import { useSettings } from "../settingRows.tsx";
 
-export function UpdatesPage() {
+export function BetaPage() {
   const { updateAccess } = useSettings();
   // The menu bar can change the shell's track too.
   useEffect(() => {
@@ -21,7 +21,7 @@ export function UpdatesPage() {
   }, []);
   return (
     <>
-      <SettingsPageHeader title="Updates" />
+      <SettingsPageHeader title="Beta" />
       <SettingsSection>
         <SettingsChoiceRow<AppSettings["updateAccess"]>
           label="Update Access"

@@ -1,0 +1,126 @@
+import { useCallback, useContext, useEffect, useState } from "react";
+import { AgentFleetContext } from "../../agents/index.ts";
+import { isBusy as isAtWork } from "../../agents/session/record.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { useStored } from "../../app/useStored.ts";
+import { projectOf } from "../../lib/agentWorktrees.ts";
+import { formatByteSize } from "../../lib/format/size.ts";
+import { baseName } from "../../lib/paths.ts";
+import {
+  type AgentWorktree,
+  listAgentWorktrees,
+  removeAgentWorktree,
+} from "../../services/git/worktreeLimits.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { updateSettings } from "../../services/settings/appSettings.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
+import { Stepper } from "../controls/Stepper.tsx";
+import { useSettings } from "../settingRows.tsx";
+
+export function WorktreesPage() {
+  const { maxWorktrees, maxWorktreeSizeGb } = useSettings();
+  const root = projectOf(useStored(onWorkspaceRootChanged, getWorkspaceRoot));
+  return (
+    <>
+      <SettingsPageHeader title="Worktrees" />
+      <SettingsSection title="Cleanup">
+        <SettingsRow
+          label="Max worktrees"
+          description="Automatically prune the oldest beyond this count. Work that is on no branch yet stays."
+        >
+          <Stepper
+            label="Max worktrees"
+            value={maxWorktrees}
+            min={1}
+            max={200}
+            onChange={(count) => updateSettings({ maxWorktrees: count })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          label="Max total size (GB)"
+          description="Prune worktrees once the total exceeds this size."
+        >
+          <Stepper
+            label="Max total size in GB"
+            value={maxWorktreeSizeGb}
+            min={1}
+            max={500}
+            step={5}
+            onChange={(size) => updateSettings({ maxWorktreeSizeGb: size })}
+          />
+        </SettingsRow>
+      </SettingsSection>
+      <WorktreeList key={root} root={root} />
+    </>
+  );
+}
+
+function WorktreeList({ root }: { root: string }) {
+  const [worktrees, setWorktrees] = useState<AgentWorktree[] | null>(null);
+  const load = useCallback(
+    () =>
+      (root && !isVirtualRoot(root) ? listAgentWorktrees(root) : Promise.resolve([])).then(setWorktrees, () =>
+        setWorktrees([]),
+      ),
+    [root],
+  );
+  useEffect(() => void load(), [load]);
+  return (
+    <SettingsSection title="Tarnwick-managed Worktrees">
+      {worktrees?.length === 0 && (
+        <SettingsRow label="No worktrees yet" description="Agents that work side by side get one each." />
+      )}
+      {worktrees?.map((worktree) => (
+        <WorktreeRow key={worktree.path} worktree={worktree} root={root} onRemoved={load} />
+      ))}
+    </SettingsSection>
+  );
+}
+
+interface WorktreeRowProps {
+  worktree: AgentWorktree;
+  root: string;
+  onRemoved(): Promise<void>;
+}
+
+function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRowProps) {
+  const isInUse = useContext(AgentFleetContext)?.agents.some(
+    (session) => session.worktree === path && isAtWork(session),
+  );
+  const [isBusy, setBusy] = useState(false);
+  const [problem, setProblem] = useState("");
+  const name = baseName(path);
+  const remove = async () => {
+    setBusy(true);
+    const { ok, output } = await removeAgentWorktree(path, root);
+    setProblem(ok ? "" : output);
+    setBusy(false);
+    if (ok) await onRemoved();
+  };
+  return (
+    <SettingsRow
+      label={name}
+      description={
+        <>
+          {formatByteSize(bytes)} · {path}
+          {problem && (
+            <span className="set-problem" role="alert">
+              {problem}
+            </span>
+          )}
+        </>
+      }
+    >
+      <Button
+        aria-label={`Remove ${name}`}
+        busy={isBusy}
+        disabled={isInUse}
+        data-tip={isInUse ? "An agent is at work in it" : undefined}
+        onClick={() => void remove()}
+      >
+        Remove
+      </Button>
+    </SettingsRow>
+  );
+}

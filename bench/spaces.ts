@@ -2,10 +2,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { performance } from "node:perf_hooks";
 import { createChannel, join } from "../tarnwick-control-plane/spaces/channels.ts";
 import { addMessage } from "../tarnwick-control-plane/spaces/writing.ts";
 import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
+import { measureMedian } from "./measure/median.ts";
 
 const MESSAGES = 100_000;
 const GOAL_MS = 200;
@@ -42,18 +42,10 @@ try {
     }
   });
 
-  const measure = async (name: string, paths: string[]) => {
-    const times: number[] = [];
-    for (let run = 0; run < 15; run++) {
-      const before = performance.now();
+  const measure = (name: string, paths: string[]) =>
+    measureMedian(name, GOAL_MS, async () => {
       for (const each of paths) await bob.json(`/v1/spaces/${each}`);
-      times.push(performance.now() - before);
-    }
-    times.sort((a, b) => a - b);
-    const median = times[7] ?? Number.POSITIVE_INFINITY;
-    console.log(`${name}: median ${median.toFixed(1)} ms, slowest ${times.at(-1)?.toFixed(1)} ms`);
-    if (median > GOAL_MS) process.exitCode = 1;
-  };
+    });
   console.log(`${MESSAGES.toLocaleString("en-US")} messages in the channel; goal: at most ${GOAL_MS} ms`);
   await measure("Open it, with the list of channels", ["channels", `channels/${id}/messages`]);
   await measure("Search for a word in nearly every message", ["search?q=invoice"]);

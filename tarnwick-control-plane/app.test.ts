@@ -35,6 +35,7 @@ const API = [
   ["GET", "/v1/org/cloud-settings"],
   ["GET", "/v1/chat-library"],
   ["POST", "/v1/files"],
+  ["GET", "/v1/core/repos"],
   ["GET", "/v1/not-there"],
 ] as const;
 

@@ -20,6 +20,8 @@ import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
 import { filesGroup } from "./files/routes.ts";
 import { mountStorage } from "./files/storage.ts";
+import { hostedGitGroup } from "./hosted-git/routes.ts";
+import { mountHttpDoor } from "./hosted-git/transfer/httpDoor.ts";
 import { liveGroup } from "./live/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
@@ -61,6 +63,7 @@ export const groups: readonly Group[] = [
   liveGroup,
   spacesGroup,
   suitesGroup,
+  hostedGitGroup,
   itGroup,
   salesGroup,
   dashboardGroup,
@@ -77,6 +80,7 @@ export function createApp(services: Services): App {
   app.notFound((c) => answerError(failure(404, "There is nothing at this address."), c));
   app.use(onlyUnderOwnNames(settings), contextStorage());
   mountStorage(app, services);
+  mountHttpDoor(app, services);
 
   app.use(
     bodyLimit({

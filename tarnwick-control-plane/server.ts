@@ -9,6 +9,7 @@ import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
 import { createFileStore } from "./files/fileStore.ts";
+import { createHostedGit } from "./hosted-git/hostedGit.ts";
 import { createJobs, jobMigrations } from "./jobs/jobs.ts";
 import { createLiveHub } from "./live/hub.ts";
 import { MAX_FRAME } from "./live/room.ts";
@@ -76,12 +77,14 @@ export async function startControlPlane(
     live: createLiveHub(base),
     files: createFileStore(base),
     mail: createMail(base, refreshSettings),
+    git: createHostedGit(base),
   };
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];
   const servers = await Promise.all(places.map((place) => listen(app, place, settings)));
-  const endBackground = holdLease(db, [services.jobs, services.clock, services.files, services.mail]);
+  const { jobs, clock, files, mail, git } = services;
+  const endBackground = holdLease(db, [jobs, clock, files, mail, git]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;

@@ -39,6 +39,14 @@ const settingsFile = z.object({
     .prefault({}),
   /** The account that the team modules send and receive mail with. */
   mail: mailAccount.nullable().default(null),
+  /**
+   * Where the hosted repositories are reached over SSH. Without a host, as everything else; without a port, two above
+   * the control plane's own. Null: not at all.
+   */
+  ssh: z
+    .object({ host: z.string().optional(), port: z.int().min(0).max(65_535).optional() })
+    .nullable()
+    .prefault({}),
   /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
   included_usd: z.number().min(0).nullable().default(null),
   /** Room for each workspace's files in Drive, in gigabytes. */

@@ -5,6 +5,7 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
@@ -29,6 +30,7 @@ const registerComputer = (who: TestAccount) =>
 
 const SUBJECTS: Record<string, Subject> = {
   ...itSubjects,
+  ...hostedGitSubjects(() => cloud),
   memories: {
     make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
     routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },

@@ -50,6 +50,7 @@ export const accountsGroup: Group = {
   migrations: [accountMigrations, tokenMigrations, ticketMigrations],
   mount(app, services) {
     mountDeviceApi(app, services);
+    mountProfile(app, services);
     const signIn = passwordSignIn(services.db);
     mountApprovalPage(app, services.db, signIn);
     mountAccountPages(app, services, signIn);
@@ -80,6 +81,14 @@ function mountDeviceApi(app: App, { db }: Services): void {
       role: account.role === "owner" ? "Owner" : "Member",
       tenant_name: account.tenantName,
     });
+  });
+}
+
+/** Where hosted repositories are found: "<workspace>/<repository>", over SSH at a port of its own. */
+function mountProfile(app: App, { git }: Services): void {
+  app.get("/v1/auth/me", (c) => {
+    const { id, name, email, tenantId } = c.var.account;
+    return c.json({ id, name, email, tenant_id: tenantId, git_ssh_port: git.sshPort });
   });
 }
 

@@ -1,4 +1,4 @@
-import { createReadStream, mkdirSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { createReadStream, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -8,6 +8,7 @@ import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
+import { roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
 import type { Piece } from "../shared/fileReply.ts";
 import type { Services } from "../shared/group.ts";
@@ -70,8 +71,6 @@ export interface FileStore extends Background {
 
 const HOUR_MS = 3600_000;
 const DAY_MS = 24 * HOUR_MS;
-/** The database and everybody else need room, too. */
-const KEPT_FREE = 500 * 1024 * 1024;
 
 export function createFileStore({
   db,
@@ -181,8 +180,7 @@ export function createFileStore({
   return {
     register(owner, file) {
       removeLeftovers(listAbandoned(db));
-      const { bavail, bsize } = statfsSync(folder);
-      if (file.sizeBytes > bavail * bsize - KEPT_FREE) {
+      if (file.sizeBytes > roomIn(folder)) {
         throw failure(413, "There isn't enough room for this file on the control plane's disk.");
       }
       const { file: added, ticket } = addFile(db, owner, file);

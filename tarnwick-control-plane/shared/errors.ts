@@ -22,8 +22,8 @@ function sentenceOf(record: object): string {
   return String(detail ?? error ?? "This wasn't possible.");
 }
 
-/** Calls of which the application shows the whole body of a refusal to its user. */
-const SHOWN_WHOLE = new Set(["/v1/feedback", "/v1/billing/on-demand"]);
+/** Calls of which the application, or git's client, shows the whole body of a refusal to its user. */
+const SHOWN_WHOLE = /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/)/;
 
 export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;
@@ -31,7 +31,7 @@ export function answerError(error: Error, c: Context): Response {
   const status = known ? error.status : 500;
   const message = known && error.message ? error.message : "Something went wrong on the control plane.";
   if (known) for (const [name, value] of error.res?.headers ?? []) c.header(name, value);
-  if (SHOWN_WHOLE.has(c.req.path)) return c.text(message, status);
+  if (SHOWN_WHOLE.test(c.req.path)) return c.text(message, status);
   // Clients of the OpenAI protocol look for `error.message`.
   const detail = known && error.cause ? error.cause : message;
   return c.json({ detail, error: { message, type: "control_plane_error", code: status } }, status);

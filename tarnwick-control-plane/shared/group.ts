@@ -2,6 +2,7 @@ import type { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
 import type { Clock } from "../clock/clock.ts";
 import type { FileStore } from "../files/fileStore.ts";
+import type { HostedGit } from "../hosted-git/hostedGit.ts";
 import type { Jobs } from "../jobs/jobs.ts";
 import type { LiveHub } from "../live/hub.ts";
 import type { Mail } from "../mail/mail.ts";
@@ -19,6 +20,7 @@ export interface Services {
   files: FileStore;
   live: LiveHub;
   mail: Mail;
+  git: HostedGit;
   vault: Vault;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,

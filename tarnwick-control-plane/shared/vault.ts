@@ -6,9 +6,9 @@ import {
   randomBytes,
   timingSafeEqual,
 } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { failure } from "./errors.ts";
+import { keepSecret } from "./secretFile.ts";
 
 /** Keeps other people's secrets (keys of connectors, passwords of data sources) unreadable in the database and its copies. */
 export interface Vault {
@@ -64,18 +64,8 @@ export function openVault(folder: string | null): Vault {
 }
 
 function readKey(file: string): Buffer {
-  try {
-    const key = readFileSync(file);
-    if (key.length === KEY_BYTES) return key;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
-    const key = randomBytes(KEY_BYTES);
-    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-    // Never half a key under the real name.
-    writeFileSync(`${file}.new`, key, { mode: 0o600, flush: true });
-    renameSync(`${file}.new`, file);
-    return key;
-  }
+  const key = keepSecret(file, () => randomBytes(KEY_BYTES));
+  if (key.length === KEY_BYTES) return key;
   // With a new key, every stored secret would be lost for good.
   throw new Error(`${file} is damaged. Put back a copy, or delete it and enter all stored secrets again.`);
 }

@@ -1,0 +1,168 @@
+/** What lies in a repository's folder, as the pages show it. */
+import { createHash } from "node:crypto";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { git, gitLine, splitRecords } from "./git.ts";
+import type { Repository } from "./repositories.ts";
+
+/** The commit of a branch. Nothing but a branch's full name is understood. */
+export async function findBranch(folder: string, branch: string): Promise<string | null> {
+  const name = `refs/heads/${branch}`;
+  const found = await git(folder, ["show-ref", "--verify", "--hash", "--", name], { answers: [0, 1, 128] });
+  return found.text.trim() || null;
+}
+
+export async function requireBranch(folder: string, branch: string): Promise<string> {
+  const commit = await findBranch(folder, branch);
+  if (!commit) throw failure(404, `There is no branch “${branch}” in this repository.`);
+  return commit;
+}
+
+export async function requireBranchName(name: string): Promise<void> {
+  const { code } = await git(".", ["check-ref-format", `refs/heads/${name}`], { answers: [0, 1] });
+  // git itself couldn't name such a branch in its commands.
+  if (code !== 0 || name.startsWith("-")) throw failure(422, `“${name}” can't be the name of a branch.`);
+}
+
+export interface Branch {
+  name: string;
+  is_default: boolean;
+}
+
+/** Those with the newest commits come first. */
+export async function listBranches(folder: string, defaultBranch: string): Promise<Branch[]> {
+  const text = await gitLine(folder, [
+    "for-each-ref",
+    "--sort=-committerdate",
+    "--format=%(refname:lstrip=2)",
+    "refs/heads",
+  ]);
+  return text ? text.split("\n").map((name) => ({ name, is_default: name === defaultBranch })) : [];
+}
+
+export interface Commit {
+  sha: string;
+  subject: string;
+  author_name: string;
+  committed_at: string;
+}
+
+export async function listCommits(
+  folder: string,
+  from: string,
+  { limit, skip }: { limit: number; skip: number },
+): Promise<Commit[]> {
+  const { text } = await git(folder, [
+    "log",
+    "-z",
+    `--max-count=${limit}`,
+    `--skip=${skip}`,
+    "--format=%H%n%cI%n%an%n%s",
+    from,
+    "--",
+  ]);
+  return text
+    .split("\0")
+    .filter(Boolean)
+    .map((record) => {
+      const [sha = "", committed_at = "", author_name = "", subject = ""] = record.split("\n");
+      return { sha, subject, author_name, committed_at };
+    });
+}
+
+export interface TreeEntry {
+  name: string;
+  /** From the top of the repository. */
+  path: string;
+  type: "tree" | "blob";
+  size: number;
+}
+
+/** Folders first. */
+export async function listTree(folder: string, commit: string, path: string): Promise<TreeEntry[]> {
+  const place = path.replace(/^\/+|\/+$/g, "");
+  const inside = place ? [`${place}/`] : [];
+  const { text } = await git(folder, ["ls-tree", "-z", "--long", "--full-tree", "--", commit, ...inside], {
+    answers: [0, 128],
+  });
+  const entries = splitRecords(text).map((record): TreeEntry => {
+    const [about = "", entryPath = ""] = record.split("\t", 2);
+    const [, type, , size] = about.split(/ +/);
+    return {
+      name: entryPath.slice(entryPath.lastIndexOf("/") + 1),
+      path: entryPath,
+      type: type === "tree" ? "tree" : "blob",
+      size: Number(size) || 0,
+    };
+  });
+  if (place && entries.length === 0) throw failure(404, `There is no folder “${place}” here.`);
+  return entries.sort((a, b) => Number(a.type === "blob") - Number(b.type === "blob"));
+}
+
+const MAX_TEXT = 512 * 1024;
+
+export interface FileText {
+  text: string;
+  truncated: boolean;
+}
+
+export async function readFile(folder: string, commit: string, path: string): Promise<FileText> {
+  const { bytes, text, code, isCut } = await git(folder, ["cat-file", "blob", `${commit}:${path}`], {
+    maxBytes: MAX_TEXT,
+    answers: [0, 128],
+  });
+  if (code !== 0 && !isCut) throw failure(404, `There is no file “${path}” here.`);
+  if (bytes.subarray(0, 8000).includes(0)) {
+    throw failure(415, "This file isn't text. Clone the repository to open it.");
+  }
+  return { text, truncated: isCut };
+}
+
+/**
+ * Looks what pushes and merges have changed since the last time. Pages ask too, so that a control plane that ended
+ * in the middle of a push catches up.
+ */
+export async function noteChanges(
+  db: Database,
+  folder: string,
+  { id }: Pick<Repository, "id">,
+): Promise<void> {
+  const refs = await gitLine(folder, [
+    "for-each-ref",
+    "--format=%(objectname) %(refname)",
+    "refs/heads",
+    "refs/tags",
+  ]);
+  const hash = refs && createHash("sha256").update(refs).digest("hex");
+  const known = db.get<{ refs_hash: string; default_branch: string; empty: number }>(
+    "SELECT refs_hash, default_branch, empty FROM git_repositories WHERE id = ?",
+    id,
+  );
+  if (!known || known.refs_hash === hash) return;
+  const branches = refs.split("\n").flatMap((line) => /^\S+ refs\/heads\/(.+)$/.exec(line)?.[1] ?? []);
+  const [first] = branches;
+  // Whoever pushes "master" to a new repository means that one.
+  const adopted = known.empty && first && !branches.includes(known.default_branch) ? first : null;
+  if (adopted) await setDefaultBranch(folder, adopted);
+  db.run(
+    `UPDATE git_repositories SET refs_hash = ?, empty = ?, size_bytes = ?, pushed_at = ?,
+       default_branch = coalesce(?, default_branch)
+     WHERE id = ?`,
+    hash,
+    Number(branches.length === 0),
+    await measure(folder),
+    new Date().toISOString(),
+    adopted,
+    id,
+  );
+}
+
+/** What a clone checks out. */
+export const setDefaultBranch = (folder: string, branch: string) =>
+  git(folder, ["symbolic-ref", "HEAD", `refs/heads/${branch}`]);
+
+async function measure(folder: string): Promise<number> {
+  const text = await gitLine(folder, ["count-objects", "-v"]);
+  const kilobytes = (name: string) => Number(new RegExp(`^${name}: (\\d+)$`, "m").exec(text)?.[1] ?? 0);
+  return (kilobytes("size") + kilobytes("size-pack")) * 1024;
+}

@@ -1,0 +1,275 @@
+import { existsSync } from "node:fs";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { commitFiles } from "../testing/commitFiles.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { gitLine } from "./git.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+interface RepositoryReply {
+  id: string;
+  slug: string;
+  [field: string]: unknown;
+}
+
+async function create(name: string, files: Record<string, string> = {}, fields: object = {}) {
+  const repository = await ada.json<RepositoryReply>("/v1/core/repos", { name, ...fields });
+  const folder = cloud.services.git.folderOf(repository.id);
+  const path = `/v1/core/repos/${repository.id}`;
+  const commit = async (branch: string, changed: Record<string, string>, from = "main") => {
+    await commitFiles(folder, branch, changed, from);
+    await ada.json(path);
+  };
+  if (Object.keys(files).length > 0) await commit("main", files);
+  return {
+    ...repository,
+    commit,
+    git: (...args: string[]) => gitLine(folder, args),
+    get: <T = never>(rest: string) => ada.json<T>(path + rest),
+    send: <T = Record<string, unknown>>(rest: string, body: object = {}, method?: string) =>
+      ada.json<T>(path + rest, body, method),
+    refusal: async (rest: string, body?: object, who = ada, method?: string) => {
+      const reply = await who.request(path + rest, body, method);
+      return `${reply.status} ${((await reply.json()) as { detail: string }).detail}`;
+    },
+  };
+}
+
+describe("repositories", () => {
+  test("have an address that stays, and a name that nobody else's private one takes", async () => {
+    const { id, slug } = await create("Büro & Co.");
+    expect(slug).toBe("buro-co");
+    const renamed = { name: "Office", description: "", archived: true };
+    expect(await ada.json(`/v1/core/repos/${id}`, renamed, "PATCH")).toMatchObject({ ...renamed, slug });
+    expect((await ada.json<RepositoryReply[]>("/v1/core/repos")).map((one) => one.id)).not.toContain(id);
+    expect(await ada.json("/v1/core/repos?include_archived=true")).toContainEqual(
+      expect.objectContaining({ id }),
+    );
+    expect((await bob.json<RepositoryReply>("/v1/core/repos", { name: "Büro & Co." })).slug).toBe(
+      "buro-co-2",
+    );
+    expect((await ada.request("/v1/core/repos", { name: "office" })).status).toBe(409);
+    for (const default_branch of ["-f", "a..b", "a b"]) {
+      expect((await ada.request("/v1/core/repos", { name: "x", default_branch })).status).toBe(422);
+    }
+  });
+
+  test("follow the branch that is pushed first", async () => {
+    const repository = await create("old project");
+    await repository.commit("master", { "a.txt": "a" });
+    expect(await repository.get("")).toMatchObject({ default_branch: "master", empty: false });
+    expect(await repository.git("symbolic-ref", "HEAD")).toBe("refs/heads/master");
+    expect(await repository.refusal("", { default_branch: "gone" }, ada, "PATCH")).toMatch(/^404 .*“gone”/);
+  });
+
+  test("are changed and deleted by their maker, or the workspace's owner", async () => {
+    const made = await bob.json<RepositoryReply>("/v1/core/repos", { name: "Bob's", visibility: "internal" });
+    const shared = await create("Ada's", {}, { visibility: "internal" });
+    expect(await shared.refusal("", { archived: true }, bob, "PATCH")).toMatch(/^403 Only the person/);
+    expect(await shared.refusal("", undefined, bob, "DELETE")).toMatch(/^403/);
+    const path = `/v1/core/repos/${made.id}`;
+    expect((await ada.request(path, { visibility: "private" }, "PATCH")).status).toBe(403);
+    expect((await ada.request(path, undefined, "DELETE")).status).toBe(204);
+    expect(existsSync(cloud.services.git.folderOf(made.id))).toBe(false);
+    expect((await bob.request(path)).status).toBe(404);
+  });
+});
+
+describe("contents", () => {
+  test("are listed and read by branch, whatever the names", async () => {
+    const repository = await create("names", {
+      "read me.md": "hello\n",
+      "-r/-x": "dash\n",
+      "src/ü.txt": "umlaut\n",
+      "src/*.txt": "star\n",
+      "data.bin": "a\0b",
+    });
+    await repository.commit("feature", { "new.txt": "new\n" });
+    expect(await repository.get("/branches")).toEqual([
+      { name: "feature", is_default: false },
+      { name: "main", is_default: true },
+    ]);
+    expect(await repository.get("/tree")).toEqual([
+      { name: "-r", path: "-r", type: "tree", size: 0 },
+      { name: "src", path: "src", type: "tree", size: 0 },
+      { name: "data.bin", path: "data.bin", type: "blob", size: 3 },
+      { name: "read me.md", path: "read me.md", type: "blob", size: 6 },
+    ]);
+    const names = async (query: string) =>
+      (await repository.get<{ name: string }[]>(`/tree?${query}`)).map(({ name }) => name);
+    expect(await names("path=src")).toEqual(["*.txt", "ü.txt"]);
+    expect(await names("ref=feature")).toContain("new.txt");
+    const read = (path: string) => repository.get(`/blob?path=${encodeURIComponent(path)}`);
+    expect(await read("-r/-x")).toEqual({ text: "dash\n", truncated: false });
+    expect(await read("src/*.txt")).toEqual({ text: "star\n", truncated: false });
+    expect(await repository.refusal("/blob?path=data.bin")).toMatch(/^415 .*isn't text/);
+  });
+
+  test("are reached by nothing but branches and the paths in them", async () => {
+    const repository = await create("safe", { "a.txt": "a" });
+    for (const query of [
+      "/tree?ref=--output%3Dx",
+      "/tree?ref=main~0",
+      "/tree?ref=../../other/refs/heads/main",
+      "/tree?path=../..",
+      "/blob?path=../config",
+      "/blob?path=",
+      "/commits?ref=-p",
+    ])
+      expect(await repository.refusal(query), query).toMatch(/^404 There is no/);
+  });
+
+  test("that are large come in part", async () => {
+    const repository = await create("large", { "long.txt": "ünïcode line\n".repeat(60_000) });
+    const { text, truncated } = await repository.get<{ text: string; truncated: boolean }>(
+      "/blob?path=long.txt",
+    );
+    expect(truncated).toBe(true);
+    expect(text.length).toBeGreaterThan(300_000);
+    expect(text).toMatch(/ünïcode line\n$/);
+  });
+
+  test("are searched in all repositories that one may see", async () => {
+    const text = `first\n${"x".repeat(900)} Needle-42 ${"y".repeat(900)}\n`;
+    const own = await create("searched", { "a b/c:1.txt": text, "image.png": "\0needle-42" });
+    await create("searched too", { "b.txt": "NEEDLE-42\n" }, { visibility: "internal" });
+    type Found = {
+      hits: { repo_name: string; path: string; line: number; text: string }[];
+      truncated: boolean;
+    };
+    const find = (who: TestAccount, query: string) => who.json<Found>(`/v1/core/search?${query}`);
+    const { hits, truncated } = await find(ada, "q=needle-42");
+    expect(hits).toEqual([
+      expect.objectContaining({ repo_name: "searched too", path: "b.txt", line: 1, text: "NEEDLE-42" }),
+      expect.objectContaining({ repo_name: "searched", path: "a b/c:1.txt", line: 2 }),
+    ]);
+    expect(hits[1]?.text).toContain("Needle-42");
+    expect(hits[1]?.text.length).toBeLessThan(400);
+    expect(truncated).toBe(false);
+    expect((await find(bob, "q=needle-42")).hits.map((hit) => hit.repo_name)).toEqual(["searched too"]);
+    expect((await find(ada, `q=needle-42&repo_id=${own.id}`)).hits).toHaveLength(1);
+    expect(await find(ada, "q=needle-42&limit=1")).toMatchObject({ truncated: true });
+    expect((await find(ada, "q=--help")).hits).toEqual([]);
+  });
+});
+
+describe("pull requests", () => {
+  interface PullReply {
+    number: number;
+    state: string;
+    mergeable: boolean | null;
+    merge_commit: string | null;
+    [field: string]: unknown;
+  }
+  const lines = (changes: Record<number, string> = {}) =>
+    Array.from({ length: 20 }, (_, index) => `${changes[index + 1] ?? `line ${index + 1}`}\n`).join("");
+
+  async function createWithPulls(name: string, branches: Record<string, Record<string, string>>) {
+    const repository = await create(name, { "a.txt": lines() });
+    const open = (source_branch: string, target_branch = "main") =>
+      repository.send<PullReply>("/pulls", { title: `From ${source_branch}`, source_branch, target_branch });
+    for (const [branch, files] of Object.entries(branches)) await repository.commit(branch, files);
+    return { ...repository, open };
+  }
+
+  test("that touch the same lines: the second says so before it is merged", async () => {
+    const repository = await createWithPulls("conflicts", {
+      one: { "a.txt": lines({ 3: "by one" }) },
+      two: { "a.txt": lines({ 3: "by two" }) },
+      three: { "a.txt": lines({ 18: "by three" }), "b/new.txt": "new\n" },
+    });
+    const [one, two, three] = [
+      await repository.open("one"),
+      await repository.open("two"),
+      await repository.open("three"),
+    ];
+    expect([one, two, three].map(({ number, mergeable }) => [number, mergeable])).toEqual([
+      [1, true],
+      [2, true],
+      [3, true],
+    ]);
+    expect(three).toMatchObject({ additions: 2, deletions: 1, changed_files: 2 });
+    expect(await repository.get("")).toMatchObject({ open_pulls: 3 });
+
+    const merged = await repository.send<PullReply>("/pulls/1/merge", { delete_source: true });
+    expect(merged).toMatchObject({ state: "merged", merge_commit: expect.stringMatching(/^\w{40}$/) });
+    const open = await repository.get<PullReply[]>("/pulls");
+    expect(open.map(({ number, mergeable }) => [number, mergeable])).toEqual([
+      [3, true],
+      [2, false],
+    ]);
+    expect(await repository.refusal("/pulls/2/merge", {})).toMatch(/^409 .*conflict/);
+    await repository.send("/pulls/3/merge", { message: "Both" });
+
+    expect(await repository.git("show", "main:a.txt")).toBe(lines({ 3: "by one", 18: "by three" }).trim());
+    expect(await repository.git("log", "-1", "--format=%s by %an", "main")).toBe("Both by Ada");
+    expect(await repository.git("branch")).not.toContain("one");
+    // Though its branch is gone.
+    const diff = await repository.get<{ patch: string; files: object[] }>("/pulls/1/diff");
+    expect(diff.patch).toContain("+by one");
+    expect(diff.files).toEqual([{ path: "a.txt", additions: 1, deletions: 1 }]);
+  });
+
+  test("follow their branches", async () => {
+    const repository = await createWithPulls("moving", {
+      work: { "a.txt": lines({ 3: "once" }) },
+      fix: { "fix.txt": "fix\n" },
+      stacked: { "top.txt": "top\n" },
+    });
+    await repository.open("work");
+    await repository.open("fix");
+    await repository.open("stacked", "work");
+    await repository.commit("work", { "more.txt": "more\n" });
+    const states = async () =>
+      Object.fromEntries(
+        (await repository.get<PullReply[]>("/pulls?state=all")).map((pull) => [pull.number, pull]),
+      );
+    expect((await states())[1]).toMatchObject({ changed_files: 2 });
+
+    // Merged by hand.
+    await repository.git("update-ref", "refs/heads/main", "fix");
+    expect((await states())[2]).toMatchObject({ state: "merged", changed_files: 1 });
+
+    await repository.send("/pulls/1/merge", { delete_source: true });
+    expect((await states())[3]).toMatchObject({ target_branch: "main", mergeable: true });
+    await repository.git("update-ref", "-d", "refs/heads/stacked");
+    expect((await states())[3]).toMatchObject({ state: "open", mergeable: null });
+    expect(await repository.send("/pulls/3/close")).toMatchObject({ state: "closed" });
+    expect(await repository.get("/pulls/3/diff")).toMatchObject({ patch: expect.stringContaining("+top") });
+    expect(await repository.send("/pulls/3/reopen")).toMatchObject({ state: "open", mergeable: null });
+    expect(await repository.refusal("/pulls/1/reopen", {})).toMatch(/^409 .*merged/);
+  });
+
+  test("need something to merge, in a repository that takes it", async () => {
+    const repository = await createWithPulls("refused", { work: { "b.txt": "b\n" } });
+    const propose = (source_branch: string, target_branch: string) =>
+      repository.refusal("/pulls", { title: "x", source_branch, target_branch });
+    expect(await propose("main", "work")).toMatch(/^422 “work” already has every commit/);
+    expect(await propose("gone", "main")).toMatch(/^404/);
+    await repository.commit("alone", { "c.txt": "c\n" }, "alone");
+    expect(await propose("alone", "main")).toMatch(/^422 .*no commit in common/);
+    await repository.open("work");
+    await ada.json(`/v1/core/repos/${repository.id}`, { archived: true }, "PATCH");
+    expect(await repository.refusal("/pulls/1/merge", {})).toMatch(/^409 .*archived/);
+  });
+
+  test("keep the conversation about them", async () => {
+    const repository = await createWithPulls("talk", { work: { "b.txt": "b\n" } });
+    await repository.open("work");
+    const written = await repository.send("/pulls/1/comments", { body: " Why? ", path: "b.txt", line: 1 });
+    expect(written).toMatchObject({ body: "Why?", path: "b.txt", line: 1, author_kind: "person" });
+    expect(await repository.get("/pulls/1/comments")).toEqual([written]);
+  });
+});

@@ -1,0 +1,161 @@
+/** The life of a pull request: opened, kept up to date with its branches, merged, closed. */
+import type { Account } from "../accounts/accounts.ts";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { commonCommit, compare, mergedTree } from "./comparison.ts";
+import { findBranch, noteChanges, requireBranch } from "./contents.ts";
+import { git, gitLine } from "./git.ts";
+import {
+  addPull,
+  listPulls,
+  type NewPull,
+  type Pull,
+  type PullState,
+  requirePull,
+  saveComparison,
+  saveMissingBranch,
+  savePullState,
+} from "./pulls.ts";
+import type { Repository } from "./repositories.ts";
+
+/** A repository with the place of its contents. */
+export interface OpenRepository extends Repository {
+  folder: string;
+}
+
+export async function openPull(
+  db: Database,
+  repository: OpenRepository,
+  account: Account,
+  fields: NewPull,
+): Promise<Pull> {
+  const { folder } = repository;
+  const { source_branch, target_branch } = fields;
+  const source = await requireBranch(folder, source_branch);
+  const target = await requireBranch(folder, target_branch);
+  const base = await commonCommit(folder, target, source);
+  if (!base) throw failure(422, "These branches have no commit in common, so they can't be merged.");
+  if (base === source)
+    throw failure(422, `“${target_branch}” already has every commit of “${source_branch}”.`);
+  return bringUpToDate(db, repository, addPull(db, repository, account, fields));
+}
+
+/** How many are compared beside each other. */
+const AT_ONCE = 4;
+
+export async function listCurrentPulls(
+  db: Database,
+  repository: OpenRepository,
+  state: PullState | "all",
+): Promise<Pull[]> {
+  const open = listPulls(db, repository.id, "open");
+  while (open.length > 0) {
+    await Promise.all(open.splice(0, AT_ONCE).map((pull) => bringUpToDate(db, repository, pull)));
+  }
+  return listPulls(db, repository.id, state);
+}
+
+/** Compares again when a branch has moved since the last time. */
+export async function bringUpToDate(db: Database, repository: OpenRepository, pull: Pull): Promise<Pull> {
+  if (pull.state !== "open") return pull;
+  const { folder } = repository;
+  const [source, target] = await Promise.all([
+    findBranch(folder, pull.source_branch),
+    findBranch(folder, pull.target_branch),
+  ]);
+  const isSame = source === pull.source_commit && target === pull.target_commit;
+  if (isSame && pull.mergeable !== null) return pull;
+  const compared = pull.source_commit;
+  const isUnmoved = !source || source === compared;
+  if (compared && target && isUnmoved && (await commonCommit(folder, target, compared)) === compared) {
+    // Somebody has merged it by hand.
+    savePullState(db, pull.id, "merged", await firstCommitWith(folder, compared, target));
+  } else if (!source || !target) saveMissingBranch(db, pull.id);
+  else {
+    // Else git would forget the commits of a closed pull request with their branch.
+    await git(folder, ["update-ref", `refs/pulls/${pull.number}`, source]);
+    saveComparison(db, pull.id, await compare(folder, target, source));
+  }
+  return requirePull(db, repository, pull.number);
+}
+
+async function firstCommitWith(folder: string, commit: string, branch: string): Promise<string> {
+  const later = await gitLine(folder, ["rev-list", "--ancestry-path", "--reverse", `${commit}..${branch}`]);
+  return later.split("\n")[0] || commit;
+}
+
+export interface MergeChoices {
+  message: string | null;
+  delete_source: boolean;
+}
+
+export async function mergePull(
+  db: Database,
+  repository: OpenRepository,
+  number: number,
+  account: Account,
+  { message, delete_source }: MergeChoices,
+): Promise<Pull> {
+  const { folder } = repository;
+  if (repository.archived) throw failure(409, "This repository is archived: nothing can be merged into it.");
+  const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
+  const { source_commit: source, target_commit: target, source_branch, target_branch } = pull;
+  if (pull.state !== "open") throw failure(409, `This pull request is already ${pull.state}.`);
+  const tree = pull.mergeable && source && target && (await mergedTree(folder, target, source));
+  if (!tree) throw failure(409, `These branches can't be merged: they conflict, or one of them is gone.`);
+  const text = message ?? `Merge pull request #${number} from ${source_branch}\n\n${pull.title}`;
+  const commit = await gitLine(folder, ["commit-tree", tree, "-p", target, "-p", source], {
+    input: text,
+    environment: identityOf(account),
+  });
+  // Fails when somebody has pushed to the branch meanwhile.
+  const moved = await git(folder, ["update-ref", `refs/heads/${target_branch}`, commit, target], {
+    answers: [0, 128],
+  });
+  if (moved.code !== 0) {
+    throw failure(409, `“${target_branch}” has just changed. Look at the changes again, then merge.`);
+  }
+  savePullState(db, pull.id, "merged", commit);
+  if (delete_source && source_branch !== repository.default_branch) {
+    await removeMergedBranch(db, repository, pull);
+  }
+  await noteChanges(db, folder, repository);
+  return requirePull(db, repository, number);
+}
+
+const identityOf = ({ name, email }: Account) => ({
+  GIT_AUTHOR_NAME: name,
+  GIT_AUTHOR_EMAIL: email,
+  GIT_COMMITTER_NAME: name,
+  GIT_COMMITTER_EMAIL: email,
+});
+
+async function removeMergedBranch(
+  db: Database,
+  { id, folder }: OpenRepository,
+  { source_branch, source_commit, target_branch }: Pull,
+): Promise<void> {
+  const removal = ["update-ref", "-d", `refs/heads/${source_branch}`, source_commit ?? ""];
+  // A commit that came since the merge keeps its branch.
+  const { code } = await git(folder, removal, { answers: [0, 1, 128] });
+  if (code !== 0) return;
+  // What was to be merged into the branch goes where its commits went.
+  db.run(
+    `UPDATE git_pulls SET target_branch = ? WHERE repository_id = ? AND state = 'open' AND target_branch = ?`,
+    target_branch,
+    id,
+    source_branch,
+  );
+}
+
+export async function setPullState(
+  db: Database,
+  repository: OpenRepository,
+  number: number,
+  state: "open" | "closed",
+): Promise<Pull> {
+  const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
+  if (pull.state === "merged") throw failure(409, "This pull request is already merged.");
+  savePullState(db, pull.id, state);
+  return bringUpToDate(db, repository, requirePull(db, repository, number));
+}

@@ -1,0 +1,56 @@
+/** How agents that run on the control plane reach the hosted repositories: without anybody's password. */
+import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Database } from "../../shared/database.ts";
+import type { Services } from "../../shared/group.ts";
+import type { Vault } from "../../shared/vault.ts";
+import { type Repository, requireAddressed } from "../repositories.ts";
+
+const LIFETIME_MS = 3600_000;
+const KIND = "twrun";
+
+export interface RunAccess {
+  repository: Repository;
+  /** To clone from and to push to, without a secret in it. */
+  url: string;
+  /** For the environment of git's client, which then signs in by itself. Opens this repository only, for an hour. */
+  environment: Record<string, string>;
+}
+
+/**
+ * Access to the repository that a run works on, with the rights of who started it; null when the address isn't one
+ * of a repository here. Ask again before each clone and push: a run may take longer than an access lives.
+ */
+export function accessForRun(
+  { db, vault, address }: Pick<Services, "db" | "vault" | "address">,
+  account: Account,
+  repositoryAddress: string,
+): RunAccess | null {
+  const [, tenantId, slug] = /[/:](ws_[\w-]+)\/([\w.-]+?)(?:\.git)?\/?$/.exec(repositoryAddress.trim()) ?? [];
+  if (!tenantId || !slug) return null;
+  const repository = requireAddressed(db, account, tenantId, slug);
+  const url = `${address()}/v1/core/git/${tenantId}/${slug}.git`;
+  const claims = [account.id, repository.id, Date.now() + LIFETIME_MS].join(".");
+  const secret = [KIND, claims, vault.sign(`${KIND} ${claims}`)].join(".");
+  return {
+    repository,
+    url,
+    environment: {
+      GIT_CONFIG_COUNT: "1",
+      GIT_CONFIG_KEY_0: `http.${url}.extraHeader`,
+      GIT_CONFIG_VALUE_0: `Authorization: Bearer ${secret}`,
+    },
+  };
+}
+
+export function openRunAccess(
+  db: Database,
+  vault: Vault,
+  secret: string,
+): { account: Account; repositoryId: string } | null {
+  const [kind, accountId = "", repositoryId = "", until, signature = ""] = secret.split(".");
+  const claims = [accountId, repositoryId, until].join(".");
+  if (kind !== KIND || !vault.isSigned(`${KIND} ${claims}`, signature) || Number(until) < Date.now())
+    return null;
+  const account = findAccount(db, accountId);
+  return account ? { account, repositoryId } : null;
+}

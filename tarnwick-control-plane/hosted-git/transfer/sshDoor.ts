@@ -1,0 +1,161 @@
+import path from "node:path";
+import ssh2, { type AuthContext, type Connection, type ServerChannel, type Session } from "ssh2";
+import { messageOf } from "../../../src/lib/messageOf.ts";
+import { findAccount } from "../../accounts/accounts.ts";
+import { isLocalName, type Settings, servesOneUser } from "../../settings.ts";
+import { keepSecret } from "../../shared/secretFile.ts";
+import type { GitServices } from "../hostedGit.ts";
+import { findKeyOwner, noteKeyUse } from "./sshKeys.ts";
+import { requireTransfer, startTransfer, type Transfer } from "./transfer.ts";
+
+export interface SshDoor {
+  /** Null while it is closed. */
+  readonly port: number | null;
+  open(): void;
+  close(): Promise<void>;
+}
+
+/** Who hasn't signed in by then only takes room. */
+const SIGN_IN_MS = 30_000;
+
+/** An SSH server that knows the registered keys and git's two commands, and nothing else of SSH. */
+export function createSshDoor({ db, settings }: GitServices, folderOf: (id: string) => string): SshDoor {
+  const connections = new Set<Connection>();
+  let server: ssh2.Server | null = null;
+  let port: number | null = null;
+
+  const welcome = (connection: Connection) => {
+    connections.add(connection);
+    const tooLate = setTimeout(() => connection.end(), SIGN_IN_MS);
+    let key: Buffer = Buffer.alloc(0);
+    connection
+      .on("authentication", (context) => {
+        if (!isOwnerOfKey(context) || !findKeyOwner(db, context.key.data))
+          return context.reject(["publickey"]);
+        key = context.key.data;
+        context.accept();
+      })
+      .on("ready", () => clearTimeout(tooLate))
+      .on("session", (accept) => serveSession(accept(), key))
+      // Connections break, and programs look for open ports.
+      .on("error", () => {})
+      .on("close", () => {
+        clearTimeout(tooLate);
+        connections.delete(connection);
+      });
+  };
+
+  const serveSession = (session: Session, key: Buffer) => {
+    let protocol: string | undefined;
+    session
+      .on("env", (accept, _reject, { key: name, val }) => {
+        if (name === "GIT_PROTOCOL") protocol = val;
+        accept?.();
+      })
+      .on("exec", (accept, _reject, { command }) => void serveCommand(accept(), key, command, protocol))
+      .on("shell", (accept) => {
+        const owner = findKeyOwner(db, key);
+        const name = owner && findAccount(db, owner.accountId)?.name;
+        refuse(accept(), `Hello ${name}! Your key works. There is no shell here, only git.`);
+      });
+  };
+
+  const serveCommand = async (
+    channel: ServerChannel,
+    key: Buffer,
+    command: string,
+    protocol: string | undefined,
+  ) => {
+    try {
+      // A connection may last longer than its key.
+      const owner = findKeyOwner(db, key);
+      const account = owner && findAccount(db, owner.accountId);
+      if (!account) throw new Error("This key isn't registered any more.");
+      const [, transfer, tenant, name] = COMMAND.exec(command) ?? [];
+      if (!transfer || !tenant || !name) throw new Error("Only repositories can be had here, by git.");
+      const repository = requireTransfer(db, account, [tenant, name], transfer as Transfer);
+      noteKeyUse(db, owner.id);
+      const { child, ended } = startTransfer(db, folderOf(repository.id), repository, transfer as Transfer, {
+        protocol,
+      });
+      child.stdin.on("error", () => {});
+      channel.pipe(child.stdin);
+      child.stdout.pipe(channel, { end: false });
+      child.stderr.pipe(channel.stderr, { end: false });
+      channel.on("close", () => {
+        child.stdin.end();
+        // Nobody reads any more: git must not wait for it.
+        child.stdout.resume();
+        child.stderr.resume();
+      });
+      leave(channel, await ended);
+    } catch (error) {
+      refuse(channel, messageOf(error));
+    }
+  };
+
+  return {
+    get port() {
+      return port;
+    },
+    open() {
+      const place = placeOf(settings);
+      if (!place) return;
+      const opened = new ssh2.Server({ hostKeys: [hostKey(settings.dataFolder)] }, welcome);
+      server = opened;
+      opened.on("error", (error: Error) => {
+        console.error(`[control-plane] repositories can't be reached over SSH: ${error.message}`);
+      });
+      opened.listen(place.port, place.host, () => {
+        const address = opened.address();
+        port = typeof address === "object" ? (address?.port ?? null) : null;
+      });
+    },
+    async close() {
+      server?.close();
+      server = null;
+      port = null;
+      for (const connection of connections) connection.end();
+    },
+  };
+}
+
+/** git puts the address in quotes. */
+const COMMAND = /^git[- ](upload-pack|receive-pack) '\/?([\w-]+)\/([\w.-]+)\/?'$/;
+
+/** A client first asks whether a key would do, without a signature. */
+function isOwnerOfKey(
+  context: AuthContext,
+): context is AuthContext & { method: "publickey"; key: { data: Buffer } } {
+  if (context.method !== "publickey") return false;
+  if (!context.signature || !context.blob) return true;
+  const key = ssh2.utils.parseKey(context.key.data);
+  return !(key instanceof Error) && key.verify(context.blob, context.signature, context.hashAlgo) === true;
+}
+
+function refuse(channel: ServerChannel, reason: string): void {
+  channel.stderr.write(`${reason}\n`);
+  leave(channel, 1);
+}
+
+function leave(channel: ServerChannel, code: number): void {
+  channel.exit(code);
+  channel.end();
+}
+
+/** Beside the control plane's own port, where the application leaves room. */
+const STEP_UP = 2;
+
+function placeOf(settings: Settings): { host: string; port: number } | null {
+  const { ssh, host, port } = settings;
+  if (!ssh) return null;
+  // The proxy that makes this computer's own address public knows nothing of SSH.
+  if (!ssh.host && isLocalName(host) && !servesOneUser(settings)) return null;
+  return { host: ssh.host ?? host, port: ssh.port ?? (port && port + STEP_UP) };
+}
+
+/** Clients remember it: with another one they would refuse to come. */
+function hostKey(folder: string | null): Buffer | string {
+  const make = () => ssh2.utils.generateKeyPairSync("ed25519").private;
+  return folder ? keepSecret(path.join(folder, "ssh_host_key"), make) : make();
+}

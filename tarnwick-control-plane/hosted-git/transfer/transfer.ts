@@ -1,0 +1,68 @@
+/** Clones, fetches and pushes: what git's client says is answered by git itself, whichever way it comes. */
+import type { ChildProcessWithoutNullStreams } from "node:child_process";
+import { once } from "node:events";
+import type { Account } from "../../accounts/accounts.ts";
+import type { Database } from "../../shared/database.ts";
+import { roomIn } from "../../shared/disk.ts";
+import { failure } from "../../shared/errors.ts";
+import { noteChanges } from "../contents.ts";
+import { type Environment, startGit } from "../git.ts";
+import { type Repository, requireAddressed } from "../repositories.ts";
+
+export const TRANSFERS = ["upload-pack", "receive-pack"] as const;
+/** Named from the server's side: "receive-pack" is a push. */
+export type Transfer = (typeof TRANSFERS)[number];
+
+/** `name` as in the address, with or without ".git". */
+export function requireTransfer(
+  db: Database,
+  account: Account,
+  [tenantId, name]: readonly [tenantId: string, name: string],
+  transfer: Transfer,
+): Repository {
+  const repository = requireAddressed(db, account, tenantId, name.replace(/\.git$/, ""));
+  if (transfer === "receive-pack" && repository.archived) {
+    throw failure(403, "This repository is archived: it can be cloned, but takes no pushes.");
+  }
+  return repository;
+}
+
+interface TransferOptions {
+  /** Options of git's program. */
+  args?: readonly string[];
+  /** Which protocol the client speaks, in its own words. */
+  protocol?: string | undefined;
+}
+
+export interface RunningTransfer {
+  child: ChildProcessWithoutNullStreams;
+  /** The exit code, once everything that a push has changed is noted. Never fails. */
+  ended: Promise<number>;
+}
+
+export function startTransfer(
+  db: Database,
+  folder: string,
+  repository: Repository,
+  transfer: Transfer,
+  { args = [], protocol }: TransferOptions = {},
+): RunningTransfer {
+  const environment: Environment = protocol ? { GIT_PROTOCOL: protocol } : {};
+  const settings = [
+    // Commits of pull requests are kept there.
+    "transfer.hideRefs=refs/pulls",
+    "uploadpack.allowFilter=true",
+    `receive.maxInputSize=${roomIn(folder)}`,
+  ].flatMap((setting) => ["-c", setting]);
+  const child = startGit(folder, [...settings, transfer, ...args, "."], environment);
+  const finish = async () => {
+    const [code] = (await once(child, "close")) as [number | null];
+    if (transfer === "receive-pack") await noteChanges(db, folder, repository);
+    return code ?? 1;
+  };
+  const ended = finish().catch((error) => {
+    console.error(`[control-plane] ${transfer} of ${repository.id}:`, error);
+    return 1;
+  });
+  return { child, ended };
+}

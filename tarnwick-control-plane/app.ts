@@ -1,5 +1,6 @@
 import { Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
+import { except } from "hono/combine";
 import { contextStorage } from "hono/context-storage";
 import { cors } from "hono/cors";
 import { csrf } from "hono/csrf";
@@ -73,6 +74,9 @@ export const groups: readonly Group[] = [
 /** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
 const MAX_BODY = 24 * 1024 * 1024;
 
+/** For people without an account, at addresses that the application knows. */
+const PUBLIC_PAGES = ["/v1/help/*"];
+
 export function createApp(services: Services): App {
   const { settings, db } = services;
   const app: App = new Hono();
@@ -104,7 +108,7 @@ export function createApp(services: Services): App {
     exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
     maxAge: 600,
   });
-  app.use("/v1/*", openToPages, requireToken(db));
+  app.use("/v1/*", except(PUBLIC_PAGES, openToPages, requireToken(db)));
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));
   // Pages use a cookie: only they themselves may send their forms.
@@ -130,7 +134,7 @@ export function createApp(services: Services): App {
   const fromOwnPage = csrf({
     origin: (origin, c) => origin === new URL(c.req.url).origin || origin === ownOrigin,
   });
-  for (const path of ["/auth/*", "/dashboard/*", "/phone/*", "/checkout/*", "/issues/*"])
+  for (const path of ["/auth/*", "/dashboard/*", "/phone/*", "/checkout/*", "/issues/*", ...PUBLIC_PAGES])
     app.use(path, fromOwnPage);
 
   for (const group of groups) group.mount(app, services);

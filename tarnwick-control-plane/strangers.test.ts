@@ -6,6 +6,7 @@
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
+import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
@@ -263,6 +264,15 @@ const SUBJECTS: Record<string, Subject> = {
       "DELETE /v1/drive/trash/:id": {},
     },
   },
+  "files of IT issues": {
+    async make(who) {
+      const ids = (await itSubjects["IT issues"]?.make(who)) ?? {};
+      const { id: file = "" } = await makeFile(who, "workspace");
+      addIssueFile(cloud.services.db, ids.id ?? "", file);
+      return { ...ids, file };
+    },
+    routes: { "GET /v1/manage/it/issues/:id/files/:file/download": { forTeammates: true } },
+  },
   purchases: {
     async make(who) {
       const { url } = await who.json<{ url: string }>("/v1/billing/credits/checkout", { amount_usd: 10 });
@@ -282,6 +292,11 @@ const WITHOUT_OWNER = [
   "POST /book/:id",
   "GET /book/:id/:booking",
   "GET /book/:id/:booking/meeting.ics",
+  "GET /v1/help/:desk",
+  "POST /v1/help/:desk",
+  "GET /v1/help/:desk/articles/:id",
+  "GET /v1/help/:desk/requests/:secret",
+  "POST /v1/help/:desk/requests/:secret",
 ];
 
 let cloud: TestControlPlane;
@@ -341,7 +356,11 @@ describe.each(Object.entries(SUBJECTS))("%s", (_name, { make, routes }) => {
       expect(reply.text, who).not.toContain(secretOf(ada));
       if (parameters > 0) expect([403, 404], `${who}: ${reply.text}`).toContain(reply.status);
       // Through a record of their own to one that lies in Ada's.
-      if (parameters > 1) await send(other, { ...ids, id: (await make(other)).id ?? "" });
+      if (parameters > 1) {
+        // Not everybody may make one.
+        const theirs = await make(other).catch(() => null);
+        if (theirs) await send(other, { ...ids, id: theirs.id ?? "" });
+      }
     }
     const own = await send(ada, ids);
     expect(own.ok, own.text).toBe(true);

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { App, Services } from "../shared/group.ts";
+import { timeOfDay, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
 import {
   type BookingPage,
@@ -11,9 +12,7 @@ import {
   setBookingPageActive,
 } from "./bookingPages.ts";
 import { BOOKING_DAYS } from "./slots.ts";
-import { timeZone } from "./timeZones.ts";
 
-const timeOfDay = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "Write a time such as 09:00.");
 const openHours = z
   .tuple([timeOfDay, timeOfDay])
   .refine(([from, to]) => from < to, "The end must be after the start.");

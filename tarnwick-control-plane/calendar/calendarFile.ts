@@ -5,9 +5,9 @@ import ical, {
   type ICalEventRepeatingFreq,
   ICalEventStatus,
 } from "ical-generator";
+import { timeZoneBlock, zoned } from "../shared/timeZones.ts";
 import type { Meeting, Response } from "./meetings.ts";
-import { regularStart, zoned } from "./occurrences.ts";
-import { timeZoneBlock } from "./timeZones.ts";
+import { regularStart } from "./occurrences.ts";
 
 /** "request" invites or brings up to date, "cancel" takes back; "publish" asks for nothing. */
 export type Method = "publish" | "request" | "cancel";

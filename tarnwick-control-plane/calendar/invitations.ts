@@ -3,9 +3,9 @@ import { findMember } from "../accounts/accounts.ts";
 import type { OutgoingMail } from "../mail/mail.ts";
 import { notify } from "../notifications/notifications.ts";
 import type { Services } from "../shared/group.ts";
+import { formatPeriod } from "../shared/timeZones.ts";
 import { calendarFile, type Method } from "./calendarFile.ts";
 import type { Meeting } from "./meetings.ts";
-import { formatPeriod } from "./timeZones.ts";
 
 interface News {
   /** "Ada invited you to “Plan”" */

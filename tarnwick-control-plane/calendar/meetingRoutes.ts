@@ -3,6 +3,7 @@ import { findMember } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
+import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";
 import type { TellGuests } from "./invitations.ts";
@@ -20,7 +21,6 @@ import {
   responseOf,
 } from "./meetings.ts";
 import { FREQUENCIES, type Period, regularPeriod, regularStart } from "./occurrences.ts";
-import { formatPeriod, timeZone } from "./timeZones.ts";
 
 const time = z.iso.datetime({ offset: true }).transform((text) => Date.parse(text));
 const END_FIRST = "The end must be after the start.";

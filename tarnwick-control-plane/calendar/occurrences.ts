@@ -1,6 +1,7 @@
 /** When a meeting takes place: once, or again and again at the same time of day in its time zone. */
 import { RRuleTemporal } from "rrule-temporal";
 import { Temporal } from "temporal-polyfill";
+import { zoned } from "../shared/timeZones.ts";
 
 export const FREQUENCIES = ["daily", "weekly", "monthly"] as const;
 
@@ -54,9 +55,6 @@ export function regularStart(series: Series, key: string): Temporal.ZonedDateTim
     return undefined;
   }
 }
-
-export const zoned = (time: number, timeZone: string): Temporal.ZonedDateTime =>
-  Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO(timeZone);
 
 export const regularPeriod = ({ startsAt, endsAt }: Period, start: Temporal.ZonedDateTime): Period => ({
   startsAt: start.epochMilliseconds,

@@ -1,5 +1,6 @@
 import { Temporal } from "temporal-polyfill";
-import { overlaps, type Period, zoned } from "./occurrences.ts";
+import { zoned } from "../shared/timeZones.ts";
+import { overlaps, type Period } from "./occurrences.ts";
 
 export const BOOKING_DAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"] as const;
 

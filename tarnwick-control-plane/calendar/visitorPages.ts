@@ -6,13 +6,13 @@ import { z } from "zod";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
+import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { errorNote, type Html, page } from "../site/layout.ts";
 import { book, findBooking, type OpenPage, openBookingPage, slotsOf, type Visitor } from "./bookingPages.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";
 import type { TellGuests } from "./invitations.ts";
 import { getMeeting, type Meeting } from "./meetings.ts";
 import type { Period } from "./occurrences.ts";
-import { formatPeriod, timeZone } from "./timeZones.ts";
 
 const DAY_MS = 24 * 3600_000;
 const SHOWN_DAYS = 14;

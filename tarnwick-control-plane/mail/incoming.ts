@@ -3,6 +3,7 @@ import { type ParsedMail, simpleParser } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
 import { imapClient, type MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+import { isVouched } from "./sender.ts";
 
 export const mailMigrations: Migrations = {
   group: "mail",
@@ -32,6 +33,8 @@ export interface IncomingMail {
   isAutomatic: boolean;
   /** The mail server found that the sender isn't who the message says. */
   isForged: boolean;
+  /** The mail server found that the sender is who the message says. */
+  isVouched: boolean;
   attachments: { name: string; contentType: string; content: Buffer }[];
 }
 
@@ -94,10 +97,12 @@ function toIncoming(parsed: ParsedMail): IncomingMail {
     parsed.headerLines
       .filter(({ key }) => key === name)
       .map(({ line }) => line.slice(name.length + 1).trim());
+  const from = addressesOf(parsed.from)[0] ?? toAddress(undefined);
+  const checks = header("authentication-results");
   return {
     messageId: parsed.messageId ?? "",
     references: [parsed.inReplyTo ?? [], parsed.references ?? []].flat(),
-    from: addressesOf(parsed.from)[0] ?? toAddress(undefined),
+    from,
     replyTo: addressesOf(parsed.replyTo),
     to: addressesOf(parsed.to),
     cc: addressesOf(parsed.cc),
@@ -108,7 +113,8 @@ function toIncoming(parsed: ParsedMail): IncomingMail {
     isAutomatic:
       header("auto-submitted").some((value) => !/^no\b/i.test(value)) ||
       header("precedence").some((value) => /^(bulk|junk|list|auto_reply)\b/i.test(value)),
-    isForged: header("authentication-results").some((value) => /\bdmarc=fail\b/i.test(value)),
+    isForged: checks.some((value) => /\bdmarc=fail\b/i.test(value)),
+    isVouched: isVouched(checks, from.address),
     attachments: parsed.attachments.map(({ filename, contentType, content }) => ({
       name: filename || "attachment",
       contentType,

@@ -4,9 +4,21 @@ const COMMON = new Set(
   ),
 );
 
+const wordsOf = (text: string): string[] => [
+  ...new Set(text.toLocaleLowerCase("en").match(/[\p{L}\p{N}]+/gu)),
+];
+
+/** Those that say what a text is about. */
+export const tellingWords = (text: string): string[] => wordsOf(text).filter((word) => !COMMON.has(word));
+
+/** Whether all that was typed into a search field, the last word perhaps half of it, stands in the text. */
+export function holdsAll(text: string, search: string): boolean {
+  const searched = text.toLocaleLowerCase("en");
+  return wordsOf(search).every((word) => searched.includes(word));
+}
+
 /** A full-text query for whatever holds any word of the text; null when only common words are left. */
 export function anyOfWords(text: string): string | null {
-  const found = text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  const words = [...new Set(found)].filter((word) => !COMMON.has(word)).slice(0, 64);
+  const words = tellingWords(text).slice(0, 64);
   return words.length ? words.map((word) => `"${word}"`).join(" OR ") : null;
 }

@@ -102,7 +102,15 @@ export const moveIssue = (
   });
 
 function putInColumn(db: Database, { id, project_id }: Issue, status: IssueStatus, rank: number): void {
-  db.run("UPDATE it_issues SET status = ?, rank = ? WHERE id = ?", status, rank, id);
+  const isClosed = status === "done" || status === "cancelled";
+  db.run(
+    "UPDATE it_issues SET status = ?, rank = ?, closed_at = iif(?, coalesce(closed_at, ?), NULL) WHERE id = ?",
+    status,
+    rank,
+    isClosed ? 1 : 0,
+    new Date().toISOString(),
+    id,
+  );
   keepApart(db, columnOf(project_id, status));
 }
 

@@ -62,3 +62,6 @@ export function addComment(db: Database, issueId: string, comment: NewComment): 
   );
   return id;
 }
+
+export const setEmailState = (db: Database, id: string, state: Comment["email_state"]) =>
+  db.run("UPDATE it_comments SET email_state = ? WHERE id = ?", state, id);

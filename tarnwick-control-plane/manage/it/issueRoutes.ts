@@ -4,7 +4,12 @@ import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
 import { changeIssue, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
+import { answerRequester } from "./desk/answers.ts";
+import { requireMailbox } from "./desk/settings.ts";
+import { slaOfProject } from "./desk/targets.ts";
+import { issueFileUrl, listIssueFiles } from "./issueFiles.ts";
 import { createIssue, type IssueStatus, PRIORITIES, requireIssue, STATUSES } from "./issues.ts";
+import { requireProject } from "./projects.ts";
 
 const newIssue = z.object({
   project_id: z.string(),
@@ -28,7 +33,8 @@ const newComment = z.object({
   public: z.boolean().default(false),
 });
 
-export function mountIssues(app: App, { db }: Services): void {
+export function mountIssues(app: App, services: Services): void {
+  const { db } = services;
   app.post("/v1/manage/it/issues", valid("json", newIssue), (c) => {
     const { account } = c.var;
     const { from_message_id, ...issue } = c.req.valid("json");
@@ -38,13 +44,17 @@ export function mountIssues(app: App, { db }: Services): void {
       const source = `From ${message.author} in ${place}, ${message.created_at.slice(0, 10)}:\n\n${message.body}`;
       issue.description = [issue.description, source].filter(Boolean).join("\n\n");
     }
-    return c.json(createIssue(db, account, issue), 201);
+    const { project_id, ...fields } = issue;
+    const id = createIssue(db, requireProject(db, account, project_id), { ...fields, creator: account });
+    return c.json(requireIssue(db, account, id), 201);
   });
 
   app.get("/v1/manage/it/issues/:id", (c) => {
     const issue = requireIssue(db, c.var.account, c.req.param("id"));
     return c.json({
       ...issue,
+      sla: slaOfProject(db, issue.project_id)(issue),
+      files: listIssueFiles(db, issue.id),
       comments: listComments(db, issue.id),
       activity: listChanges(db, issue.id),
     });
@@ -66,10 +76,19 @@ export function mountIssues(app: App, { db }: Services): void {
     return c.json({});
   });
 
-  app.post("/v1/manage/it/issues/:id/comments", valid("json", newComment), (c) => {
+  app.post("/v1/manage/it/issues/:id/comments", valid("json", newComment), async (c) => {
     const { account } = c.var;
+    const { body, public: isPublic } = c.req.valid("json");
     const issue = requireIssue(db, account, c.req.param("id"));
-    addComment(db, issue.id, { ...c.req.valid("json"), author_user_id: account.id });
+    if (isPublic) requireMailbox(services);
+    const comment = { body, public: isPublic, author_user_id: account.id };
+    if (isPublic) await answerRequester(services, issue, comment);
+    else addComment(db, issue.id, comment);
     return c.json({}, 201);
+  });
+
+  app.get("/v1/manage/it/issues/:id/files/:file/download", (c) => {
+    const { id } = requireIssue(db, c.var.account, c.req.param("id"));
+    return c.json({ url: issueFileUrl(services, c.var.account, id, c.req.param("file")) });
   });
 }

@@ -3,7 +3,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { endOf } from "../ranks.ts";
-import { requireProject } from "./projects.ts";
+import type { Project } from "./projects.ts";
 
 export const issueMigrations: Migrations = {
   group: "it-issues",
@@ -28,6 +28,8 @@ export const issueMigrations: Migrations = {
      );
      CREATE INDEX it_issues_by_status ON it_issues (project_id, status, rank);`,
     "CREATE INDEX it_issues_by_sprint ON it_issues (sprint_id);",
+    `ALTER TABLE it_issues ADD COLUMN closed_at TEXT;
+     UPDATE it_issues SET closed_at = created_at WHERE status IN ('done', 'cancelled');`,
   ],
 };
 
@@ -54,6 +56,7 @@ export interface Issue {
   description: string;
   status: IssueStatus;
   priority: Priority;
+  /** "task"; "request" and "incident" have somebody who waits. */
   type: string;
   rank: number;
   assignee_user_id: string | null;
@@ -63,11 +66,20 @@ export interface Issue {
   /** Of somebody who asked by mail. */
   requester_email: string | null;
   created_at: string;
+  /** When whoever waits had the first answer. */
+  responded_at: string | null;
+  /** Done or cancelled. */
+  closed_at: string | null;
 }
 
 const ISSUE = `SELECT i.id, p.key || '-' || i.number AS key, i.project_id, i.title, i.description, i.status, i.priority,
-    i.type, i.rank, i.assignee_user_id, i.agent_id, i.sprint_id, i.requester_email, i.created_at
+    i.type, i.rank, i.assignee_user_id, i.agent_id, i.sprint_id, i.requester_email, i.created_at, i.closed_at,
+    (SELECT min(c.created_at) FROM it_comments c WHERE c.issue_id = i.id AND CASE
+       WHEN i.requester_email IS NULL THEN coalesce(c.agent_id, c.author_user_id) IS NOT i.creator_id
+       ELSE c.email_state = 'sent' END) AS responded_at
   FROM it_issues i JOIN it_projects p ON p.id = i.project_id`;
+
+export const getIssue = (db: Database, id: string) => db.get<Issue>(`${ISSUE} WHERE i.id = ?`, id);
 
 export function requireIssue(db: Database, { tenantId }: Account, id: string): Issue {
   const issue = db.get<Issue>(`${ISSUE} WHERE p.tenant_id = ? AND i.id = ?`, tenantId, id);
@@ -101,28 +113,33 @@ export const columnOf = (projectId: string, status: IssueStatus) => ({
 });
 
 interface NewIssue {
-  project_id: string;
   title: string;
   description: string;
+  type?: "task" | "request";
+  /** Null: somebody without an account. */
+  creator: Account | null;
+  requester_email?: string;
 }
 
-/** Stands at the end of its column. */
-export const createIssue = (db: Database, account: Account, issue: NewIssue): Issue =>
+/** Stands at the end of its column. Answers its id. */
+export const createIssue = (db: Database, project: Project, issue: NewIssue): string =>
   db.transaction(() => {
-    const project = requireProject(db, account, issue.project_id);
     if (project.archived) throw failure(409, `${project.name} is archived and takes no new issues.`);
     const id = newId("issue");
     db.run("UPDATE it_projects SET last_number = last_number + 1 WHERE id = ?", project.id);
     db.run(
-      `INSERT INTO it_issues (id, project_id, number, title, description, status, priority, type, rank, creator_id, created_at)
-       SELECT ?, id, last_number, ?, ?, 'todo', 'medium', 'task', ?, ?, ? FROM it_projects WHERE id = ?`,
+      `INSERT INTO it_issues (id, project_id, number, title, description, status, priority, type, rank, creator_id,
+         requester_email, created_at)
+       SELECT ?, id, last_number, ?, ?, 'todo', 'medium', ?, ?, ?, ?, ? FROM it_projects WHERE id = ?`,
       id,
       issue.title,
       issue.description,
+      issue.type ?? "task",
       endOf(db, columnOf(project.id, "todo")),
-      account.id,
+      issue.creator?.id ?? null,
+      issue.requester_email ?? null,
       new Date().toISOString(),
       project.id,
     );
-    return requireIssue(db, account, id);
+    return id;
   });

@@ -1,4 +1,4 @@
-import type { Account } from "../../accounts/accounts.ts";
+import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -42,6 +42,12 @@ export function requireProject(db: Database, { tenantId }: Account, id: string):
   const row = db.get<ProjectRow>(`${PROJECT} AND id = ?`, tenantId, id);
   if (!row) throw failure(404, "This project doesn't exist any more.");
   return toProject(row);
+}
+
+/** In whose name the control plane does what nobody in the workspace has asked for. */
+export function ownerOf(db: Database, projectId: string): Account {
+  const project = db.get<{ tenant_id: string }>("SELECT tenant_id FROM it_projects WHERE id = ?", projectId);
+  return listMembers(db, project?.tenant_id ?? "").find(({ role }) => role === "owner") as Account;
 }
 
 export function createProject(db: Database, account: Account, key: string, name: string): Project {

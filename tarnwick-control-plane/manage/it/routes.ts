@@ -2,8 +2,21 @@ import { z } from "zod";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
+import { mountArticles } from "./articleRoutes.ts";
+import { articleMigrations } from "./articles.ts";
+import { mountAssets } from "./assetRoutes.ts";
+import { assetMigrations } from "./assets.ts";
 import { changeMigrations } from "./changes.ts";
 import { commentMigrations } from "./comments.ts";
+import { defineReceipts } from "./desk/answers.ts";
+import { confirmationMigrations } from "./desk/confirmations.ts";
+import { mountHelpPages } from "./desk/helpPages.ts";
+import { defineDeskMail } from "./desk/incoming.ts";
+import { mountDesk } from "./desk/routes.ts";
+import { deskMigrations } from "./desk/settings.ts";
+import { slaOfProject } from "./desk/targets.ts";
+import { threadMigrations } from "./desk/threads.ts";
+import { issueFileMigrations } from "./issueFiles.ts";
 import { mountIssues } from "./issueRoutes.ts";
 import { issueMigrations, listColumns } from "./issues.ts";
 import { createProject, listProjects, projectMigrations, requireProject } from "./projects.ts";
@@ -31,7 +44,19 @@ const newSprint = z.object({
 const completion = z.object({ move_to: z.string().nullable() });
 
 export const itGroup: Group = {
-  migrations: [projectMigrations, issueMigrations, sprintMigrations, changeMigrations, commentMigrations],
+  migrations: [
+    projectMigrations,
+    issueMigrations,
+    issueFileMigrations,
+    sprintMigrations,
+    changeMigrations,
+    commentMigrations,
+    articleMigrations,
+    assetMigrations,
+    deskMigrations,
+    threadMigrations,
+    confirmationMigrations,
+  ],
   mount(app, services) {
     const { db } = services;
     app.get("/v1/manage/it/projects", (c) => c.json({ projects: listProjects(db, c.var.account) }));
@@ -43,8 +68,13 @@ export const itGroup: Group = {
 
     app.get("/v1/manage/it/projects/:id/board", (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
-      if (c.req.query("sprint") !== "active") return c.json({ columns: listColumns(db, id) });
-      return c.json({ columns: listColumns(db, id, runningSprint(db, id) ?? "") });
+      const sprint = c.req.query("sprint") === "active" ? (runningSprint(db, id) ?? "") : undefined;
+      const slaOf = slaOfProject(db, id);
+      const columns = listColumns(db, id, sprint).map(({ status, issues }) => ({
+        status,
+        issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
+      }));
+      return c.json({ columns });
     });
 
     app.get("/v1/manage/it/projects/:id/sprints", (c) => {
@@ -77,5 +107,11 @@ export const itGroup: Group = {
     });
 
     mountIssues(app, services);
+    mountArticles(app, services);
+    mountAssets(app, services);
+    mountDesk(app, services);
+    mountHelpPages(app, services);
+    defineReceipts(services);
+    defineDeskMail(services);
   },
 };

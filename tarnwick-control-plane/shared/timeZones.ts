@@ -1,3 +1,4 @@
+import { Temporal } from "temporal-polyfill";
 import { tzlib_get_ical_block, tzlib_get_timezones } from "timezones-ical-library";
 import { z } from "zod";
 
@@ -5,6 +6,11 @@ import { z } from "zod";
 const names = new Set([...tzlib_get_timezones()].filter((name) => !/^[CEMP]T$/.test(name)));
 
 export const timeZone = z.string().refine((name) => names.has(name), "This time zone isn't known.");
+
+export const zoned = (time: number, timeZone: string): Temporal.ZonedDateTime =>
+  Temporal.Instant.fromEpochMilliseconds(time).toZonedDateTimeISO(timeZone);
+
+export const timeOfDay = z.string().regex(/^([01]\d|2[0-3]):[0-5]\d$/, "Write a time such as 09:00.");
 
 /** What calendar programs need to know about a zone: its VTIMEZONE under the name that is asked for. */
 export const timeZoneBlock = (name: string): string =>

@@ -1,0 +1,104 @@
+import type { Account } from "../../accounts/accounts.ts";
+import { can } from "../../rights/roles.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { holdsAll, tellingWords } from "../../shared/searchWords.ts";
+
+export const articleMigrations: Migrations = {
+  group: "it-articles",
+  steps: [
+    `CREATE TABLE it_articles (
+       id TEXT PRIMARY KEY,
+       project_id TEXT NOT NULL REFERENCES it_projects (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       body TEXT NOT NULL,
+       published INTEGER NOT NULL DEFAULT 0,
+       views INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX it_articles_by_project ON it_articles (project_id);`,
+  ],
+};
+
+export interface Article {
+  id: string;
+  project_id: string;
+  title: string;
+  body: string;
+  published: boolean;
+  /** How often the public page was opened. */
+  views: number;
+}
+
+type Row = Omit<Article, "published"> & { published: number };
+const ARTICLE = `SELECT a.id, a.project_id, a.title, a.body, a.published, a.views
+  FROM it_articles a JOIN it_projects p ON p.id = a.project_id`;
+const toArticle = (row: Row): Article => ({ ...row, published: row.published === 1 });
+
+export const listArticles = (db: Database, projectId: string, search = ""): Article[] =>
+  db
+    .all<Row>(`${ARTICLE} WHERE a.project_id = ? ORDER BY a.title COLLATE NOCASE, a.id`, projectId)
+    .map(toArticle)
+    .filter(({ title, body }) => holdsAll(`${title}\n${body}`, search));
+
+/** Readable by anybody who has the address. */
+export const findPublished = (db: Database, projectId: string, id: string): Article | undefined =>
+  listArticles(db, projectId).find((article) => article.published && article.id === id);
+
+export const countView = (db: Database, { id }: Article) =>
+  db.run("UPDATE it_articles SET views = views + 1 WHERE id = ?", id);
+
+const MOST_PROPOSED = 3;
+
+/** Published articles that may answer a request: most of what their title is about occurs in it. */
+export function proposeArticles(db: Database, projectId: string, request: string): Article[] {
+  const asked = tellingWords(request);
+  // "printers" and "printer" are the same here.
+  const isAsked = (word: string) => asked.some((other) => isSameWord(word, other));
+  const shareOf = ({ title }: Article) => {
+    const words = tellingWords(title);
+    return words.filter(isAsked).length / Math.max(words.length, 1);
+  };
+  return listArticles(db, projectId)
+    .filter(({ published }) => published)
+    .map((article) => ({ article, share: shareOf(article) }))
+    .filter(({ share }) => share >= 0.5)
+    .sort((one, other) => other.share - one.share)
+    .slice(0, MOST_PROPOSED)
+    .map(({ article }) => article);
+}
+
+const isSameWord = (one: string, other: string): boolean => {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return short === long || (short.length >= 4 && long.startsWith(short) && long.length - short.length <= 3);
+};
+
+export function createArticle(db: Database, projectId: string, { title, body }: ArticleText): void {
+  const now = new Date().toISOString();
+  const id = newId("article");
+  db.run("INSERT INTO it_articles VALUES (?, ?, ?, ?, 0, 0, ?)", id, projectId, title, body, now);
+}
+
+export interface ArticleText {
+  title: string;
+  body: string;
+}
+
+/** Everybody may write; what the public reads is up to managers. */
+export function changeArticle(
+  db: Database,
+  account: Account,
+  id: string,
+  change: ArticleText | { published: boolean },
+): void {
+  const row = db.get<Row>(`${ARTICLE} WHERE p.tenant_id = ? AND a.id = ?`, account.tenantId, id);
+  if (!row) throw failure(404, "This article doesn't exist any more.");
+  const isPublic = "published" in change || row.published === 1;
+  if (isPublic && !can(db, account, "manager")) {
+    throw failure(403, "Only managers may publish articles and change published ones.");
+  }
+  if ("published" in change) {
+    db.run("UPDATE it_articles SET published = ? WHERE id = ?", change.published ? 1 : 0, id);
+  } else db.run("UPDATE it_articles SET title = ?, body = ? WHERE id = ?", change.title, change.body, id);
+}

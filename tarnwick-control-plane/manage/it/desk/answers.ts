@@ -1,0 +1,55 @@
+/** Mail to whoever asked for help. */
+import { messageOf } from "../../../../src/lib/messageOf.ts";
+import { failure } from "../../../shared/errors.ts";
+import type { Services } from "../../../shared/group.ts";
+import { proposeArticles } from "../articles.ts";
+import { addComment, type NewComment, setEmailState } from "../comments.ts";
+import { getIssue, type Issue } from "../issues.ts";
+import { addressOf, helpPageOf, readDesk } from "./settings.ts";
+import { threadOf } from "./threads.ts";
+
+/** Fails with a sentence when it can't be sent. An answer to it comes back to the issue. */
+export async function mailRequester(services: Services, issue: Issue, text: string): Promise<void> {
+  const { db, mail } = services;
+  const { token, last_message_id } = threadOf(db, issue.id);
+  await mail.send({
+    to: issue.requester_email ?? "",
+    replyTo: addressOf(services, readDesk(db, issue.project_id), token),
+    subject: `Re: ${issue.title}`,
+    text: `${text}\n\n-- \n${issue.key}`,
+    ...(last_message_id && { inReplyTo: last_message_id }),
+  });
+}
+
+/** A comment that goes out as a mail as well. What can't be sent stays as a comment that says so. */
+export async function answerRequester(services: Services, issue: Issue, comment: NewComment): Promise<void> {
+  const { db } = services;
+  if (!issue.requester_email) throw failure(409, "Nobody has asked for this by mail.");
+  // Failed until it is sent: the process may end in between.
+  const id = addComment(db, issue.id, { ...comment, email_state: "failed" });
+  try {
+    await mailRequester(services, issue, comment.body);
+    setEmailState(db, id, "sent");
+  } catch (error) {
+    console.error(`[control-plane] ${issue.key} wasn't answered:`, messageOf(error));
+  }
+}
+
+/** Tells that a request has arrived, with the articles that may answer it. */
+export function defineReceipts(services: Services): void {
+  const { db, jobs } = services;
+  jobs.define<{ issueId: string }>("it-receipt", async ({ input }) => {
+    const issue = getIssue(db, input.issueId);
+    if (!issue) return;
+    const page = helpPageOf(services, readDesk(db, issue.project_id));
+    const articles = proposeArticles(db, issue.project_id, `${issue.title}\n${issue.description}`);
+    const help = articles.map(({ id, title, body }) =>
+      page ? `${title}\n${page}/articles/${id}` : `${title}\n\n${body}`,
+    );
+    const text = [
+      `Your request has arrived as ${issue.key}. Answer this mail to add something.`,
+      ...(help.length ? ["This may help until then:", ...help] : []),
+    ].join("\n\n");
+    await mailRequester(services, issue, text);
+  });
+}

@@ -1,0 +1,33 @@
+import type { Account } from "../../../accounts/accounts.ts";
+import { can, requireRole } from "../../../rights/roles.ts";
+import type { App, Services } from "../../../shared/group.ts";
+import { valid } from "../../../shared/validation.ts";
+import { type Project, requireProject } from "../projects.ts";
+import { addressOf, deskSettings, readDesk, requireMailbox, saveDesk } from "./settings.ts";
+
+export function mountDesk(app: App, services: Services): void {
+  const { db, mail } = services;
+  const reply = (account: Account, project: Project) => {
+    const { projectId: _, name: _name, ...settings } = readDesk(db, project.id);
+    return {
+      ...settings,
+      address: settings.enabled ? addressOf(services, readDesk(db, project.id)) : "",
+      has_mailbox: mail.ready,
+      can_edit: can(db, account, "manager"),
+    };
+  };
+
+  app.get("/v1/manage/it/projects/:id/desk", (c) => {
+    const project = requireProject(db, c.var.account, c.req.param("id"));
+    return c.json(reply(c.var.account, project));
+  });
+
+  app.put("/v1/manage/it/projects/:id/desk", valid("json", deskSettings), (c) => {
+    const project = requireProject(db, c.var.account, c.req.param("id"));
+    requireRole(db, c.var.account, "manager");
+    const settings = c.req.valid("json");
+    if (settings.enabled && !readDesk(db, project.id).enabled) requireMailbox(services);
+    saveDesk(db, project, settings);
+    return c.json(reply(c.var.account, project));
+  });
+}

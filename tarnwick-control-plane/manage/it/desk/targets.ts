@@ -1,0 +1,36 @@
+import type { Database } from "../../../shared/database.ts";
+import type { Issue } from "../issues.ts";
+import { readDesk } from "./settings.ts";
+import { workingClock } from "./workingHours.ts";
+
+/** By when somebody who waits is to be answered and helped. */
+export interface IssueSla {
+  respond_by: string;
+  resolve_by: string;
+  responded_at: string | null;
+  response_breached: boolean;
+  resolution_breached: boolean;
+}
+
+const HOUR_MS = 3600_000;
+const isOver = (until: number, endedAt: string | null): boolean =>
+  (endedAt ? Date.parse(endedAt) : Date.now()) > until;
+
+/** For issues of one project. Worked out anew each time, so that new targets count at once. */
+export function slaOfProject(db: Database, projectId: string): (issue: Issue) => IssueSla | null {
+  const { hours, sla } = readDesk(db, projectId);
+  const add = workingClock(hours);
+  return ({ type, priority, created_at, responded_at, closed_at }) => {
+    if (type !== "request" && type !== "incident") return null;
+    const [respondBy, resolveBy] = sla[priority].map((target) =>
+      add(Date.parse(created_at), target * HOUR_MS),
+    ) as [number, number];
+    return {
+      respond_by: new Date(respondBy).toISOString(),
+      resolve_by: new Date(resolveBy).toISOString(),
+      responded_at,
+      response_breached: isOver(respondBy, responded_at ?? closed_at),
+      resolution_breached: isOver(resolveBy, closed_at),
+    };
+  };
+}

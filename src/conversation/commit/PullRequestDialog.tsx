@@ -20,6 +20,20 @@ const AUTO_MERGE = [
 const NO_CHOICES: PullRequestChoices = { branches: [], logins: [], labels: [], milestones: [], template: "" };
 const ERROR_LENGTH = 200;
 
+const EMPTY_FORM = {
+  title: "",
+  body: "",
+  base: "main",
+  reviewers: "",
+  assignees: "",
+  labels: "",
+  milestone: "",
+  autoMerge: "off",
+  draft: false,
+};
+/** By root: what was typed waits for the pull request, also when the dialog is closed before. */
+const keptForms = new Map<string, typeof EMPTY_FORM>();
+
 interface Props {
   root?: string;
   /** First line of the commit that leads here. */
@@ -30,19 +44,14 @@ interface Props {
 }
 
 /** Pushes the branch and opens a pull request for it. */
-export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated }: Props) {
+export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCreated }: Props) {
   const [choices, setChoices] = useState(NO_CHOICES);
-  const [form, setForm] = useState({
+  const [form, setForm] = useState(() => ({
+    ...(keptForms.get(root) ?? EMPTY_FORM),
     title: firstTitle,
-    body: "",
-    base: "main",
-    reviewers: "",
-    assignees: "",
-    labels: "",
-    milestone: "",
-    autoMerge: "off",
     draft: false,
-  });
+  }));
+  useEffect(() => void keptForms.set(root, form), [root, form]);
   const [work, setWork] = useState<"none" | "writing" | "creating">("none");
   const [error, setError] = useState("");
   const change = (changes: Partial<typeof form>) => setForm((current) => ({ ...current, ...changes }));
@@ -87,6 +96,7 @@ export function PullRequestDialog({ root, title: firstTitle, onClose, onCreated 
       if (!result.ok) return setError(result.output.trim().slice(-ERROR_LENGTH));
       onCreated(`PR: ${result.url ?? "opened"}`);
       onClose();
+      keptForms.delete(root);
     });
 
   const branches = choices.branches.length > 0 ? choices.branches : [form.base];

@@ -72,6 +72,9 @@ test("a pull request gets the labels that were typed, blanks and all", async () 
     const onCreated = vi.fn();
     render(<PullRequestDialog root={root} title="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(screen.getByRole("combobox", { name: "Labels" }), "good first issue, bug");
+    // Closed by accident.
+    cleanup();
+    render(<PullRequestDialog root={root} title="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(screen.getByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
     await user.click(screen.getByRole("button", { name: "Push & Create" }));
     await waitFor(() => expect(onCreated).toHaveBeenCalled(), { timeout: 10_000 });

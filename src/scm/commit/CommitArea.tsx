@@ -137,7 +137,7 @@ function CommitButtons({ repository }: RepositoryProps) {
           title={pullRequestTitle}
           onClose={() => setPullRequestTitle(null)}
           onCreated={async (text) => {
-            await Promise.all([repository.refresh(), repository.refreshPullRequest()]);
+            await Promise.allSettled([repository.refresh(), repository.refreshPullRequest()]);
             repository.setNote({ kind: "info", text });
           }}
         />

@@ -3,7 +3,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { useWork } from "../../app/work/useWork.ts";
 import { createPullRequest } from "../../services/git/createPullRequest.ts";
 import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
@@ -18,7 +19,6 @@ const AUTO_MERGE = [
   { value: "rebase", label: "Rebase & merge" },
 ];
 const NO_CHOICES: PullRequestChoices = { branches: [], logins: [], labels: [], milestones: [], template: "" };
-const ERROR_LENGTH = 200;
 
 const EMPTY_FORM = {
   title: "",
@@ -52,8 +52,8 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
     draft: false,
   }));
   useEffect(() => void keptForms.set(root, form), [root, form]);
-  const [work, setWork] = useState<"none" | "writing" | "creating">("none");
-  const [error, setError] = useState("");
+  const writing = useWork();
+  const creating = useWork();
   const change = (changes: Partial<typeof form>) => setForm((current) => ({ ...current, ...changes }));
 
   useEffect(() => {
@@ -72,20 +72,16 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
     };
   }, [root]);
 
-  const attempt = async (kind: "writing" | "creating", task: () => Promise<void>) => {
-    setWork(kind);
-    setError("");
-    await task().catch((problem: unknown) => setError(messageOf(problem).slice(-ERROR_LENGTH)));
-    setWork("none");
-  };
   const generate = () =>
-    attempt("writing", async () => {
+    writing.run(async () => {
       const text = await generatePullRequestText(root);
       change({ ...(text.title && { title: text.title }), ...(text.body && { body: text.body }) });
+      return { ok: true, output: "" };
     });
-  const create = () =>
-    attempt("creating", async () => {
-      const { title, base, draft, milestone, autoMerge } = form;
+  const create = async () => {
+    const { title, base, draft, milestone, autoMerge } = form;
+    let url: string | undefined;
+    const send = async () => {
       const result = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
         reviewers: splitLogins(form.reviewers),
         assignees: splitLogins(form.assignees),
@@ -93,11 +89,14 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
         milestone: milestone.trim() || undefined,
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });
-      if (!result.ok) return setError(result.output.trim().slice(-ERROR_LENGTH));
-      onCreated(`PR: ${result.url ?? "opened"}`);
-      onClose();
-      keptForms.delete(root);
-    });
+      url = result.url;
+      return result;
+    };
+    if (!(await creating.run(send))) return;
+    onCreated(`PR: ${url ?? "opened"}`);
+    onClose();
+    keptForms.delete(root);
+  };
 
   const branches = choices.branches.length > 0 ? choices.branches : [form.base];
   return (
@@ -111,7 +110,7 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
             variant="quiet"
             icon="sparkles"
             className="pr-dialog-generate"
-            busy={work === "writing"}
+            busy={writing.busy}
             data-tip="Generate title & description from changes (AI)"
             onClick={() => void generate()}
           >
@@ -120,7 +119,7 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
           <Button onClick={onClose}>Cancel</Button>
           <Button
             variant="primary"
-            busy={work === "creating"}
+            busy={creating.busy}
             disabled={!form.title.trim()}
             onClick={() => void create()}
           >
@@ -200,11 +199,7 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
           />
           Create as draft
         </label>
-        {error && (
-          <p className="pr-dialog-error" role="alert">
-            {error}
-          </p>
-        )}
+        <NoteLine note={creating.note ?? writing.note} />
       </div>
     </Modal>
   );

@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
+import { failureNote } from "../../app/work/failureNote.ts";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
 import { type ConflictVersions, getConflictVersions, markResolved } from "../../services/git/conflicts.ts";
 import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
-import { NoteLine } from "../panel/NoteLine.tsx";
 import { ask } from "../repository/ask.ts";
-import { failureNote } from "../repository/failure.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 import { type ConflictChoice, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
 import { ResultEditor } from "./ResultEditor.tsx";

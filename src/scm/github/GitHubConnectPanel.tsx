@@ -141,7 +141,7 @@ function DeviceCode({ code, onCancel }: { code: DeviceCodeReply | null; onCancel
       </button>
       <p>
         Didn’t open?{" "}
-        <button type="button" className="scm-link" onClick={() => void openExternalUrl(verification_uri)}>
+        <button type="button" className="text-link" onClick={() => void openExternalUrl(verification_uri)}>
           Open {verification_uri}
         </button>
       </p>

@@ -2,6 +2,8 @@ import { useCallback, useEffect, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { useWork } from "../../app/work/useWork.ts";
 import {
   bringInCommits,
   commitPendingChanges,
@@ -20,8 +22,6 @@ import { openExternalUrl } from "../../services/openExternal.ts";
 import { cloneFromUrl } from "../../services/repos/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { CommitMessageBox } from "../commit/CommitMessageBox.tsx";
-import { NoteLine } from "../panel/NoteLine.tsx";
-import { useWork } from "../pullRequests/useWork.ts";
 import { ask } from "../repository/ask.ts";
 import { useUpstreamHead } from "./useUpstreamHead.ts";
 import "./virtualScm.css";
@@ -108,7 +108,7 @@ function VirtualRepository(props: VirtualScmPanelProps & { parts: GitHubRootRef 
         onChange={(branch) => void switchTo(branch)}
       />
       {upstream.hasMoved && (
-        <div className="scm-note" role="status">
+        <div className="note-line" role="status">
           <Icon name="triangle-alert" size={14} />
           <div>This branch has new commits upstream.</div>
           <Button disabled={work.busy} onClick={() => void reload()}>

@@ -1,8 +1,8 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { gitInit } from "../../services/git/publish.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
-import { NoteLine } from "./NoteLine.tsx";
 
 export function NoRepository({ repository }: RepositoryProps) {
   const { busy, note, problem, surrounds, needsTrust } = useRepositoryState(repository);

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { BranchRow } from "../branches/BranchRow.tsx";
 import { ChangesList } from "../changes/ChangesList.tsx";
 import { CommitArea } from "../commit/CommitArea.tsx";
@@ -11,7 +12,6 @@ import { StashesSection } from "../stored/StashesSection.tsx";
 import { TagsSection } from "../stored/TagsSection.tsx";
 import { GitignoreNotice } from "./GitignoreNotice.tsx";
 import { NoRepository } from "./NoRepository.tsx";
-import { NoteLine } from "./NoteLine.tsx";
 import { PullRequestBanner } from "./PullRequestBanner.tsx";
 import { Toolbar } from "./Toolbar.tsx";
 import { TrackingLine } from "./TrackingLine.tsx";

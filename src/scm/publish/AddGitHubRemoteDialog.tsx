@@ -3,9 +3,9 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { connectRemote } from "../../services/git/publish.ts";
 import { type GitHubRepo, githubWebBase, listGitHubRepos } from "../../services/github/index.ts";
-import { NoteLine } from "../panel/NoteLine.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import "./publish.css";
 

@@ -2,8 +2,8 @@ import { type FormEvent, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { publishToGitHub } from "../../services/git/publish.ts";
-import { NoteLine } from "../panel/NoteLine.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import "./publish.css";
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { isGhCliSignedIn } from "../../services/github/index.ts";
-import { NoteLine } from "../panel/NoteLine.tsx";
 
 /** Without the user's `gh` login every list is empty, which looks like a repository without pull requests. */
 export function GhNeeded() {

@@ -1,13 +1,13 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { useWork } from "../../app/work/useWork.ts";
 import { closeIssue, createIssue, type IssueSummary, listIssues } from "../../services/git/issues.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
-import { NoteLine } from "../panel/NoteLine.tsx";
 import { ask } from "../repository/ask.ts";
 import { startWorkingOnIssue } from "./startWorkingOnIssue.ts";
-import { useWork } from "./useWork.ts";
 
 const TYPING_MS = 350;
 

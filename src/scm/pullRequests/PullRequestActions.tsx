@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import type { Work } from "../../app/work/useWork.ts";
 import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import {
   addPullRequestAssignees,
@@ -22,7 +23,6 @@ import type { GitActionResult } from "../../services/git/run.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { ask } from "../repository/ask.ts";
-import type { Work } from "./useWork.ts";
 
 interface ActionsProps {
   detail: PullRequestDetail;

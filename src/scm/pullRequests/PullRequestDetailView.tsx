@@ -1,11 +1,12 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { NoteLine } from "../../app/work/NoteLine.tsx";
+import { useWork } from "../../app/work/useWork.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { addToChat } from "../../services/addToChat.ts";
 import type { PullRequestCheck } from "../../services/git/pullRequests.ts";
 import { Tabs } from "../controls/Tabs.tsx";
-import { NoteLine } from "../panel/NoteLine.tsx";
 import { CommitsTab } from "./CommitsTab.tsx";
 import { FilesTab } from "./FilesTab.tsx";
 import type { LoadedPullRequest } from "./loadPullRequest.ts";
@@ -15,7 +16,6 @@ import { promptPills } from "./prompts.ts";
 import { ReviewBar } from "./ReviewBar.tsx";
 import { inWords, latestReviewPerAuthor, verdictInWords } from "./reviews.ts";
 import { useReview } from "./useReview.ts";
-import { useWork } from "./useWork.ts";
 
 interface DetailProps {
   pullRequest: LoadedPullRequest;

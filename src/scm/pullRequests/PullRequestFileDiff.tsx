@@ -112,7 +112,7 @@ function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
           </Button>
         </form>
       ) : (
-        <button type="button" className="scm-link" onClick={onAnswer}>
+        <button type="button" className="text-link" onClick={onAnswer}>
           Reply
         </button>
       )}

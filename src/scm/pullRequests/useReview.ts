@@ -1,4 +1,5 @@
 import { useState } from "react";
+import type { Work } from "../../app/work/useWork.ts";
 import { addIssueComment } from "../../services/git/issues.ts";
 import {
   addReviewComment,
@@ -9,7 +10,6 @@ import {
 } from "../../services/git/reviews.ts";
 import { draftAiReview } from "./aiReview.ts";
 import type { LoadedPullRequest } from "./loadPullRequest.ts";
-import type { Work } from "./useWork.ts";
 
 export interface Review {
   /** What the user says of the whole change. */

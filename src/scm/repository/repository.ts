@@ -3,6 +3,7 @@
  * every action runs. It outlives the views, so that a message half written waits for the user's return.
  */
 
+import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
@@ -13,7 +14,6 @@ import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
 import { type GitActionResult, runScript } from "../../services/git/run.ts";
 import { type GitStatus, getGitStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { failureNote, type Note } from "./failure.ts";
 
 /** What the user prepares for the next commit. */
 interface CommitDraft {

@@ -1,7 +1,8 @@
-import { IconButton } from "../../app/controls/Button.tsx";
-import { Icon } from "../../app/icons/Icon.tsx";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import type { Note } from "../repository/failure.ts";
+import { IconButton } from "../controls/Button.tsx";
+import { Icon } from "../icons/Icon.tsx";
+import type { Note } from "./failureNote.ts";
+import "./noteLine.css";
 
 interface NoteLineProps {
   note: Note | null;
@@ -13,10 +14,10 @@ export function NoteLine({ note, onDismiss }: NoteLineProps) {
   if (!note) return null;
   const isError = note.kind === "error";
   return (
-    <div className={`scm-note is-${note.kind}`} role={isError ? "alert" : "status"}>
+    <div className={`note-line is-${note.kind}`} role={isError ? "alert" : "status"}>
       <Icon name={isError ? "circle-alert" : "info"} size={14} />
       <div className="selectable">
-        <div className="scm-note-text">{withLinks(note.text)}</div>
+        <div className="note-line-text">{withLinks(note.text)}</div>
         {note.advice && <p>{note.advice}</p>}
       </div>
       {onDismiss && <IconButton icon="x" size={12} label="Dismiss" onClick={onDismiss} />}
@@ -27,7 +28,7 @@ export function NoteLine({ note, onDismiss }: NoteLineProps) {
 const withLinks = (text: string) =>
   text.split(/(https?:\/\/[^\s'")]*[^\s'").,:])/).map((part, index) =>
     index % 2 ? (
-      <button key={part} type="button" className="scm-link" onClick={() => void openExternalUrl(part)}>
+      <button key={part} type="button" className="text-link" onClick={() => void openExternalUrl(part)}>
         {part}
       </button>
     ) : (

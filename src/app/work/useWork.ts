@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
-import { failureNote, type Note } from "../repository/failure.ts";
+import { failureNote, type Note } from "./failureNote.ts";
 
 /** One piece of work at a time, and what it came to. */
 export interface Work {
@@ -10,7 +11,8 @@ export interface Work {
   /** Answers whether it worked. */
   run(
     action: () => Promise<GitActionResult>,
-    done: string | ((output: string) => string),
+    /** What to say when it has worked. Default: nothing. */
+    done?: string | ((output: string) => string),
     working?: string,
   ): Promise<boolean>;
 }
@@ -25,9 +27,12 @@ export function useWork(): Work {
       running.current = true;
       setBusy(true);
       setNote(working ? { kind: "info", text: working } : null);
-      const { ok, output } = await action().catch((error: unknown) => ({ ok: false, output: String(error) }));
+      const { ok, output } = await action().catch((error: unknown) => ({
+        ok: false,
+        output: messageOf(error),
+      }));
       const text = typeof done === "function" ? done(output) : done;
-      setNote(ok ? { kind: "info", text } : failureNote(output));
+      setNote(ok ? (text ? { kind: "info", text } : null) : failureNote(output));
       running.current = false;
       setBusy(false);
       return ok;

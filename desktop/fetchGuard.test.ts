@@ -1,5 +1,6 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import { gzipSync } from "node:zlib";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { assertFetchAllowed, guardedFetch } from "./fetchGuard.ts";
 
@@ -82,6 +83,14 @@ describe("guardedFetch", () => {
     expect(await follow("/see-other")).toEqual({ method: "GET", authorization: "Bearer x", body: "" });
     expect(await follow("/other")).toEqual({ method: "POST", contentType: "a/b", body: "text" });
     await expect(guardedFetch(`${base}/loop`)).rejects.toThrow("too many times");
+  });
+
+  it("stops reading a reply that unpacks without end", async () => {
+    const zeros = gzipSync(Buffer.alloc(60 * 1024 * 1024));
+    const base = await serve((_request, response) => {
+      response.writeHead(200, { "content-encoding": "gzip" }).end(zeros);
+    });
+    await expect(guardedFetch(base)).rejects.toThrow(/127\.0\.0\.1:\d+ is too large/);
   });
 
   it("names the reason when the server can't be reached", async () => {

@@ -3,6 +3,9 @@ import type { FetchInit, FetchResult } from "../src/lib/bridgeTypes.ts";
 
 const BLOCKED_HOST_EXACT = new Set(["metadata.google.internal", "metadata"]);
 const MAX_REDIRECTS = 20;
+/** Unpacked: a few megabytes on the way can be gigabytes of text. */
+const MAX_BODY = 50 * 1024 * 1024;
+const MAX_MS = 5 * 60_000;
 const REDIRECT_STATUS = new Set([301, 302, 303, 307, 308]);
 const CREDENTIAL_HEADERS = ["authorization", "proxy-authorization", "cookie"];
 const BODY_HEADERS = [
@@ -45,10 +48,11 @@ export async function guardedFetch(url: string, init: FetchInit = {}): Promise<F
   let method = (init.method || "GET").toUpperCase();
   let body = init.body ?? null;
   const headers = new Headers(init.headers);
+  const signal = AbortSignal.timeout(MAX_MS);
 
   for (let hops = 0; ; hops++) {
     assertFetchAllowed(address);
-    const response = await fetchOrExplain(address, { method, headers, body, redirect: "manual" });
+    const response = await fetchOrExplain(address, { method, headers, body, redirect: "manual", signal });
     const location = REDIRECT_STATUS.has(response.status) ? response.headers.get("location") : null;
     if (location === null) return toResult(response);
 
@@ -94,6 +98,19 @@ async function toResult(response: Response): Promise<FetchResult> {
     status: response.status,
     statusText: response.statusText,
     headers: Object.fromEntries(response.headers),
-    body: await response.text(),
+    body: await readText(response),
   };
+}
+
+async function readText(response: Response): Promise<string> {
+  const decoder = new TextDecoder();
+  let text = "";
+  let length = 0;
+  for await (const piece of response.body ?? []) {
+    length += piece.length;
+    // Leaving the loop ends the download.
+    if (length > MAX_BODY) throw new Error(`The reply of ${new URL(response.url).host} is too large.`);
+    text += decoder.decode(piece, { stream: true });
+  }
+  return text + decoder.decode();
 }

@@ -1,4 +1,5 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
+import { promisify } from "node:util";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -97,12 +98,26 @@ export async function checkPassword(db: Database, email: string, password: strin
 const SCRYPT = { N: 2 ** 15, r: 8, p: 3, maxmem: 128 * 1024 * 1024 };
 const KEY_LENGTH = 32;
 
-const derive = (password: string, salt: Buffer, options: ScryptOptions) =>
-  new Promise<Buffer>((resolve, reject) => {
-    scrypt(password.normalize("NFKC"), salt, KEY_LENGTH, options, (error, key) =>
-      error ? reject(error) : resolve(key),
+/** A password takes a third of a second of a core: hundreds at once would keep everybody waiting. */
+const MAX_DERIVING = 8;
+let deriving = 0;
+
+async function derive(password: string, salt: Buffer, options: ScryptOptions): Promise<Buffer> {
+  if (deriving >= MAX_DERIVING) {
+    throw failure(429, "Many people are signing in at the moment. Try again in a few seconds.");
+  }
+  deriving += 1;
+  try {
+    return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
+      password.normalize("NFKC"),
+      salt,
+      KEY_LENGTH,
+      options,
     );
-  });
+  } finally {
+    deriving -= 1;
+  }
+}
 
 /** "scrypt:N:r:p:salt:key", so that stored passwords survive a change of the cost. */
 async function hashPassword(password: string): Promise<string> {
@@ -119,6 +134,9 @@ async function verifyPassword(password: string, stored: string): Promise<boolean
 
 let decoy: Promise<string> | undefined;
 const decoyHash = () => {
-  decoy ??= hashPassword(randomBytes(16).toString("hex"));
+  decoy ??= hashPassword(randomBytes(16).toString("hex")).catch((error) => {
+    decoy = undefined;
+    throw error;
+  });
   return decoy;
 };

@@ -1,8 +1,8 @@
 /** Lists, reads, flags and archives the messages of one account. */
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from "imapflow";
-import { simpleParser } from "mailparser";
 import type { MailMessage, MailSummary } from "../../src/lib/bridgeTypes.ts";
 import { addressesOf, toAddress } from "../../system/mail/addresses.ts";
+import { parseMail } from "../../system/mail/parseMail.ts";
 import { type Box, boxPath, ensureBox, withBox } from "./folders.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -77,7 +77,7 @@ export async function readMessage(client: ImapFlow, ref: MessageRef): Promise<Ma
     await client.messageFlagsAdd(ref.uid, ["\\Seen"], { uid: true });
     return raw;
   });
-  const parsed = await simpleParser(source);
+  const parsed = await parseMail(source);
   return {
     ...ref,
     messageId: parsed.messageId ?? "",

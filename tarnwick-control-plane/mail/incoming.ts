@@ -1,6 +1,7 @@
 import type { ImapFlow } from "imapflow";
-import { type ParsedMail, simpleParser } from "mailparser";
+import type { ParsedMail } from "mailparser";
 import { addressesOf, type MailAddress, toAddress } from "../../system/mail/addresses.ts";
+import { parseMail } from "../../system/mail/parseMail.ts";
 import { imapClient, type MailLogin } from "../../system/mail/servers.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { isVouched } from "./sender.ts";
@@ -87,7 +88,10 @@ async function readOne(client: ImapFlow, uid: number, take: (mail: IncomingMail)
   const source = message ? message.source : undefined;
   // Deleted meanwhile.
   if (!source) return;
-  if (await take(toIncoming(await simpleParser(source)))) {
+  const parsed = await parseMail(source).catch((error: Error) =>
+    console.error(`[control-plane] a mail was left unread: ${error.message}`),
+  );
+  if (parsed && (await take(toIncoming(parsed)))) {
     await client.messageFlagsAdd(uid, ["\\Seen"], { uid: true });
   }
 }

@@ -7,6 +7,8 @@ export interface EditorContext {
   selection: string;
   /** The whole text. */
   full: string;
+  /** In place of the selection. */
+  insert(text: string): void;
 }
 
 type Provider = () => EditorContext | null;

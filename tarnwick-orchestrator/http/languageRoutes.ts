@@ -89,5 +89,6 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
   routes.post("/rename", (context) =>
     ask(context, (server, place, _, newName) => server.rename(place, newName)),
   );
+  routes.post("/imports", (context) => ask(context, (server, place) => server.missingImports(place)));
   return routes;
 }

@@ -2,12 +2,14 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import {
+  CodeActionRequest,
   createProtocolConnection,
   type Definition,
   DefinitionRequest,
   DidChangeTextDocumentNotification,
   DidCloseTextDocumentNotification,
   DidOpenTextDocumentNotification,
+  DocumentDiagnosticRequest,
   ExitNotification,
   type Hover,
   HoverRequest,
@@ -19,6 +21,7 @@ import {
   ShutdownRequest,
   StreamMessageReader,
   StreamMessageWriter,
+  type TextEdit,
   type WorkspaceEdit,
 } from "vscode-languageserver-protocol/node";
 import { commandEnvironment } from "../workspace/shell.ts";
@@ -40,6 +43,8 @@ interface OpenText {
 
 /** An editor that is no longer asked about has been closed or saved; the server then reads the file itself. */
 const TEXT_IDLE_MS = 2 * 60_000;
+/** TypeScript's number for "Cannot find name". */
+const UNKNOWN_NAME = 2304;
 
 /** One running language server for one folder. */
 export class LanguageServer {
@@ -93,6 +98,27 @@ export class LanguageServer {
     return this.#connection.sendRequest(RenameRequest.type, { ...(await this.#open(place)), newName });
   }
 
+  /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */
+  async missingImports(place: TextPlace): Promise<TextEdit[]> {
+    const { textDocument } = await this.#open(place);
+    const report = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
+    const unknownNames =
+      report.kind === "full" ? report.items.filter(({ code }) => code === UNKNOWN_NAME) : [];
+    const edits = await Promise.all(
+      unknownNames.map(async (diagnostic) => {
+        const actions = await this.#connection.sendRequest(CodeActionRequest.type, {
+          textDocument,
+          range: diagnostic.range,
+          context: { diagnostics: [diagnostic], only: ["quickfix"] },
+        });
+        const fix = actions?.find(({ title }) => /^(Add|Update) import /.test(title));
+        return (fix && "edit" in fix && fix.edit?.changes?.[textDocument.uri]) || [];
+      }),
+    );
+    // A name that is used twice is imported once.
+    return [...new Map(edits.flat().map((edit) => [JSON.stringify(edit), edit])).values()];
+  }
+
   async stop(): Promise<void> {
     for (const { closing } of this.#texts.values()) clearTimeout(closing);
     const kill = setTimeout(() => this.#process.kill("SIGKILL"), 1000);
@@ -117,6 +143,8 @@ export class LanguageServer {
           hover: { contentFormat: ["markdown", "plaintext"] },
           definition: { linkSupport: true },
           rename: {},
+          diagnostic: {},
+          codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: ["quickfix"] } } },
           synchronization: {},
         },
       },

@@ -42,6 +42,15 @@ test("the server for TypeScript answers about text that isn't saved", async () =
   expect(await client.json("/v1/lsp/hover", { ...place, line: 2, character: 0 })).toBeNull();
 });
 
+test("names that a text uses without importing them are imported", async () => {
+  writeFileSync(path.join(folders.root, "lamp.ts"), "export const lampColor = 'red';\nexport {};\n");
+  const place = { lang: "typescript", path: "shade.ts", line: 0, character: 0 };
+  writeFileSync(path.join(folders.root, "shade.ts"), "export {};\n");
+  const edit = await client.json("/v1/lsp/imports", { ...place, text: "export const shade = lampColor;\n" });
+  expect(JSON.stringify(edit)).toMatch(/import \{ lampColor \} from [^,]*lamp/);
+  expect(await client.json("/v1/lsp/imports", { ...place, text: "export const shade = 1;\n" })).toEqual([]);
+});
+
 test("a rename goes by the other files as they are on disk, not as they were asked about before", async () => {
   const [lamp, power] = ["lamp.ts", "power.ts"].map((name) => path.join(folders.root, name)) as [
     string,

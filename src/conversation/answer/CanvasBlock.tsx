@@ -3,6 +3,7 @@ import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import type { CanvasKind } from "./canvasDocument.ts";
 import { type CanvasSource, resolveCanvasSource } from "./canvasSource.ts";
 import { HighlightedCode } from "./HighlightedCode.tsx";
+import { InsertButton } from "./InsertButton.tsx";
 import "./codeBlock.css";
 
 const LABELS: Record<CanvasKind, string> = {
@@ -46,6 +47,7 @@ export function CanvasBlock({ kind, code, streaming = false }: Props) {
         <span className="code-block-name">Canvas · {LABELS[kind]}</span>
         {tabButton("preview", "Preview")}
         {tabButton("code", "Code")}
+        <InsertButton code={code} lang={kind} />
         <CopyButton text={code} className="code-block-action" />
       </div>
       {!mayUseNetwork && tab === "preview" && kind !== "markdown" && WEB_ADDRESS.test(code) && (

@@ -1,9 +1,12 @@
 import { memo, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { showError } from "../../app/notices/notices.ts";
 import { MarkdownView } from "../../conversation/answer/AnswerMarkdown.tsx";
 import { ComposerBatchModal } from "../../conversation/apply/ComposerBatchModal.tsx";
 import { extractFileCodeBlocks } from "../../conversation/apply/fileCodeBlocks.ts";
+import { servedModelName } from "../../conversation/footer/modelNames.ts";
 import { ThinkingBlock } from "../../conversation/steps/ThinkingBlock.tsx";
+import { getEditorContext } from "../../services/editorContext.ts";
 import type { AskMessage } from "./useAsk.ts";
 
 interface Props {
@@ -18,7 +21,7 @@ export const AskMessageView = memo(function AskMessageView({ message, streaming 
   const text = textOf(message);
   return (
     <article className={`ask-message is-${role}`}>
-      <h3>{role === "user" ? "You" : label}</h3>
+      <h3>{role === "user" ? "You" : (servedModelName(metrics?.model) ?? label)}</h3>
       {thinking && (
         <ThinkingBlock
           text={thinking}
@@ -35,7 +38,9 @@ export const AskMessageView = memo(function AskMessageView({ message, streaming 
           ))}
         </div>
       ) : (
-        (text || !problem) && <MarkdownView text={text || "…"} streaming={streaming} />
+        (text || !problem) && (
+          <MarkdownView text={text || "…"} streaming={streaming} onApply={insertIntoEditor} />
+        )
       )}
       {problem && (
         <p className="ask-problem" role="alert">
@@ -54,6 +59,12 @@ export const AskMessageView = memo(function AskMessageView({ message, streaming 
     </article>
   );
 });
+
+function insertIntoEditor(code: string): void {
+  const editor = getEditorContext();
+  if (editor) editor.insert(code);
+  else showError("Open the file first that the code belongs into.");
+}
 
 function ApplyFiles({ answer }: { answer: string }) {
   const [edits] = useState(() => extractFileCodeBlocks(answer));

@@ -81,6 +81,12 @@ export interface FileTextEdits {
   edits: TextEdit[];
 }
 
+/** Edits of the text itself. */
+export async function lspMissingImports(place: LspPlace): Promise<TextEdit[]> {
+  if (SERVER_LANGUAGES[place.language] !== "typescript") return [];
+  return (await ask<TextEdit[]>("imports", place)) ?? [];
+}
+
 /** The edits of a rename, file by file; null when the name can't be changed. */
 export async function lspRename(place: LspPlace, newName: string): Promise<FileTextEdits[] | null> {
   const edit = await ask<WorkspaceEdit>("rename", place, { new_name: newName });

@@ -6,6 +6,7 @@ import {
 } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { isMac } from "../../lib/keyNames.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import {
   loadEditorSettings,
@@ -32,6 +33,12 @@ export function TabPage() {
           }}
         />
         <SwitchSetting
+          name="partialAccepts"
+          label="Partial Accepts"
+          description={`Accept a suggestion word-by-word with ${isMac() ? "⌘" : "Ctrl"}+→.`}
+          disabled={!isOn}
+        />
+        <SwitchSetting
           name="suggestionsWhileCommenting"
           label="Suggestions While Commenting"
           description="Offer completions inside comments."
@@ -41,6 +48,12 @@ export function TabPage() {
           name="whitespaceSuggestions"
           label="Whitespace-Only Suggestions"
           description="Allow suggestions that only change indentation."
+          disabled={!isOn}
+        />
+        <SwitchSetting
+          name="tabImports"
+          label="Imports"
+          description="Auto-add imports needed by accepted suggestions, in TypeScript and JavaScript."
           disabled={!isOn}
         />
         <SettingsRow label="Ignored Files" description="Glob patterns where Tab is disabled.">

@@ -136,5 +136,11 @@ function contextOf(widget: editor.IStandaloneCodeEditor, path: string) {
     language: model.getLanguageId(),
     selection: model.getValueInRange(selection),
     full: model.getValue(),
+    insert: (text: string) => {
+      widget.pushUndoStop();
+      widget.executeEdits("answer", [{ range: selection, text, forceMoveMarkers: true }]);
+      widget.pushUndoStop();
+      widget.focus();
+    },
   };
 }

@@ -1,14 +1,16 @@
 /** Suggests how the code goes on at the cursor. */
-import type { languages as EditorLanguages } from "monaco-editor";
+import type { languages as EditorLanguages, editor, IDisposable } from "monaco-editor";
 import { hasHooks } from "../../agents/hooks/hooksFile.ts";
 import { runHooks } from "../../agents/hooks/runHooks.ts";
 import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/cloud/index.ts";
-import { loadSettings } from "../../services/settings/appSettings.ts";
+import { lspMissingImports } from "../../services/orchestrator/languageServers.ts";
+import { type AppSettings, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { isTabEnabledFor } from "../../services/settings/tabPreferences.ts";
 import { findDocumentOfModel } from "../editor/documents.ts";
+import { editorRange, lspPlace } from "./places.ts";
 
 const PREFIX_CHARACTERS = 2000;
 const SUFFIX_CHARACTERS = 800;
@@ -33,10 +35,59 @@ function isQuietPlace({ editor }: CodeEditor, path: string, prefix: string, lang
   return editor.tokenize(prefix, language).flat().at(-1)?.type.includes("comment") ?? false;
 }
 
+interface Shown {
+  path: string;
+  model: editor.ITextModel;
+  event: TabCompletionEvent;
+}
+
+const wordsOf = (text: string) => text.match(/[\w$]+/g) ?? [];
+
+/** Only for what the suggestion brought: the user's own unfinished names are theirs. */
+async function addImports({ model, event }: Shown): Promise<void> {
+  const place = await lspPlace(model, { lineNumber: 1, column: 1 });
+  const version = model.getVersionId();
+  const brought = new Set(wordsOf(event.suggestion ?? ""));
+  const edits = place ? await lspMissingImports(place) : [];
+  if (model.isDisposed() || model.getVersionId() !== version) return;
+  const wanted = edits.filter(({ newText }) => wordsOf(newText).some((word) => brought.has(word)));
+  model.pushEditOperations(
+    [],
+    wanted.map(({ range, newText }) => ({ range: editorRange(range), text: newText })),
+    () => null,
+  );
+}
+
+/** The editor takes a suggestion word by word of itself: the key is freed unless the user wants that. */
+function followPartialAccepts({ editor, KeyMod, KeyCode }: CodeEditor): void {
+  let freed: IDisposable | null = null;
+  const follow = ({ partialAccepts }: Readonly<AppSettings>) => {
+    if (partialAccepts) freed?.dispose();
+    freed = partialAccepts
+      ? null
+      : (freed ??
+        editor.addKeybindingRule({
+          keybinding: KeyMod.CtrlCmd | KeyCode.RightArrow,
+          command: "-editor.action.inlineSuggest.acceptNextWord",
+        }));
+  };
+  follow(loadSettings());
+  onSettingsChange(follow);
+}
+
 export function registerTabCompletion(monaco: CodeEditor): void {
   const { languages, Range } = monaco;
   let request = new AbortController();
-  const shown = new WeakMap<InlineCompletions, { path: string; event: TabCompletionEvent }>();
+  const shown = new WeakMap<InlineCompletions, Shown>();
+  followPartialAccepts(monaco);
+  /** The first time that any of it is taken. */
+  const noteAccepted = (completions: InlineCompletions) => {
+    const accepted = shown.get(completions);
+    if (!accepted || accepted.event.accepted) return;
+    accepted.event.accepted = true;
+    reportTabEvent(accepted.event);
+    void runHooks("afterTabFileEdit", { file_path: accepted.path }).catch(() => {});
+  };
   languages.registerInlineCompletionsProvider("*", {
     async provideInlineCompletions(model, position) {
       request.abort();
@@ -67,15 +118,15 @@ export function registerTabCompletion(monaco: CodeEditor): void {
       };
       reportTabEvent(event);
       const completions = { items: [{ insertText: suggestion, range: Range.fromPositions(position) }] };
-      shown.set(completions, { path, event });
+      shown.set(completions, { path, model, event: { ...event } });
       return completions;
     },
-    handlePartialAccept(completions) {
+    handlePartialAccept: noteAccepted,
+    handleEndOfLifetime(completions, _item, { kind }) {
+      if (kind !== languages.InlineCompletionEndOfLifeReasonKind.Accepted) return;
+      noteAccepted(completions);
       const accepted = shown.get(completions);
-      shown.delete(completions);
-      if (!accepted) return;
-      reportTabEvent({ ...accepted.event, accepted: true });
-      void runHooks("afterTabFileEdit", { file_path: accepted.path }).catch(() => {});
+      if (accepted && loadSettings().tabImports) void addImports(accepted);
     },
     disposeInlineCompletions() {},
   });

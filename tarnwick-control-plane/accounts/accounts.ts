@@ -99,7 +99,7 @@ const SCRYPT = { N: 2 ** 15, r: 8, p: 3, maxmem: 128 * 1024 * 1024 };
 const KEY_LENGTH = 32;
 
 /** A password takes a third of a second of a core: hundreds at once would keep everybody waiting. */
-const MAX_DERIVING = 8;
+const MAX_DERIVING = 12;
 let deriving = 0;
 
 async function derive(password: string, salt: Buffer, options: ScryptOptions): Promise<Buffer> {

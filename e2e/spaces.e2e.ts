@@ -1,50 +1,16 @@
 /** Two people in two windows who write to each other, also after the control plane was started again. */
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { createInvitation } from "../tarnwick-control-plane/accounts/invitations.ts";
-import { type ControlPlane, startControlPlane } from "../tarnwick-control-plane/server.ts";
-import { makeSettings } from "../tarnwick-control-plane/settings.ts";
-import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { ADA, signIn } from "./userSteps.ts";
+import type { Tarnwick } from "./harness.ts";
+import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
 
-const BOB = { name: "Bob Miller", email: "bob@example.org", password: "correct horse" };
-
-let folder: string;
-let cloud: ControlPlane;
+let people: TwoPeople;
 let ada: Tarnwick;
 let bob: Tarnwick;
-
-const startCloud = (port = 0) =>
-  startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port }));
-
-async function signUp(user: typeof ADA, invitation = ""): Promise<void> {
-  await fetch(`${cloud.url}/auth/sign-up`, {
-    method: "POST",
-    headers: { origin: cloud.url },
-    body: new URLSearchParams({ ...user, invitation }),
-    redirect: "manual",
-  });
-}
-
 beforeAll(async () => {
-  folder = mkdtempSync(path.join(tmpdir(), "tarnwick-spaces-e2e-"));
-  cloud = await startCloud();
-  await signUp(ADA);
-  const { db } = cloud.services;
-  const tenant = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
-  await signUp(BOB, createInvitation(db, tenant));
-  const start = () => startTarnwick({ controlPlaneUrl: cloud.url });
-  [ada, bob] = await Promise.all([start(), start()]);
-  await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);
-  for (const { page } of [ada, bob]) await page.locator(".aw-nav ::-p-text(Spaces)").click();
+  people = await startTwoPeople();
+  ({ ada, bob } = people);
 });
-afterAll(async () => {
-  await Promise.all([ada?.stop(), bob?.stop()]);
-  await cloud?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => people?.stop());
 
 const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 const openChannel = async ({ page }: Tarnwick, name: string) => {
@@ -84,11 +50,10 @@ it("shows a message, a reply and a reaction in the other window", async () => {
 });
 
 it("goes on after the control plane was started again", async () => {
-  const { port } = new URL(cloud.url);
-  await cloud.close();
-  await write(ada, "Message #general", "Is anybody there?");
-  await shows(ada, ".spaces-error", /./);
-  cloud = await startCloud(Number(port));
+  await people.restartCloud(async () => {
+    await write(ada, "Message #general", "Is anybody there?");
+    await shows(ada, ".spaces-error", /./);
+  });
   await ada.page.focus('[aria-label="Message #general"]');
   await ada.page.keyboard.press("Enter");
   await shows(bob, ".spaces-body", "Is anybody there?");

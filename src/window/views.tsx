@@ -15,7 +15,15 @@ const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/i
 const CalendarWeek = lazy(async () => ({
   default: (await import("../comms/calendar/index.ts")).CalendarWeek,
 }));
-/** Waits by itself: the page around it stays. */
+const DriveBrowser = lazy(async () => ({
+  default: (await import("../team/drive/index.ts")).DriveBrowser,
+}));
+/** These wait by themselves: the page around them stays. */
+const Drive = () => (
+  <Suspense>
+    <DriveBrowser />
+  </Suspense>
+);
 const Calendar = () => (
   <Suspense>
     <CalendarWeek />
@@ -28,7 +36,7 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   chat: ChatPage,
   spaces: () => (
     <Suspense>
-      <SpacesPage Calendar={Calendar} />
+      <SpacesPage Drive={Drive} Calendar={Calendar} />
     </Suspense>
   ),
   manage: () => (

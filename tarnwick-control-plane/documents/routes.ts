@@ -25,7 +25,7 @@ const newDocument = z.object({
   folder_id: z.string().nullable().default(null),
   visibility: z.enum(["private", "workspace"]).default("private"),
 });
-/** Editors also send what they take the text to be; it is merged here instead. */
+/** Other clients may also send what they take the text to be. It is merged here instead. */
 const newUpdate = z.object({ update: z.base64().min(1) });
 const newComment = z.object({
   body: z.string().trim().min(1, "Write something first.").max(4000, "The comment is too long."),

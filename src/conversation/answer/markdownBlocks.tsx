@@ -1,10 +1,11 @@
 /** Draws the blocks of a Markdown text. HTML in it is text like any other. */
 import type { Token, Tokens } from "marked";
-import { Fragment, memo, type ReactNode } from "react";
+import { Fragment, memo, type ReactNode, useContext } from "react";
 import { CanvasBlock } from "./CanvasBlock.tsx";
 import { CodeBlock } from "./CodeBlock.tsx";
 import { canvasKindOf } from "./canvasDocument.ts";
 import { renderMarkdownInline } from "./markdownInline.tsx";
+import { PlainMarkdown } from "./plainMarkdown.ts";
 
 interface BlockProps {
   token: Token;
@@ -32,7 +33,10 @@ function renderBlock(token: Token, key: string, streaming: boolean): ReactNode {
       return null;
     case "heading": {
       const depth = Math.min(6, Math.max(1, token.depth));
-      return <div className={`ap-md-h ap-md-h${depth}`}>{renderMarkdownInline(token.tokens, key)}</div>;
+      const Heading = `h${depth}` as "h1";
+      return (
+        <Heading className={`ap-md-h ap-md-h${depth}`}>{renderMarkdownInline(token.tokens, key)}</Heading>
+      );
     }
     case "paragraph":
       return <p className="ap-md-p">{renderMarkdownInline(token.tokens, key)}</p>;
@@ -51,7 +55,7 @@ function renderBlock(token: Token, key: string, streaming: boolean): ReactNode {
     case "table":
       return renderMarkdownTable(token as Tokens.Table, key);
     case "code":
-      return renderCode(token as Tokens.Code, streaming);
+      return <AnswerCode token={token as Tokens.Code} streaming={streaming} />;
     case "html":
       return <p className="ap-md-p is-source">{token.text.trimEnd()}</p>;
     default:
@@ -59,9 +63,12 @@ function renderBlock(token: Token, key: string, streaming: boolean): ReactNode {
   }
 }
 
-function renderCode({ lang, text }: Tokens.Code, streaming: boolean): ReactNode {
+function AnswerCode({ token, streaming }: { token: Tokens.Code; streaming: boolean }): ReactNode {
+  const { lang, text } = token;
+  const isPlain = useContext(PlainMarkdown);
   const code = text.replace(/\n$/, "");
   if (!code.trim()) return null;
+  if (isPlain) return <pre className="ap-md-code">{code}</pre>;
   const kind = canvasKindOf(lang ?? "");
   return kind ? (
     <CanvasBlock kind={kind} code={code} streaming={streaming} />

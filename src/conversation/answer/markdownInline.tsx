@@ -1,9 +1,10 @@
 import type { Token } from "marked";
-import { Fragment, type MouseEvent, type ReactNode, useState } from "react";
+import { Fragment, type MouseEvent, type ReactNode, useContext, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { addToChat } from "../../services/addToChat.ts";
 import { requestSettings } from "../../services/buses.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
+import { PlainMarkdown } from "./plainMarkdown.ts";
 
 export function renderMarkdownInline(tokens: Token[] | undefined, key: string): ReactNode[] {
   return (tokens ?? []).map((token, index) => {
@@ -69,7 +70,8 @@ interface AnswerLinkProps {
 
 /** Opens outside the window. What is no address of the web, such as a path, stays text. */
 function AnswerLink({ href, title, text, children }: AnswerLinkProps) {
-  const lead = href.startsWith(OWN) && leadOf(href.slice(OWN.length), text);
+  const isPlain = useContext(PlainMarkdown);
+  const lead = !isPlain && href.startsWith(OWN) && leadOf(href.slice(OWN.length), text);
   if (lead)
     return (
       <button type="button" className="ap-link" onClick={lead}>
@@ -94,6 +96,7 @@ const allowedImages = new Set<string>();
 /** An address of the web can carry what the agent has read, so it is asked for only when the user wants the image. */
 function AnswerImage({ src, title, text }: { src: string; title?: string; text: string }) {
   const [, setAllowed] = useState(false);
+  if (useContext(PlainMarkdown)) return text;
   if (/^data:image\//i.test(src) || allowedImages.has(src)) {
     return <img className="ap-md-img" src={src} alt={text} title={title} />;
   }

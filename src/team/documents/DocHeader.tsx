@@ -1,0 +1,98 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { DOC_ASSIST_ACTIONS, type DocAssistAction, type DocRecord } from "./client.ts";
+
+interface DocHeaderProps {
+  /** Absent until the document is open. */
+  meta: DocRecord | null | undefined;
+  canEdit: boolean;
+  isReading: boolean;
+  showsComments: boolean;
+  onClose(): void;
+  onShare(): void;
+  onRename(title: string): Promise<boolean>;
+  onAsk(action: DocAssistAction): void;
+  onSaveVersion(): void;
+  onShowVersions(): void;
+  onToggleComments(): void;
+  onToggleReading(): void;
+  onExport(): void;
+}
+
+const ASSIST_GROUPS = [{ options: DOC_ASSIST_ACTIONS.map(([value, label]) => ({ value, label })) }];
+
+export function DocHeader(props: DocHeaderProps) {
+  const { meta, canEdit, isReading, showsComments } = props;
+  return (
+    <header className="doc-head">
+      <div className="doc-name">
+        <Button variant="quiet" aria-label="Back to Drive" onClick={props.onClose}>
+          ‹ Drive
+        </Button>
+        <TitleField title={meta?.title ?? ""} disabled={!canEdit} onRename={props.onRename} />
+      </div>
+      <div className="doc-actions">
+        {canEdit && (
+          <>
+            <Dropdown
+              value=""
+              placeholder="Ask VARO…"
+              label="Ask VARO"
+              groups={ASSIST_GROUPS}
+              onChange={(action) => props.onAsk(action as DocAssistAction)}
+            />
+            <Button variant="quiet" onClick={props.onSaveVersion}>
+              Save version
+            </Button>
+          </>
+        )}
+        <Button variant="quiet" onClick={props.onShowVersions}>
+          History
+        </Button>
+        <Button variant="quiet" aria-pressed={showsComments} onClick={props.onToggleComments}>
+          Comments
+        </Button>
+        {canEdit && (
+          <Button variant="quiet" aria-pressed={isReading} onClick={props.onToggleReading}>
+            {isReading ? "Edit" : "Preview"}
+          </Button>
+        )}
+        <Button variant="quiet" onClick={props.onExport}>
+          Export
+        </Button>
+        {meta?.access === "owner" && <Button onClick={props.onShare}>Share</Button>}
+      </div>
+    </header>
+  );
+}
+
+interface TitleFieldProps {
+  title: string;
+  disabled: boolean;
+  onRename(title: string): Promise<boolean>;
+}
+
+function TitleField({ title, disabled, onRename }: TitleFieldProps) {
+  /** Null while nobody types: then the title is what it is for everybody. */
+  const [draft, setDraft] = useState<string | null>(null);
+  const leave = async () => {
+    const next = draft?.trim();
+    if (next && next !== title) await onRename(next);
+    setDraft(null);
+  };
+  return (
+    <input
+      className="doc-title"
+      aria-label="Title"
+      maxLength={200}
+      disabled={disabled}
+      value={draft ?? title}
+      onChange={(event) => setDraft(event.target.value)}
+      onBlur={() => void leave()}
+      onKeyDown={({ key, currentTarget }) => {
+        if (key === "Enter") currentTarget.blur();
+      }}
+    />
+  );
+}

@@ -1,0 +1,163 @@
+import { moduleRequest } from "../../services/cloud/client.ts";
+import {
+  describeFile,
+  type FileRecord,
+  type UploadTicket,
+  uploadToTicket,
+} from "../../services/cloud/files.ts";
+import { ACCESS_LEVELS, type Access } from "../documents/client.ts";
+
+export const DRIVE_VIEWS = [
+  ["mine", "My files"],
+  ["workspace", "Workspace"],
+  ["shared", "Shared with me"],
+] as const;
+export type DriveView = (typeof DRIVE_VIEWS)[number][0];
+
+export type Visibility = "private" | "workspace";
+
+export interface DriveFolder {
+  id: string;
+  name: string;
+  access: Access;
+  visibility: Visibility;
+}
+
+export interface DriveDoc {
+  id: string;
+  title: string;
+  access: Access;
+  updated_at?: string | null;
+}
+
+export interface DriveFile {
+  /** Of the current version. */
+  id: string;
+  /** Of the file itself, the same for all versions: what shares name. */
+  doc_id: string;
+  name: string;
+  size_bytes: number;
+  version_no: number;
+  status: string;
+  access: Access;
+}
+
+export interface DriveListing {
+  /** Absent at the top of a view. */
+  folder?: { access: Access };
+  path: { id: string; name: string }[];
+  folders: DriveFolder[];
+  docs: DriveDoc[];
+  files: DriveFile[];
+}
+
+export interface DriveUsage {
+  /** With the trash. */
+  used_bytes: number;
+  quota_bytes: number;
+  trash_bytes?: number;
+}
+
+export interface TrashedFile {
+  id: string;
+  name: string;
+  size_bytes: number;
+  days_left: number;
+}
+
+export interface DriveFileVersion {
+  id: string;
+  version_no: number;
+  state: "current" | "pending" | "old";
+  status: string;
+  uploaded_at?: string | null;
+}
+
+export type ShareRole = Exclude<Access, "owner">;
+export interface DriveShare {
+  id: string;
+  email: string;
+  name?: string | null;
+  role: ShareRole;
+}
+/** A file is shared by its `doc_id`. */
+export type ShareTarget = { docId: string } | { folderId: string };
+
+export const hasDriveRole = (level: Access, required: Access): boolean =>
+  ACCESS_LEVELS.indexOf(level) >= ACCESS_LEVELS.indexOf(required);
+
+const driveRequest = moduleRequest("/v1/drive", {
+  unknown: (status) => `Drive request failed (${status})`,
+});
+const folderPath = (id: string) => `/folders/${encodeURIComponent(id)}`;
+const filePath = (id: string, rest = "") => `/files/${encodeURIComponent(id)}${rest}`;
+const trashPath = (id: string) => `/trash/${encodeURIComponent(id)}`;
+
+export const listDrive = (view: DriveView, folderId: string | null, signal?: AbortSignal) =>
+  driveRequest<DriveListing>(folderId ? `?folder_id=${encodeURIComponent(folderId)}` : `?view=${view}`, {
+    signal,
+  });
+
+export const getDriveUsage = () => driveRequest<DriveUsage>("/usage");
+
+export const createFolder = (name: string, parentId: string | null, visibility: Visibility) =>
+  driveRequest<unknown>("/folders", { method: "POST", body: { name, parent_id: parentId, visibility } });
+
+export const renameFolder = (id: string, name: string) =>
+  driveRequest<unknown>(folderPath(id), { method: "PATCH", body: { name } });
+
+export const deleteFolder = (id: string) => driveRequest(folderPath(id), { method: "DELETE" });
+
+interface UploadOptions {
+  folderId: string | null;
+  visibility: Visibility;
+  /** The file that this becomes a new version of; it keeps its name. */
+  replaces?: string;
+}
+
+export async function uploadDriveFile(file: File, options: UploadOptions): Promise<FileRecord> {
+  const { name, ...content } = describeFile(file);
+  const { folderId, visibility, replaces } = options;
+  const place = { folder_id: folderId, visibility, replaces: replaces ?? null };
+  const body = { ...(!replaces && { name }), ...content, ...place };
+  return uploadToTicket(await driveRequest<UploadTicket>("/files", { method: "POST", body }), file);
+}
+
+export const renameDriveFile = (id: string, name: string) =>
+  driveRequest<unknown>(filePath(id), { method: "PATCH", body: { name } });
+
+/** It goes to the trash. */
+export const deleteDriveFile = (id: string) => driveRequest(filePath(id), { method: "DELETE" });
+
+export const createDownloadLink = (id: string, days: number) =>
+  driveRequest<{ url: string; expires_at: string }>(filePath(id, "/links"), {
+    method: "POST",
+    body: { days },
+  });
+
+export const listFileVersions = async (id: string): Promise<DriveFileVersion[]> =>
+  (await driveRequest<{ versions: DriveFileVersion[] }>(filePath(id, "/versions"))).versions;
+
+export const restoreFileVersion = (versionId: string) =>
+  driveRequest<unknown>(filePath(versionId, "/restore"), { method: "POST" });
+
+export const listTrash = async (): Promise<TrashedFile[]> =>
+  (await driveRequest<{ files: TrashedFile[] }>("/trash")).files;
+
+export const restoreFromTrash = (id: string) =>
+  driveRequest<unknown>(`${trashPath(id)}/restore`, { method: "POST" });
+
+export const deleteForever = (id: string) => driveRequest(trashPath(id), { method: "DELETE" });
+
+const targetFields = (target: ShareTarget): Record<string, string> =>
+  "docId" in target ? { doc_id: target.docId } : { folder_id: target.folderId };
+
+export const listShares = async (target: ShareTarget): Promise<DriveShare[]> =>
+  (await driveRequest<{ shares: DriveShare[] }>(`/shares?${new URLSearchParams(targetFields(target))}`))
+    .shares;
+
+export const addShare = (target: ShareTarget, email: string, role: ShareRole) =>
+  driveRequest<unknown>("/shares", { method: "POST", body: { ...targetFields(target), email, role } });
+
+export const removeShare = (id: string) =>
+  driveRequest(`/shares/${encodeURIComponent(id)}`, { method: "DELETE" });

@@ -1,0 +1,1 @@
+export { DriveBrowser } from "./DriveBrowser.tsx";

@@ -1,0 +1,6 @@
+import { getFileDownloadUrl } from "../../services/cloud/files.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+
+/** In the system's browser, which saves or shows it. */
+export const openDriveFile = async (id: string): Promise<void> =>
+  openExternalUrl(await getFileDownloadUrl(id));

@@ -1,0 +1,24 @@
+import { confirmAction } from "../../../app/notices/notices.ts";
+import { deleteDoc } from "../../documents/client.ts";
+import type { DriveDoc } from "../client.ts";
+import { Action, Row, type RowActions } from "./Row.tsx";
+
+export function DocRow({ doc, act, onOpenDoc, onShare }: RowActions & { doc: DriveDoc }) {
+  const { id, title, access, updated_at } = doc;
+  const remove = async () => {
+    const question = `Delete ${title}?`;
+    if (await confirmAction({ title: question, confirmLabel: "Delete", danger: true }))
+      await act(() => deleteDoc(id));
+  };
+  const changed = updated_at ? ` · ${new Date(updated_at).toLocaleDateString()}` : "";
+  return (
+    <Row icon="book" name={title} hint={`Doc${changed}`} onOpen={() => onOpenDoc(id)}>
+      {access === "owner" && (
+        <>
+          <Action name="Share" onClick={() => onShare({ docId: id })} />
+          <Action name="Delete" onClick={remove} />
+        </>
+      )}
+    </Row>
+  );
+}

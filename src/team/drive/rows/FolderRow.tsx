@@ -1,0 +1,33 @@
+import { askText } from "../../../app/controls/askText.ts";
+import { confirmAction } from "../../../app/notices/notices.ts";
+import { type DriveFolder, deleteFolder, renameFolder } from "../client.ts";
+import { Action, Row, type RowActions } from "./Row.tsx";
+
+export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & { folder: DriveFolder }) {
+  const { id, name, access, visibility } = folder;
+  const rename = async () => {
+    const next = await askText("Rename folder", name);
+    if (next) await act(() => renameFolder(id, next));
+  };
+  const remove = async () => {
+    const title = `Delete the folder ${name}?`;
+    if (await confirmAction({ title, confirmLabel: "Delete", danger: true }))
+      await act(() => deleteFolder(id));
+  };
+  return (
+    <Row
+      icon="folder"
+      name={name}
+      hint={visibility === "workspace" ? "Everyone" : "Private"}
+      onOpen={() => onOpenFolder(id)}
+    >
+      {access === "owner" && (
+        <>
+          <Action name="Share" onClick={() => onShare({ folderId: id })} />
+          <Action name="Rename" onClick={rename} />
+          <Action name="Delete" onClick={remove} />
+        </>
+      )}
+    </Row>
+  );
+}

@@ -8,6 +8,7 @@ import { openFromAgents } from "./openFromAgents.ts";
 export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
+const CorePage = lazy(async () => ({ default: (await import("../cloud/hostedGit/index.ts")).CorePage }));
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
 const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
@@ -42,6 +43,11 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   manage: () => (
     <Suspense>
       <ManagePage />
+    </Suspense>
+  ),
+  core: () => (
+    <Suspense>
+      <CorePage />
     </Suspense>
   ),
   mail: () => (

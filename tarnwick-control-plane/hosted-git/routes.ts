@@ -213,6 +213,9 @@ function mountPulls(app: App, services: Services): void {
   app.post("/v1/core/repos/:id/pulls", valid("json", newPull), async (c) =>
     c.json(await openPull(db, open(c), c.var.account, c.req.valid("json")), 201),
   );
+  app.get("/v1/core/repos/:id/pulls/:number", async (c) =>
+    c.json(await bringUpToDate(db, open(c), pullOf(c))),
+  );
   app.get("/v1/core/repos/:id/pulls/:number/diff", async (c) => {
     const repository = open(c);
     const { folder } = repository;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import { copyToClipboard } from "../../services/clipboard.ts";
+import { Icon } from "../icons/Icon.tsx";
 import { IconButton } from "./Button.tsx";
 
 const CONFIRMED_MS = 1200;
@@ -15,19 +16,19 @@ function useCopy(text: string): [copied: boolean, copy: () => void] {
   return [copied, () => void copyToClipboard(text).then(() => setCopied(true))];
 }
 
-/** Says "Copied" for a moment after it did its work. */
-export function CopyButton({
-  text,
-  label = "Copy",
-  className,
-}: {
+interface CopyButtonProps {
   text: string;
   label?: string;
   className?: string;
-}) {
+  withIcon?: boolean;
+}
+
+/** Says "Copied" for a moment after it did its work. */
+export function CopyButton({ text, label = "Copy", className, withIcon }: CopyButtonProps) {
   const [copied, copy] = useCopy(text);
   return (
     <button type="button" className={className} onClick={copy}>
+      {withIcon && <Icon name={copied ? "check" : "copy"} size={14} />}
       <span aria-live="polite">{copied ? "Copied" : label}</span>
     </button>
   );

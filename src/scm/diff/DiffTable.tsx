@@ -85,7 +85,7 @@ const LineText = ({ text, html }: { text: string; html: string | undefined }) =>
     <td className="udiff-text">{text || "\u00a0"}</td>
   );
 
-/** HTML by the place of the line; the "../../services/workspace/folderTrust.ts" lines are no code. */
+/** HTML by the place of the line; the "@@" lines are no code. */
 function useHighlightedLines(path: string, lines: readonly DiffLine[]): (string | undefined)[] | null {
   const code = useMemo(
     () =>

@@ -5,7 +5,7 @@ import { applyPatch } from "../../services/git/staging.ts";
 export interface FileHunks {
   /** What stands before the first hunk. */
   header: string;
-  /** The text of each, from its "../../services/workspace/folderTrust.ts" line on. */
+  /** The text of each, from its "@@" line on. */
   hunks: string[];
 }
 

@@ -3,7 +3,7 @@ import { unquotePath } from "./paths.ts";
 
 export interface DiffLine {
   type: "hunk" | "add" | "del" | "context";
-  /** Without its sign; of a hunk the whole "../workspace/folderTrust.ts" line. */
+  /** Without its sign; of a hunk the whole "@@" line. */
   text: string;
   oldLine?: number;
   newLine?: number;

@@ -13,6 +13,7 @@ export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>(
   "spaces",
   "manage",
   "connect",
+  "core",
   "chat",
   "mail",
 ]);

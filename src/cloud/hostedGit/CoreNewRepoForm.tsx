@@ -1,0 +1,58 @@
+import { useState } from "react";
+import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { CoreForm } from "./CoreForm.tsx";
+import { type CoreRepository, type CoreVisibility, createCoreRepo } from "./client.ts";
+
+interface CoreNewRepoFormProps {
+  onCreated(repository: CoreRepository): void;
+  onCancel(): void;
+}
+
+export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
+  const [name, setName] = useState("");
+  const [description, setDescription] = useState("");
+  const [branch, setBranch] = useState("main");
+  const [visibility, setVisibility] = useState<CoreVisibility>("private");
+  const create = async () => {
+    const fields = { name: name.trim(), default_branch: branch.trim() || "main", visibility };
+    onCreated(await createCoreRepo({ ...fields, description: description.trim() || undefined }));
+  };
+  return (
+    <CoreForm
+      title="New repository"
+      action={(busy) => (busy ? "Creating…" : "Create repository")}
+      isComplete={name.trim() !== ""}
+      onSubmit={create}
+      onCancel={onCancel}
+    >
+      <TextField
+        label="Name"
+        autoFocus
+        placeholder="payments-api"
+        maxLength={100}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <TextField
+        label="Description"
+        placeholder="What lives in this repository"
+        spellCheck
+        value={description}
+        onChange={({ target }) => setDescription(target.value)}
+      />
+      <div className="core-fields">
+        <TextField label="Default branch" value={branch} onChange={({ target }) => setBranch(target.value)} />
+        <ChoiceField
+          label="Visibility"
+          value={visibility}
+          choices={[
+            ["private", "Private — only you"],
+            ["internal", "Internal — the whole workspace"],
+          ]}
+          onChange={(value) => setVisibility(value as CoreVisibility)}
+        />
+      </div>
+    </CoreForm>
+  );
+}

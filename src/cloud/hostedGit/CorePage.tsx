@@ -1,0 +1,45 @@
+import { useState } from "react";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { BackButton } from "./BackButton.tsx";
+import { CoreCodeSearch } from "./CoreCodeSearch.tsx";
+import { CoreRepoList } from "./CoreRepoList.tsx";
+import { CoreSshKeys } from "./CoreSshKeys.tsx";
+import { listCoreRepos } from "./client.ts";
+import { CoreRepoPage } from "./repository/CoreRepoPage.tsx";
+import "./core.css";
+
+type Screen = { name: "repositories" | "search" | "keys" } | { name: "repository"; id: string };
+
+/** The repositories that the control plane hosts. */
+export function CorePage() {
+  const [screen, setScreen] = useState<Screen>({ name: "repositories" });
+  const [showsArchived, setShowsArchived] = useState(false);
+  const repositories = useCloudQuery(["core-repos", showsArchived], () => listCoreRepos(showsArchived));
+  const back = () => {
+    setScreen({ name: "repositories" });
+    void repositories.reload();
+  };
+  const open = (id: string) => setScreen({ name: "repository", id });
+  return (
+    <div className="core">
+      <div className="core-page">
+        {(screen.name === "search" || screen.name === "keys") && (
+          <BackButton to="All repositories" onClick={back} />
+        )}
+        {screen.name === "repositories" && (
+          <CoreRepoList
+            repositories={repositories}
+            showsArchived={showsArchived}
+            onShowArchived={setShowsArchived}
+            onOpen={open}
+            onSearch={() => setScreen({ name: "search" })}
+            onSshKeys={() => setScreen({ name: "keys" })}
+          />
+        )}
+        {screen.name === "search" && <CoreCodeSearch onOpen={open} />}
+        {screen.name === "keys" && <CoreSshKeys />}
+        {screen.name === "repository" && <CoreRepoPage key={screen.id} id={screen.id} onBack={back} />}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+import { useState } from "react";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { CoreForm } from "../CoreForm.tsx";
+import { type CoreBranch, type CorePullRequest, type CoreRepository, openCorePull } from "../client.ts";
+
+interface CoreNewPullFormProps {
+  repository: CoreRepository;
+  branches: readonly CoreBranch[];
+  onCancel(): void;
+  onOpened(pull: CorePullRequest): void;
+}
+
+export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: CoreNewPullFormProps) {
+  const { id, default_branch } = repository;
+  const [title, setTitle] = useState("");
+  const [body, setBody] = useState("");
+  const [source, setSource] = useState(
+    () => branches.find(({ name }) => name !== default_branch)?.name ?? "",
+  );
+  const [target, setTarget] = useState(default_branch);
+  const choices = branches.map(({ name }) => [name, name] as const);
+  const isPair = source !== target;
+  const open = async () => {
+    const texts = { title: title.trim(), body: body.trim() };
+    onOpened(await openCorePull(id, { ...texts, source_branch: source, target_branch: target }));
+  };
+  return (
+    <CoreForm
+      title="New pull request"
+      action={() => (isPair ? "Open pull request" : "Pick two branches")}
+      isComplete={title.trim() !== "" && source !== "" && isPair}
+      onSubmit={open}
+      onCancel={onCancel}
+    >
+      <TextField
+        label="Title"
+        autoFocus
+        spellCheck
+        maxLength={300}
+        value={title}
+        onChange={({ target: field }) => setTitle(field.value)}
+      />
+      <div className="core-fields">
+        <ChoiceField label="From" value={source} choices={choices} onChange={setSource} />
+        <ChoiceField label="Into" value={target} choices={choices} onChange={setTarget} />
+      </div>
+      <TextArea
+        label="Description"
+        rows={3}
+        spellCheck
+        value={body}
+        onChange={({ target: field }) => setBody(field.value)}
+      />
+    </CoreForm>
+  );
+}

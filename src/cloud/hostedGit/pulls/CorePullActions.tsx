@@ -1,0 +1,75 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Icon } from "../../../app/icons/Icon.tsx";
+import { type CorePullRequest, closeCorePull, mergeCorePull, reopenCorePull } from "../client.ts";
+
+interface CorePullActionsProps {
+  pull: CorePullRequest;
+  busy: boolean;
+  onChange(change: (repositoryId: string, number: number) => Promise<unknown>): Promise<void>;
+}
+
+/** What may become of the pull request, and what is in the way. */
+export function CorePullActions({ pull, busy, onChange }: CorePullActionsProps) {
+  const { state, mergeable, source_branch, target_branch, merge_commit } = pull;
+  const [deletesSource, setDeletesSource] = useState(true);
+  const merge = (id: string, number: number) => mergeCorePull(id, number, { delete_source: deletesSource });
+  return (
+    <div className="core-actions">
+      {state === "open" && mergeable === false && (
+        <Warning>
+          These branches conflict. Merge {target_branch} into {source_branch} locally, resolve the conflict,
+          and push again.
+        </Warning>
+      )}
+      {state === "open" && mergeable === null && (
+        <Warning>
+          Whether this merges cleanly cannot be determined — the source branch may have been deleted.
+        </Warning>
+      )}
+      {state === "open" && (
+        <div className="suite-bar">
+          <Button
+            variant="primary"
+            icon="git-merge"
+            disabled={busy || mergeable !== true}
+            onClick={() => void onChange(merge)}
+          >
+            Merge pull request
+          </Button>
+          <Button disabled={busy} onClick={() => void onChange(closeCorePull)}>
+            Close
+          </Button>
+          <label className="suite-check">
+            <input
+              type="checkbox"
+              checked={deletesSource}
+              onChange={({ target }) => setDeletesSource(target.checked)}
+            />
+            Delete {source_branch} after merging
+          </label>
+        </div>
+      )}
+      {state === "closed" && (
+        <Button disabled={busy} onClick={() => void onChange(reopenCorePull)}>
+          Reopen
+        </Button>
+      )}
+      {state === "merged" && merge_commit && (
+        <p className="core-chips">
+          <span>
+            <Icon name="git-commit" size={12} />
+            merged as <code className="selectable">{merge_commit.slice(0, 7)}</code>
+          </span>
+        </p>
+      )}
+    </div>
+  );
+}
+
+const Warning = ({ children }: { children: ReactNode }) => (
+  <p className="core-warning" role="status">
+    <Icon name="triangle-alert" size={14} />
+    <span>{children}</span>
+  </p>
+);

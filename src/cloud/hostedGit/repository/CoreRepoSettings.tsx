@@ -1,0 +1,117 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
+import {
+  type CoreBranch,
+  type CoreRepository,
+  type CoreVisibility,
+  deleteCoreRepo,
+  updateCoreRepo,
+} from "../client.ts";
+
+interface CoreRepoSettingsProps {
+  repository: CoreRepository;
+  branches: readonly CoreBranch[];
+  onChanged(): Promise<void>;
+  onDeleted(): void;
+}
+
+export function CoreRepoSettings({ repository, branches, onChanged, onDeleted }: CoreRepoSettingsProps) {
+  const { id, slug, archived } = repository;
+  const [name, setName] = useState(repository.name);
+  const [description, setDescription] = useState(repository.description ?? "");
+  const [branch, setBranch] = useState(repository.default_branch);
+  const [visibility, setVisibility] = useState(repository.visibility);
+  const [confirmation, setConfirmation] = useState("");
+  const { busy, error, run } = useAction();
+  const update = (changes: Parameters<typeof updateCoreRepo>[1]) =>
+    run(async () => {
+      await updateCoreRepo(id, changes);
+      await onChanged();
+    });
+  const branchNames = branches.length > 0 ? branches.map((one) => one.name) : [repository.default_branch];
+  return (
+    <>
+      <form
+        className="core-form is-plain"
+        aria-label="Settings"
+        onSubmit={(event) => {
+          event.preventDefault();
+          const texts = { name: name.trim(), description: description.trim() };
+          if (texts.name) void update({ ...texts, default_branch: branch, visibility });
+        }}
+      >
+        <TextField
+          label="Name"
+          maxLength={100}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <TextField
+          label="Description"
+          spellCheck
+          value={description}
+          onChange={({ target }) => setDescription(target.value)}
+        />
+        <div className="core-fields">
+          <ChoiceField
+            label="Default branch"
+            value={branch}
+            choices={branchNames.map((one) => [one, one])}
+            onChange={setBranch}
+          />
+          <ChoiceField
+            label="Visibility"
+            value={visibility}
+            choices={[
+              ["private", "Private"],
+              ["internal", "Internal"],
+            ]}
+            onChange={(value) => setVisibility(value as CoreVisibility)}
+          />
+        </div>
+        <SuiteError text={error} />
+        <div className="core-buttons">
+          <Button icon="archive" disabled={busy} onClick={() => void update({ archived: !archived })}>
+            {archived ? "Unarchive" : "Archive"}
+          </Button>
+          <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
+            Save changes
+          </Button>
+        </div>
+        <p className="suite-hint">An archived repository stays readable and cloneable, but refuses pushes.</p>
+      </form>
+      <section className="core-danger" aria-label="Delete this repository">
+        <h3>Delete this repository</h3>
+        <p>
+          The git history, every pull request and the whole review conversation are removed. This cannot be
+          undone. Type <code className="selectable">{slug}</code> to confirm.
+        </p>
+        <div className="suite-bar">
+          <TextField
+            aria-label="Address of the repository to delete"
+            placeholder={slug}
+            value={confirmation}
+            onChange={({ target }) => setConfirmation(target.value)}
+          />
+          <Button
+            variant="danger"
+            icon="trash"
+            disabled={busy || confirmation !== slug}
+            onClick={() =>
+              void run(async () => {
+                await deleteCoreRepo(id);
+                onDeleted();
+              })
+            }
+          >
+            Delete repository
+          </Button>
+        </div>
+      </section>
+    </>
+  );
+}

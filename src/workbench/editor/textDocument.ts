@@ -8,6 +8,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { readFile, readFileIfExists, registerRoot, writeFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
+import { onFileMove, placeAfterMove } from "../files/fileMoves.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export interface FilePlace {
@@ -53,6 +54,7 @@ export class TextDocument {
   #saves: Promise<void> = Promise.resolve();
   #keepTimer: ReturnType<typeof setTimeout> | undefined;
   #saveTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #stopFollowing: () => void;
 
   static async open(place: FilePlace, { editor, Uri }: CodeEditor): Promise<TextDocument> {
     const { content } = await readFile(place.path, place.root).catch(async () => {
@@ -74,6 +76,10 @@ export class TextDocument {
     this.#restoreUnsaved(saved);
     model.onDidChangeContent(() => this.#textChanged());
     window.addEventListener("pagehide", this.#keep);
+    this.#stopFollowing = onFileMove((move) => {
+      const next = placeAfterMove(place, move);
+      if (next !== place) this.#leaveFile(next);
+    });
   }
 
   readonly subscribe = (listener: () => void): (() => void) => this.#listeners.add(listener);
@@ -114,8 +120,18 @@ export class TextDocument {
     clearTimeout(this.#saveTimer);
     clearTimeout(this.#keepTimer);
     window.removeEventListener("pagehide", this.#keep);
+    this.#stopFollowing();
     this.#keep();
     this.model.dispose();
+  }
+
+  /** What was typed and isn't saved waits at the file's next place. */
+  #leaveFile(next: FilePlace | null): void {
+    const [{ dirty }, text, saved] = [this.state, this.text, this.#saved];
+    clearTimeout(this.#saveTimer);
+    clearTimeout(this.#keepTimer);
+    this.#markSaved(saved);
+    if (dirty && next) keepUnsavedText({ ...next, text, saved });
   }
 
   #update(change: Partial<DocumentState>): void {

@@ -5,6 +5,7 @@
 import { createState } from "../../lib/createState.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
+import { onFileMove, placesAfterMove } from "../files/fileMoves.ts";
 
 interface UnsavedText {
   root: string;
@@ -42,6 +43,11 @@ type Place = Pick<UnsavedText, "root" | "path">;
 const addressOf = ({ root, path }: Place) => joinPath(root, path);
 /** The same file may be reached through two folders. */
 const isAt = (place: Place) => (other: UnsavedText) => addressOf(other) === addressOf(place);
+
+onFileMove((move) => {
+  const moved = placesAfterMove(getUnsavedTexts(), move);
+  if (JSON.stringify(moved.map(addressOf)) !== JSON.stringify(getUnsavedTexts().map(addressOf))) write(moved);
+});
 
 export const getUnsavedTexts = (): readonly UnsavedText[] => store.get().texts;
 export const onUnsavedTextsChange = store.subscribe;

@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { onFileMove, placesAfterMove } from "../files/fileMoves.ts";
 import type { LineReveal } from "./lineReveal.ts";
 import type { FilePlace } from "./textDocument.ts";
 
@@ -26,6 +27,17 @@ export function openInHistory({ files, index }: FileHistory, file: OpenedFile): 
 export function useFileHistory() {
   const [history, setHistory] = useState<FileHistory>({ files: [], index: -1 });
   const { files, index } = history;
+  useEffect(
+    () =>
+      onFileMove((move) =>
+        setHistory((now) => {
+          const files = placesAfterMove(now.files, move);
+          const before = placesAfterMove(now.files.slice(0, now.index + 1), move);
+          return { files, index: Math.min(Math.max(before.length - 1, 0), files.length - 1) };
+        }),
+      ),
+    [],
+  );
   const go = (step: -1 | 1) => () => setHistory((now) => ({ ...now, index: now.index + step }));
   return {
     file: files[index],

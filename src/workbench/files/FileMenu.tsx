@@ -1,4 +1,3 @@
-import { askText } from "../../app/controls/askText.ts";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -10,14 +9,8 @@ import { addToChat } from "../../services/addToChat.ts";
 import { copyToClipboard, explorerClipboard } from "../../services/clipboard.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
-import {
-  createFile,
-  createFolder,
-  deleteEntry,
-  pasteEntry,
-  renameEntry,
-  revealEntry,
-} from "./fileOperations.ts";
+import { deleteEntry, pasteEntry, revealEntry } from "./fileOperations.ts";
+import type { Naming } from "./treeRows.ts";
 
 export interface FileMenuActions {
   onOpen(path: string, root: string): void;
@@ -29,10 +22,12 @@ interface FileMenuProps extends FileMenuActions {
   entry: TreeEntry;
   root: string;
   at: Box;
+  /** The user is to write a name in the tree. */
+  onName(naming: Naming): void;
   onClose(): void;
 }
 
-export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: FileMenuProps) {
+export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTerminal }: FileMenuProps) {
   const isOnDisk = !isVirtualRoot(root);
   const folder = entry.is_dir ? entry.path : parentPath(entry.path);
   const cut = explorerClipboard.current;
@@ -50,28 +45,17 @@ export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: F
     await pasteEntry(cut, entry, root);
     if (cut.op === "cut") explorerClipboard.current = null;
   };
-  const open = (path: string) => onOpen(path, root);
+  const name = (what: Naming["what"]) =>
+    onName({ what, root, path: entry.path, isFolder: what === "rename" ? entry.is_dir : what === "folder" });
   return (
     <Popup anchor={at} placement={{ gap: 0 }} onClose={onClose} role="menu" aria-label={entry.name}>
       {entry.is_dir && isOnDisk && (
         <>
-          <MenuItem
-            label="New File…"
-            onClick={act(async () => {
-              const name = await askText("New file name");
-              if (name) open(await createFile(entry, root, name));
-            })}
-          />
-          <MenuItem
-            label="New Folder…"
-            onClick={act(async () => {
-              const name = await askText("New folder name");
-              return name && createFolder(entry, root, name);
-            })}
-          />
+          <MenuItem label="New File…" onClick={act(() => name("file"))} />
+          <MenuItem label="New Folder…" onClick={act(() => name("folder"))} />
         </>
       )}
-      {!entry.is_dir && <MenuItem label="Open" onClick={act(() => open(entry.path))} />}
+      {!entry.is_dir && <MenuItem label="Open" onClick={act(() => onOpen(entry.path, root))} />}
       {isOnDisk && onOpenTerminal && (
         <MenuItem
           label="Open in Terminal"
@@ -104,13 +88,7 @@ export function FileMenu({ entry, root, at, onClose, onOpen, onOpenTerminal }: F
       {isOnDisk && (
         <>
           <MenuLine />
-          <MenuItem
-            label="Rename…"
-            onClick={act(async () => {
-              const name = await askText("New name", entry.name);
-              return name && name !== entry.name && renameEntry(entry, root, name);
-            })}
-          />
+          <MenuItem label="Rename…" onClick={act(() => name("rename"))} />
           <MenuItem label="Delete" danger onClick={act(() => confirmDelete(entry, root))} />
         </>
       )}

@@ -7,7 +7,7 @@ import type { TreeRow } from "./treeRows.ts";
 
 interface FileTreeRowProps {
   id: string;
-  row: TreeRow;
+  row: Exclude<TreeRow, { kind: "naming" }>;
   /** The open file. */
   active: boolean;
   /** Where the keys act. */
@@ -20,6 +20,7 @@ interface FileTreeRowProps {
 }
 
 const INDENT = 12;
+export const indentOf = ({ depth }: Pick<TreeRow, "depth">): number => 8 + INDENT * depth;
 
 export function FileTreeRow({
   id,
@@ -31,7 +32,7 @@ export function FileTreeRow({
   onMenu,
   onRemoveRoot,
 }: FileTreeRowProps) {
-  const style = { paddingLeft: 8 + INDENT * row.depth };
+  const style = { paddingLeft: indentOf(row) };
   if (row.kind === "loading") return <Note style={style}>…</Note>;
   if (row.kind === "empty") return <Note style={style}>No files in this workspace.</Note>;
   if (row.kind === "error") return <Note style={style}>{row.error}</Note>;

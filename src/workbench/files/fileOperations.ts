@@ -6,7 +6,10 @@ import { joinPath, parentPath } from "../../lib/paths.ts";
 import type { ExplorerClipboard } from "../../services/clipboard.ts";
 import { quoteShellArg } from "../../services/git/run.ts";
 import { exec } from "../../services/orchestrator/index.ts";
+import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
+import { saveAllDocuments } from "../editor/documents.ts";
+import { tellFileMove } from "./fileMoves.ts";
 
 /** Throws what the command complained about. */
 async function run(command: string, root: string): Promise<void> {
@@ -14,9 +17,14 @@ async function run(command: string, root: string): Promise<void> {
   if (code !== 0) throw new Error(stderr.trim() || stdout.trim() || `The command ended with ${code}.`);
 }
 
-async function change(command: string, root: string): Promise<void> {
+async function change(
+  command: string,
+  root: string,
+  moved?: Parameters<typeof tellFileMove>[0],
+): Promise<void> {
   try {
     await run(command, root);
+    if (moved) tellFileMove(moved);
   } finally {
     notifyWorkspaceChanged();
   }
@@ -28,6 +36,11 @@ function transferCommand(program: "mv" | "cp -R", source: string, target: string
   // On disks that ignore case a file may be renamed to its own name in other letters.
   return `if [ -e ${to} ] && ! [ ${from} -ef ${to} ]; then echo ${quoteShellArg(`${target} exists already.`)} >&2; exit 1; fi
 ${program} -- ${from} ${to}`;
+}
+
+async function move(from: string, to: string, root: string): Promise<void> {
+  if (loadEditorSettings().autoSave !== "off") await saveAllDocuments();
+  await change(transferCommand("mv", from, to), root, { from, to });
 }
 
 /** Answers the new file's path. */
@@ -43,19 +56,22 @@ export const createFolder = (folder: TreeEntry, root: string, name: string): Pro
 
 export function renameEntry(entry: TreeEntry, root: string, name: string): Promise<void> {
   const source = absolutePathOf(entry, root);
-  return change(transferCommand("mv", source, joinPath(parentPath(source), name)), root);
+  return move(source, joinPath(parentPath(source), name), root);
 }
 
-export const deleteEntry = (entry: TreeEntry, root: string): Promise<void> =>
-  change(`rm -rf -- ${quoteShellArg(absolutePathOf(entry, root))}`, root);
+export async function deleteEntry(entry: TreeEntry, root: string): Promise<void> {
+  const path = absolutePathOf(entry, root);
+  await change(`rm -rf -- ${quoteShellArg(path)}`, root, { from: path, to: null });
+}
 
 /** Into the folder, or beside the file. Nothing happens in the place where the entry is already. */
 export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root: string): Promise<void> {
   const folder = entry.is_dir ? entry.path : parentPath(entry.path);
   const source = absolutePathOf(cut, cut.root);
   const target = absolutePathOf({ path: joinPath(folder, cut.name) }, root);
-  if (source !== target)
-    await change(transferCommand(cut.op === "cut" ? "mv" : "cp -R", source, target), root);
+  if (source === target) return;
+  if (cut.op === "cut") await move(source, target, root);
+  else await change(transferCommand("cp -R", source, target), root);
 }
 
 /** Shows the entry in the system's file manager. */

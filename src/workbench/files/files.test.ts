@@ -8,6 +8,7 @@ import {
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { registerRoot, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { placesAfterMove } from "./fileMoves.ts";
 import { createFile, deleteEntry, pasteEntry, renameEntry } from "./fileOperations.ts";
 import { folderKey, toggleFolder, treeRows } from "./treeRows.ts";
 
@@ -66,4 +67,16 @@ it("changes files by any name, and writes over none", async () => {
   await renameEntry(entry("one"), root, "-three");
   await deleteEntry(entry("-it's", true), root);
   expect(readdirSync(root).sort()).toEqual(["-three", "two"]);
+});
+
+it("open files go along when they, or a folder above them, are renamed, and close when they are deleted", () => {
+  const places = [
+    { root: "/r", path: "src/a.ts" },
+    { root: "/r/src", path: "a.ts" },
+    { root: "/r", path: "src2/a.ts" },
+  ];
+  const after = (from: string, to: string | null) =>
+    placesAfterMove(places, { from, to }).map(({ root, path }) => `${root}:${path}`);
+  expect(after("/r/src", "/r/lib")).toEqual(["/r:lib/a.ts", "/r/lib:a.ts", "/r:src2/a.ts"]);
+  expect(after("/r/src/a.ts", null)).toEqual(["/r:src2/a.ts"]);
 });

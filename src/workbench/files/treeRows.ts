@@ -1,5 +1,6 @@
 /** The visible rows of a file tree, from what is loaded and what is open. */
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
+import { parentPath } from "../../lib/paths.ts";
 
 /** A folder of the tree: its root, and its path in it ("" for the root itself). */
 export interface FolderPlace {
@@ -20,8 +21,30 @@ export type TreeRow = { key: string; root: string; depth: number } & (
   | { kind: "entry"; entry: TreeEntry; open: boolean }
   | { kind: "loading" }
   | { kind: "empty" }
+  /** Here the user writes a name. */
+  | { kind: "naming"; naming: Naming }
   | { kind: "error"; error: string }
 );
+
+/** A name that the user is about to give. */
+export interface Naming extends FolderPlace {
+  /** "file" and "folder" are new and come into the place; "rename" is about what lies there. */
+  what: "file" | "folder" | "rename";
+  /** What gets the name. */
+  isFolder: boolean;
+}
+
+/** The rows with a field for the name. */
+export function withNameField(rows: readonly TreeRow[], naming: Naming | null): readonly TreeRow[] {
+  if (!naming) return rows;
+  const place = rows.findIndex(
+    ({ key, kind }) => key === folderKey(naming) && (kind === "entry" || kind === "root"),
+  );
+  const there = rows[place];
+  const field = { key: `naming ${naming.what}`, root: naming.root, kind: "naming", naming } as const;
+  if (naming.what === "rename") return there ? rows.with(place, { ...field, depth: there.depth }) : rows;
+  return rows.toSpliced(place + 1, 0, { ...field, depth: there ? there.depth + 1 : 0 });
+}
 
 interface TreeState {
   roots: readonly { root: string; name: string }[];
@@ -59,6 +82,12 @@ export function treeRows({ roots, contents, open, excludes }: TreeState): TreeRo
   }
   return rows;
 }
+
+/** The folder with all above it, up to its root. */
+export const foldersTo = ({ root, path }: FolderPlace): FolderKey[] =>
+  path
+    ? [...foldersTo({ root, path: parentPath(path) }), folderKey({ root, path })]
+    : [folderKey({ root, path })];
 
 /** A folder that is closed forgets which folders below it were open. */
 export function toggleFolder(open: ReadonlySet<FolderKey>, key: FolderKey): Set<FolderKey> {

@@ -8,6 +8,7 @@ import {
   type FolderKey,
   type FolderPlace,
   folderKey,
+  foldersTo,
   placeOfKey,
   toggleFolder,
   treeRows,
@@ -71,9 +72,19 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
     },
     [latest, load],
   );
+  /** Opens a folder and all above it. */
+  const unfold = useCallback(
+    (place: FolderPlace) => {
+      const closed = foldersTo(place).filter((key) => !latest.current.open.has(key));
+      if (closed.length === 0) return;
+      for (const key of closed) void load(key);
+      setOpen((now) => new Set([...now, ...closed]));
+    },
+    [latest, load],
+  );
   const rows = useMemo(
     () => treeRows({ roots, contents, open, excludes: new Set(getExcludedNames()) }),
     [roots, contents, open],
   );
-  return { rows, toggle };
+  return { rows, toggle, unfold };
 }

@@ -13,6 +13,7 @@ import { placeOfFile, wholeRoot } from "../editor/filePlaces.ts";
 import { revealAt } from "../editor/lineReveal.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import { findUnsavedText } from "../editor/unsavedTexts.ts";
+import { onFileMove, placeAfterMove, placesAfterMove } from "../files/fileMoves.ts";
 import { findMissingFiles } from "./missingFiles.ts";
 import { closeTab, isSameFile, keepOnlyTabs, openTab, type TabList } from "./tabList.ts";
 
@@ -34,6 +35,13 @@ export const activateEditorTab = (file: FilePlace): void => view.set({ active: f
 export const closeEditorTab = (file: FilePlace): void => view.set((now) => closeTab(now, file));
 export const keepOnlyEditorTabs = (files: readonly FilePlace[]): void =>
   view.set((now) => keepOnlyTabs(now, files));
+
+onFileMove((move) =>
+  view.set(({ tabs, active }) => {
+    const next = placesAfterMove(tabs, move);
+    return { tabs: next, active: (active && placeAfterMove(active, move)) ?? next.at(-1) ?? null };
+  }),
+);
 
 /** To the tab beside the shown one, around the ends. */
 export function stepEditorTab(by: 1 | -1): void {

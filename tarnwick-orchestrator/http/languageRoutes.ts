@@ -86,6 +86,7 @@ export function languageRoutes(servers: LanguageServers, roots: WorkspaceRoots):
       definitionPlaces(await server.definition(place), root, place.file),
     ),
   );
+  routes.post("/diagnostics", (context) => ask(context, (server, place) => server.diagnostics(place)));
   routes.post("/rename", (context) =>
     ask(context, (server, place, _, newName) => server.rename(place, newName)),
   );

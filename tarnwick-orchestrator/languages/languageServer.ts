@@ -1,11 +1,13 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readFile } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import {
   CodeActionRequest,
   createProtocolConnection,
   type Definition,
   DefinitionRequest,
+  type Diagnostic,
   DidChangeTextDocumentNotification,
   DidCloseTextDocumentNotification,
   DidOpenTextDocumentNotification,
@@ -17,6 +19,7 @@ import {
   InitializeRequest,
   type LocationLink,
   type ProtocolConnection,
+  PublishDiagnosticsNotification,
   RenameRequest,
   ShutdownRequest,
   StreamMessageReader,
@@ -39,12 +42,16 @@ interface OpenText {
   version: number;
   text: string;
   closing: NodeJS.Timeout;
+  /** What the server said by itself, and about which version. */
+  reported?: { version: number; diagnostics: readonly Diagnostic[] };
 }
 
 /** An editor that is no longer asked about has been closed or saved; the server then reads the file itself. */
 const TEXT_IDLE_MS = 2 * 60_000;
 /** TypeScript's number for "Cannot find name". */
 const UNKNOWN_NAME = 2304;
+const REPORT_PATIENCE_MS = 10_000;
+const REPORT_POLL_MS = 50;
 
 /** One running language server for one folder. */
 export class LanguageServer {
@@ -53,6 +60,7 @@ export class LanguageServer {
   readonly #ready: Promise<unknown>;
   readonly #language: string;
   readonly #texts = new Map<string, OpenText>();
+  #answersDiagnostics = false;
 
   constructor(language: string, { command, args }: ServerCommand, root: string, onEnd: () => void) {
     this.#language = language;
@@ -79,6 +87,10 @@ export class LanguageServer {
     for (const method of ["client/registerCapability", "window/workDoneProgress/create"]) {
       this.#connection.onRequest(method, () => null);
     }
+    this.#connection.onNotification(PublishDiagnosticsNotification.type, ({ uri, version, diagnostics }) => {
+      const known = this.#texts.get(uri);
+      if (known) known.reported = { version: version ?? known.version, diagnostics };
+    });
     this.#connection.listen();
     this.#ready = this.#initialize(root);
     this.#ready.catch(() => child.kill());
@@ -101,9 +113,7 @@ export class LanguageServer {
   /** Imports of the names that the text uses without one, each from the place that the server thinks of first. */
   async missingImports(place: TextPlace): Promise<TextEdit[]> {
     const { textDocument } = await this.#open(place);
-    const report = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
-    const unknownNames =
-      report.kind === "full" ? report.items.filter(({ code }) => code === UNKNOWN_NAME) : [];
+    const unknownNames = (await this.diagnostics(place)).filter(({ code }) => code === UNKNOWN_NAME);
     const edits = await Promise.all(
       unknownNames.map(async (diagnostic) => {
         const actions = await this.#connection.sendRequest(CodeActionRequest.type, {
@@ -117,6 +127,24 @@ export class LanguageServer {
     );
     // A name that is used twice is imported once.
     return [...new Map(edits.flat().map((edit) => [JSON.stringify(edit), edit])).values()];
+  }
+
+  /** What is wrong in the text. */
+  async diagnostics(place: TextPlace): Promise<readonly Diagnostic[]> {
+    await this.#rereadOthers(place);
+    const { textDocument } = await this.#open(place);
+    if (!this.#answersDiagnostics) return this.#reported(textDocument.uri);
+    const report = await this.#connection.sendRequest(DocumentDiagnosticRequest.type, { textDocument });
+    return report.kind === "full" ? report.items : [];
+  }
+
+  /** Some servers aren't to be asked: they tell by themselves, a while after the text has changed. */
+  async #reported(uri: string): Promise<readonly Diagnostic[]> {
+    const known = this.#texts.get(uri);
+    if (!known) return [];
+    const deadline = Date.now() + REPORT_PATIENCE_MS;
+    while (known.reported?.version !== known.version && Date.now() < deadline) await delay(REPORT_POLL_MS);
+    return known.reported?.diagnostics ?? [];
   }
 
   async stop(): Promise<void> {
@@ -133,7 +161,7 @@ export class LanguageServer {
 
   async #initialize(root: string): Promise<void> {
     const uri = pathToFileURL(root).href;
-    await this.#connection.sendRequest(InitializeRequest.type, {
+    const { capabilities } = await this.#connection.sendRequest(InitializeRequest.type, {
       processId: process.pid,
       rootUri: uri,
       workspaceFolders: [{ uri, name: root }],
@@ -146,9 +174,11 @@ export class LanguageServer {
           diagnostic: {},
           codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: ["quickfix"] } } },
           synchronization: {},
+          publishDiagnostics: {},
         },
       },
     });
+    this.#answersDiagnostics = capabilities.diagnosticProvider !== undefined;
     await this.#connection.sendNotification(InitializedNotification.type, {});
   }
 

@@ -51,6 +51,21 @@ test("names that a text uses without importing them are imported", async () => {
   expect(await client.json("/v1/lsp/imports", { ...place, text: "export const shade = 1;\n" })).toEqual([]);
 });
 
+test("the server for TypeScript tells what is wrong in a text", async () => {
+  const problems = (text: string) =>
+    client.json<{ message: string; range: { start: object } }[]>("/v1/lsp/diagnostics", {
+      lang: "typescript",
+      path: "wrong.ts",
+      text,
+      line: 0,
+      character: 0,
+    });
+  expect(await problems("const price = 5;\nexport const wrong: string = price;\n")).toMatchObject([
+    { message: expect.stringContaining("not assignable"), range: { start: { line: 1, character: 13 } } },
+  ]);
+  expect(await problems("const price = 5;\nexport const right = price;\n")).toEqual([]);
+});
+
 test("a rename goes by the other files as they are on disk, not as they were asked about before", async () => {
   const [lamp, power] = ["lamp.ts", "power.ts"].map((name) => path.join(folders.root, name)) as [
     string,

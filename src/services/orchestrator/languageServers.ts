@@ -1,5 +1,5 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
-import type { TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
+import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getOrchestratorBaseUrl } from "./baseUrl.ts";
@@ -74,6 +74,9 @@ export const lspHover = async (place: LspPlace): Promise<string | null> =>
 
 export const lspDefinition = async (place: LspPlace): Promise<LspLocation[]> =>
   (await ask<LspLocation[]>("definition", place)) ?? [];
+
+/** null when no server looks at the text. */
+export const lspDiagnostics = (place: LspPlace): Promise<Diagnostic[] | null> => ask("diagnostics", place);
 
 export interface FileTextEdits {
   /** Address of the file, "file://…". */

@@ -9,6 +9,7 @@ import { readHeadVersion } from "../../services/git/diff.ts";
 import { onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { installLanguageServices } from "../language/index.ts";
 import { type OpenFile, setOpener } from "../language/openers.ts";
+import { followServerProblems } from "../language/serverProblems.ts";
 import { codeViewOptions } from "./codeViewOptions.ts";
 import { addEditorActions } from "./editorActions.ts";
 import { attachGitGutter, type GitGutter } from "./gitGutter.ts";
@@ -71,6 +72,7 @@ export function CodeView(props: CodeViewProps) {
         onThemeChange(() => monaco.editor.setTheme(editorThemeName())),
         onEditorSettingsChange(() => created.updateOptions(options())),
         attachVimKeys(created, vimStatus.current),
+        followServerProblems(monaco, created),
       ];
       gutter.current = attachGitGutter(created);
       setWidget(created);

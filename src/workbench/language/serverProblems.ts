@@ -1,0 +1,57 @@
+/** What the language server finds wrong in the shown text, marked in it and listed with its other problems. */
+import type { editor } from "monaco-editor";
+import type { Diagnostic } from "vscode-languageserver-protocol";
+import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { lspDiagnostics, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { editorRange, lspPlace } from "./places.ts";
+
+const OWNER = "language-server";
+const DELAY_MS = 500;
+/** The whole text is sent each time. */
+const LONG_TEXT = 200_000;
+const LONG_DELAY_MS = 3000;
+/** As the protocol numbers them; hints are no problems. */
+const SEVERITIES: Record<number, number> = { 1: 8, 2: 4, 3: 2 };
+
+/** The widget's own checks for TypeScript and JavaScript see these sooner. */
+const isShownAlready = ({ source, code }: Diagnostic) =>
+  source === "ts" && typeof code === "number" && code >= 1000 && code < 2000;
+
+function toMarker(diagnostic: Diagnostic): editor.IMarkerData[] {
+  const { message, range, severity = 1, source } = diagnostic;
+  const shown = SEVERITIES[severity];
+  if (!shown || isShownAlready(diagnostic)) return [];
+  const text = typeof message === "string" ? message : message.value;
+  return [{ ...editorRange(range), message: text, severity: shown, source }];
+}
+
+/** Keeps the problems of whatever the widget shows current until the answered function is called. */
+export function followServerProblems(
+  { editor: api }: CodeEditor,
+  widget: editor.IStandaloneCodeEditor,
+): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const look = async () => {
+    const model = widget.getModel();
+    if (!model || !SERVED_LANGUAGES.includes(model.getLanguageId())) return;
+    const version = model.getVersionId();
+    const place = await lspPlace(model, { lineNumber: 1, column: 1 });
+    const found = place && (await lspDiagnostics(place));
+    if (!found || model.isDisposed() || model.getVersionId() !== version) return;
+    api.setModelMarkers(model, OWNER, found.flatMap(toMarker));
+  };
+  const lookSoon = () => {
+    clearTimeout(timer);
+    const isLong = (widget.getModel()?.getValueLength() ?? 0) > LONG_TEXT;
+    timer = setTimeout(() => void look().catch(console.error), isLong ? LONG_DELAY_MS : DELAY_MS);
+  };
+  lookSoon();
+  const subscriptions = [widget.onDidChangeModel(lookSoon), widget.onDidChangeModelContent(lookSoon)];
+  const stop = onWorkspaceChanged(lookSoon);
+  return () => {
+    clearTimeout(timer);
+    stop();
+    for (const subscription of subscriptions) subscription.dispose();
+  };
+}

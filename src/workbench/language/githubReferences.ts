@@ -1,6 +1,7 @@
 /** In the code editor: what "#12" and "@ada" mean on GitHub, and issues made of TODO comments. */
 import type { editor, Position } from "monaco-editor";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
+import { showToast } from "../../app/notices/notices.ts";
 import { createIssue } from "../../services/git/issues.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import {
@@ -37,6 +38,9 @@ const MARKER = /\b(?:TODO|FIXME|BUG|HACK|ISSUE|XXX)\b[:\s-]*(.*)/i;
 const titleOfTodo = (line: string): string =>
   MARKER.exec(line)?.[1]?.trim().replace(/\*\/$/, "").trim() ?? "";
 
+/** Where the comment's text ends in its line: what follows may be code. */
+export const endOfComment = (line: string): number => /\s*(\*\/|-->)?\s*$/.exec(line)?.index ?? line.length;
+
 export function registerGitHubReferences(monaco: CodeEditor): void {
   const { languages } = monaco;
   const isOn = () => loadEditorSettings().githubReferences;
@@ -72,7 +76,7 @@ export function registerGitHubReferences(monaco: CodeEditor): void {
       const command = {
         id: CREATE_ISSUE,
         title: "Create GitHub issue",
-        arguments: [{ uri: model.uri.toString(), line, endColumn: model.getLineMaxColumn(line), title }],
+        arguments: [{ uri: model.uri.toString(), line, title }],
       };
       return {
         actions: title ? [{ title: `Create GitHub issue: "${shown}"`, kind: "quickfix", command }] : [],
@@ -126,23 +130,25 @@ async function completions(
 interface TodoComment {
   uri: string;
   line: number;
-  endColumn: number;
   title: string;
 }
 
 /** The comment gets the number of its issue. */
 async function createIssueFromComment(
   { editor, Uri }: CodeEditor,
-  { uri, line, endColumn, title }: TodoComment,
+  { uri, line, title }: TodoComment,
 ): Promise<void> {
   const file = uri.split("/").pop() || uri;
-  const { ok, url = "" } = await createIssue(
-    title.slice(0, 120),
-    `From \`${file}\` line ${line}:\n\n> ${title}`,
-  );
+  const {
+    ok,
+    output,
+    url = "",
+  } = await createIssue(title.slice(0, 120), `From \`${file}\` line ${line}:\n\n> ${title}`);
+  if (!ok) showToast({ kind: "error", text: `The issue could not be created. ${output.trim()}` });
   const number = /\/(\d+)(?:[#?].*)?$/.exec(url)?.[1];
   const model = editor.getModel(Uri.parse(uri));
   if (!ok || !number || !model) return;
-  const range = { startLineNumber: line, endLineNumber: line, startColumn: endColumn, endColumn };
+  const column = endOfComment(model.getLineContent(line)) + 1;
+  const range = { startLineNumber: line, endLineNumber: line, startColumn: column, endColumn: column };
   model.pushEditOperations([], [{ range, text: ` (#${number})` }], () => null);
 }

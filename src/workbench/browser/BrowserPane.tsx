@@ -156,7 +156,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
           label="Open in system browser"
           onClick={() => void openExternalUrl(shownUrl)}
         />
-        <IconButton className="is-spare" icon="x" label="Close browser" onClick={onClose} />
+        <IconButton icon="x" label="Close browser" onClick={onClose} />
       </div>
       <DesignBar picker={picker} />
       {refusal && (

@@ -2,6 +2,7 @@
 import { expect, it, test } from "vitest";
 import { normalizeBrowserUrl } from "./browserAddress.ts";
 import { buildDesignChangePrompt } from "./design/changeRequest.ts";
+import { readSelection } from "./design/pageSelection.ts";
 import {
   DESIGN_PICKER_OFF_SCRIPT,
   DESIGN_PICKER_SCRIPT,
@@ -61,4 +62,16 @@ it("picks elements of a page and words the wish for their change", () => {
   run(DESIGN_PICKER_OFF_SCRIPT);
   expect(document.documentElement.innerHTML).toBe(page);
   document.documentElement.innerHTML = before;
+});
+
+it("takes nothing from a page but elements of bounded size", () => {
+  const items = [
+    { selector: 1 },
+    null,
+    { selector: "p", html: "x".repeat(1e6), styles: { color: { a: 1 } } },
+  ];
+  const { items: read, strokes } = readSelection(JSON.stringify({ items, strokes: "all" }));
+  expect(strokes).toEqual([]);
+  expect(read).toHaveLength(1);
+  expect(buildDesignChangePrompt("http://a/", read, "", []).length).toBeLessThan(3000);
 });

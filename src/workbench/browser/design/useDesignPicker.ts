@@ -2,17 +2,14 @@ import { useEffect, useState } from "react";
 import { addToChat } from "../../../services/addToChat.ts";
 import type { PageFrame } from "../pageFrame.ts";
 import { buildDesignChangePrompt } from "./changeRequest.ts";
+import { type PageSelection, readSelection } from "./pageSelection.ts";
 import {
   DESIGN_PICKER_OFF_SCRIPT,
   DESIGN_PICKER_SCRIPT,
-  type DrawnMark,
-  type PickedElement,
   READ_DESIGN_SELECTION_SCRIPT,
   toggleDrawScript,
 } from "./pickerPage.ts";
 import { useNarration } from "./useNarration.ts";
-
-type Selection = { items?: PickedElement[]; strokes?: DrawnMark[] };
 
 /** Pointing at elements of the page and asking an agent to change them. */
 export function useDesignPicker(page: PageFrame | null, url: string) {
@@ -46,14 +43,14 @@ export function useDesignPicker(page: PageFrame | null, url: string) {
     setDrawing(Boolean(await run(toggleDrawScript(!drawing)).catch(() => false)));
 
   const send = async () => {
-    let selection: Selection;
+    let selection: PageSelection;
     try {
-      selection = JSON.parse(String(await run(READ_DESIGN_SELECTION_SCRIPT)) || "{}") as Selection;
+      selection = readSelection(String(await run(READ_DESIGN_SELECTION_SCRIPT)));
     } catch {
       setNote("Could not read the selection from this page.");
       return;
     }
-    const { items = [], strokes = [] } = selection;
+    const { items, strokes } = selection;
     const count = items.length + strokes.length;
     if (count === 0) {
       setNote("Click an element or draw on the page first (shift-click to add more).");

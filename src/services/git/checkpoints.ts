@@ -75,15 +75,17 @@ ${git} diff --name-only --no-renames --relative -z ${head} ${index} -- ${pathspe
 
 /**
  * Brings back the files of the folder. Files that git doesn't know now stay. What the folder held before is
- * kept in a checkpoint of its own: a file that was added to git since would otherwise be lost.
+ * kept in a checkpoint of its own, unless the caller has made one: a file that was added to git since would otherwise
+ * be lost.
  */
 export async function restoreCheckpoint(
   ref: string,
   root?: string,
+  { keepPresent = true } = {},
 ): Promise<GitActionResult & { previous?: Checkpoint }> {
-  let previous: Checkpoint | null;
+  let previous: Checkpoint | null = null;
   try {
-    previous = await createCheckpoint(`before-restore-${Date.now()}`, root);
+    if (keepPresent) previous = await createCheckpoint(`before-restore-${Date.now()}`, root);
   } catch (error) {
     return { ok: false, output: messageOf(error) };
   }

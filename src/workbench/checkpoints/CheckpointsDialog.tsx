@@ -39,6 +39,8 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
     setBusy(what);
     setProblem("");
     await work().catch((error: unknown) => setProblem(messageOf(error)));
+    // A restore that failed has made one, too.
+    setCheckpoints(checkpointsForRoot(root));
     setBusy("");
   };
   const create = () =>

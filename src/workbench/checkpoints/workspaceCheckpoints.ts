@@ -109,7 +109,7 @@ export async function restoreWorkspaceCheckpoint(
   const before = await saveCheckpoint(`Before “${name}”`, root, await present(files), gitRef !== undefined);
   try {
     if (gitRef) {
-      const { ok, output } = await restoreCheckpoint(gitRef, root);
+      const { ok, output } = await restoreCheckpoint(gitRef, root, { keepPresent: false });
       if (!ok) throw new Error(`The files could not be brought back. ${output.trim()}`);
     }
     for (const file of files) await writeFile(file.path, file.content, file.root || root);

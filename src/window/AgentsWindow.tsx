@@ -1,4 +1,4 @@
-import { lazy, useCallback, useState } from "react";
+import { lazy, useCallback, useEffect, useState } from "react";
 import { type AgentSession, useFleet } from "../agents/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
@@ -9,7 +9,7 @@ import { AgentsHome } from "../home/AgentsHome.tsx";
 import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
-import { requestDockTool, requestOpenAgent } from "../services/buses.ts";
+import { requestDockTool, requestOpenAgent, subscribePages } from "../services/buses.ts";
 import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
 import {
   DockColumn,
@@ -22,7 +22,8 @@ import {
 } from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
-import { showMainView } from "./mainView.ts";
+import { showPreview } from "./editor/editorPanes.ts";
+import { getMainView, showMainView } from "./mainView.ts";
 import { openFromAgents } from "./openFromAgents.ts";
 import { paletteCommands } from "./paletteCommands.ts";
 import { RepositoryDialogs } from "./RepositoryDialogs.tsx";
@@ -76,6 +77,16 @@ export function AgentsWindow(props: AgentsWindowProps) {
     showMainView("agents");
     show("home");
   }, [show]);
+  useEffect(
+    () =>
+      // Whoever follows a link stays in the view in which it stands.
+      subscribePages((url) => {
+        if (getMainView() === "editor") return showPreview(url);
+        showHome();
+        openPage(url);
+      }),
+    [showHome],
+  );
 
   const Page = frame.view === "home" ? null : PAGES[frame.view];
   return (

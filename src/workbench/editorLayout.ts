@@ -3,7 +3,7 @@ export { BrowserPane } from "./browser/BrowserPane.tsx";
 export { CheckpointsDialog } from "./checkpoints/CheckpointsDialog.tsx";
 export { textsOf } from "./editor/documents.ts";
 export { EditorSide } from "./editor/EditorSide.tsx";
-export { type RepositoryState, useRepositoryState } from "./editor/useRepositoryState.ts";
+export { type RepositoryOf, useRepositories } from "./editor/useRepositories.ts";
 export { useWorkspaceRefresh } from "./editor/useWorkspaceRefresh.ts";
 export { OutlinePanel } from "./search/OutlinePanel.tsx";
 export { SearchPanel } from "./search/SearchPanel.tsx";

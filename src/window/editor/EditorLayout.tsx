@@ -7,10 +7,10 @@ import {
   BrowserPane,
   CheckpointsDialog,
   EditorPane,
-  useRepositoryState,
+  useRepositories,
   useWorkspaceRefresh,
 } from "../../workbench/editorLayout.ts";
-import { getEditorView } from "../../workbench/index.ts";
+import { getEditorView, onEditorViewChange } from "../../workbench/index.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
 import { getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
@@ -38,7 +38,8 @@ export function EditorLayout(props: EditorLayoutProps) {
   const panes = useStored(onEditorPanesChange, getEditorPanes);
   const [terminalHeight, terminalSplitter] = usePaneSize("terminalH", TERMINAL, -1);
   const refreshKey = useWorkspaceRefresh(shown);
-  const repository = useRepositoryState(refreshKey);
+  const { active } = useStored(onEditorViewChange, getEditorView);
+  const repositoryOf = useRepositories(refreshKey, active?.root);
   return (
     <div className="elayout" hidden={!shown}>
       <TitleBar
@@ -58,12 +59,12 @@ export function EditorLayout(props: EditorLayoutProps) {
           className="eside"
         >
           <AppErrorBoundary>
-            <SideBar shown={shown && panes.sideBar} repository={repository} refreshKey={refreshKey} />
+            <SideBar shown={shown && panes.sideBar} repositoryOf={repositoryOf} refreshKey={refreshKey} />
           </AppErrorBoundary>
         </SidePane>
         <main className="ecentre">
           <AppErrorBoundary>
-            <EditorPane shown={shown} repository={repository} refreshKey={refreshKey} />
+            <EditorPane shown={shown} repositoryOf={repositoryOf} refreshKey={refreshKey} />
           </AppErrorBoundary>
           {panes.preview !== null && (
             <div className="epreview">

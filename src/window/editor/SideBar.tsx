@@ -3,7 +3,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
-import { EditorSide, OutlinePanel, type RepositoryState, SearchPanel } from "../../workbench/editorLayout.ts";
+import { EditorSide, OutlinePanel, type RepositoryOf, SearchPanel } from "../../workbench/editorLayout.ts";
 import {
   type EditorActivity,
   getEditorView,
@@ -20,12 +20,12 @@ const SourceControlPanel = lazy(async () => ({
 
 interface SideBarProps {
   shown: boolean;
-  repository: RepositoryState;
+  repositoryOf: RepositoryOf;
   refreshKey: number;
 }
 
 /** One activity at a time; those that were opened stay as they were left. */
-export function SideBar({ shown, repository, refreshKey }: SideBarProps) {
+export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
   const { activity, tabs, active } = useStored(onEditorViewChange, getEditorView);
   const { searches } = useStored(onEditorPanesChange, getEditorPanes);
   const [opened, setOpened] = useState<ReadonlySet<EditorActivity>>(new Set());
@@ -41,7 +41,7 @@ export function SideBar({ shown, repository, refreshKey }: SideBarProps) {
     explorer: () => (
       <EditorSide
         file={active ?? undefined}
-        repository={repository}
+        repositoryOf={repositoryOf}
         refreshKey={refreshKey}
         onOpen={({ path, root }) => openEditorTab(path, root)}
         onOpenTerminal={openTerminal}

@@ -3,7 +3,7 @@ import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { subscribeDockTool, subscribePages } from "../../services/buses.ts";
+import { subscribeDockTool } from "../../services/buses.ts";
 import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
 import { useFolderTerminal } from "../terminal/folderTerminals.ts";
 import { DockPanel, type DockPanelProps } from "./DockPanel.tsx";
@@ -12,7 +12,6 @@ import {
   getDock,
   isDockTool,
   onDockChange,
-  openPage,
   openSourceControl,
   showFolderTerminal,
 } from "./dockTabs.ts";
@@ -41,10 +40,6 @@ export function DockColumn({ shown, onRequest, ...provided }: DockColumnProps) {
         onRequest();
         if (tool === "scm") openSourceControl();
         else addDockTab(tool);
-      }),
-      subscribePages((url) => {
-        onRequest();
-        openPage(url);
       }),
       onSshTerminalRequest((ssh) => {
         try {

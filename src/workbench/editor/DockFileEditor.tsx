@@ -16,7 +16,7 @@ import { placeOfFile, wholeRoot } from "./filePlaces.ts";
 import { revealAt } from "./lineReveal.ts";
 import { NewFileBar } from "./NewFileBar.tsx";
 import { type OpenedFile, useFileHistory } from "./useFileHistory.ts";
-import { useRepositoryState } from "./useRepositoryState.ts";
+import { useRepositories } from "./useRepositories.ts";
 import { useWorkspaceRefresh } from "./useWorkspaceRefresh.ts";
 import "./dockFileEditor.css";
 
@@ -42,7 +42,7 @@ export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEdito
   const [creating, setCreating] = useState(false);
   const [sideWidth, splitter] = usePaneSize("dockEditorSideW", SIDE_WIDTH);
   const refreshKey = useWorkspaceRefresh(shown);
-  const repository = useRepositoryState(refreshKey);
+  const repositoryOf = useRepositories(refreshKey, file?.root);
   const open = (next: OpenedFile) => {
     history.open(next);
     // Without room for both the text comes first.
@@ -108,7 +108,7 @@ export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEdito
               ) : (
                 <EditorSide
                   file={file}
-                  repository={repository}
+                  repositoryOf={repositoryOf}
                   refreshKey={refreshKey}
                   onOpen={open}
                   onOpenTerminal={(cwd) => addDockTab("terminal", { cwd })}
@@ -132,7 +132,7 @@ export function DockFileEditor({ request, shown, onOpenInEditor }: DockFileEdito
               file={file}
               shown={shown}
               refreshKey={refreshKey}
-              inRepository={repository.isRepo}
+              inRepository={repositoryOf(file.root).isRepo}
               head={(saving) => (
                 <DockFileTab
                   path={file.path}

@@ -14,12 +14,12 @@ import { discardChanges } from "./documents.ts";
 import type { FilePlace } from "./textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "./unsavedTexts.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
-import type { RepositoryState } from "./useRepositoryState.ts";
+import type { RepositoryOf } from "./useRepositories.ts";
 import "./editorSide.css";
 
 interface EditorSideProps {
   file: OpenedFile | undefined;
-  repository: RepositoryState;
+  repositoryOf: RepositoryOf;
   refreshKey: number;
   onOpen(file: OpenedFile): void;
   onOpenTerminal(folder: string): void;
@@ -27,7 +27,7 @@ interface EditorSideProps {
 }
 
 /** Files that wait to be saved, and all files of the workspace. */
-export function EditorSide({ file, repository, refreshKey, onOpen, ...actions }: EditorSideProps) {
+export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions }: EditorSideProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key grows when the folders change
   const folders = useMemo(getWorkspaceFolders, [refreshKey]);
   const unsaved = useStored(onUnsavedTextsChange, getUnsavedTexts).filter(
@@ -63,7 +63,7 @@ export function EditorSide({ file, repository, refreshKey, onOpen, ...actions }:
         activePath={file?.path}
         activeFileRoot={file?.root}
         refreshKey={refreshKey}
-        statusOf={(path, root) => (root === repository.root ? repository.letters.get(path) : undefined)}
+        statusOf={(path, root) => repositoryOf(root).letters.get(path)}
         onOpen={(path, root) => onOpen({ path, root })}
         {...actions}
         onAddFolder={() => void addFoldersFromDialog().catch(showError)}

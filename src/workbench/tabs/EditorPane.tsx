@@ -6,23 +6,24 @@ import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { FileView } from "../editor/FileView.tsx";
-import type { RepositoryState } from "../editor/useRepositoryState.ts";
+import type { RepositoryOf } from "../editor/useRepositories.ts";
 import { getEditorView, keepOnlyEditorTabs, onEditorViewChange, openEditorTab } from "./editorTabs.ts";
 import { ProblemsList } from "./ProblemsList.tsx";
 import { StatusBar } from "./StatusBar.tsx";
 import { TabStrip } from "./TabStrip.tsx";
+import { isSameFile } from "./tabList.ts";
 import { useProblems } from "./useProblems.ts";
 import "./editorPane.css";
 
 interface EditorPaneProps {
   /** On the screen. */
   shown: boolean;
-  repository: RepositoryState;
+  repositoryOf: RepositoryOf;
   refreshKey: number;
 }
 
 /** The open files in tabs, with what the editor knows about the shown one. */
-export function EditorPane({ shown, repository, refreshKey }: EditorPaneProps) {
+export function EditorPane({ shown, repositoryOf, refreshKey }: EditorPaneProps) {
   const { tabs, active, reveal } = useStored(onEditorViewChange, getEditorView);
   const { breadcrumbs } = useStored(onEditorSettingsChange, loadEditorSettings);
   const [widget, setWidget] = useState<editor.IStandaloneCodeEditor | null>(null);
@@ -47,7 +48,7 @@ export function EditorPane({ shown, repository, refreshKey }: EditorPaneProps) {
         <FileView
           file={{ ...active, reveal }}
           shown={shown}
-          inRepository={repository.isRepo}
+          inRepository={repositoryOf(active.root).isRepo}
           refreshKey={refreshKey}
           hasRoom
           onWidget={setWidget}
@@ -99,10 +100,11 @@ function useTabKeys(shown: boolean): void {
     if (!shown) return;
     const onKey = (event: KeyboardEvent) => {
       const { tabs, active } = getEditorView();
-      if (!active || !event.altKey || !(event.metaKey || event.ctrlKey) || event.shiftKey) return;
-      const place = tabs.findIndex(({ path, root }) => path === active.path && root === active.root);
-      if (event.code === "KeyT") keepOnlyEditorTabs([active]);
-      else if (event.code === "KeyW") keepOnlyEditorTabs(tabs.slice(0, place + 1));
+      if (!event.altKey || !(event.metaKey || event.ctrlKey) || event.shiftKey) return;
+      const place = tabs.findIndex((tab) => isSameFile(active, tab));
+      // Without a file, too: elsewhere the key closes the whole workspace.
+      if (event.code === "KeyW") keepOnlyEditorTabs(tabs.slice(0, place + 1));
+      else if (event.code === "KeyT" && active) keepOnlyEditorTabs([active]);
       else return;
       event.preventDefault();
       event.stopPropagation();

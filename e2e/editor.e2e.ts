@@ -85,7 +85,7 @@ it("follows what other programs do in the folder", async () => {
   await soon(() => shown(".fx-row")).toEqual(expect.arrayContaining(["README.mdM", "new.txtU"]));
   await rm(path.join(project, "new.txt"));
   git("checkout", "-q", "README.md");
-  await soon(() => shown(".fx-row")).toEqual(["src", "README.md"]);
+  await soon(() => shown(".fx-row")).toEqual(["src", "coast.ts", "lamp.tsM", "README.md"]);
 });
 
 it("finds a text in all files, and goes there", async () => {

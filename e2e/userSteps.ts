@@ -33,9 +33,12 @@ export async function answerPrompt({ browser, page }: Tarnwick, text: string): P
   const target = await browser.waitForTarget(
     async (target) => target.type() === "page" && (await target.page()) !== page,
   );
-  const prompt = await target.page();
-  await prompt?.locator("input").fill(text);
-  await prompt?.keyboard.press("Enter").catch(() => {});
+  const prompt = (await target.page()) as Page;
+  // The next question may come at once, in another window.
+  const closed = new Promise((resolve) => prompt.once("close", resolve));
+  await prompt.locator("input").fill(text);
+  await prompt.keyboard.press("Enter").catch(() => {});
+  await closed;
 }
 
 /** Runs the first command that the palette finds for the words. */

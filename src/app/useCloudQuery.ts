@@ -1,4 +1,4 @@
-import { type QueryKey, useQuery } from "@tanstack/react-query";
+import { keepPreviousData, type QueryKey, useQuery } from "@tanstack/react-query";
 import { useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
@@ -7,6 +7,8 @@ import { useLatest } from "./popup/dismiss.ts";
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
   refreshWhile?(data: T): number | false;
+  /** For a search: the earlier answer stays until the next one is there. */
+  keepsAnswer?: boolean;
 }
 
 export interface CloudQuery<T> {
@@ -28,7 +30,7 @@ export interface CloudQuery<T> {
 export function useCloudQuery<T>(
   key: QueryKey,
   load: (signal: AbortSignal) => Promise<T>,
-  { refreshWhile }: CloudQueryOptions<T> = {},
+  { refreshWhile, keepsAnswer }: CloudQueryOptions<T> = {},
 ): CloudQuery<T> {
   const queryKey = ["cloud", getAccount()?.email, ...key];
   const { data, error, isPending, refetch } = useQuery({
@@ -36,6 +38,7 @@ export function useCloudQuery<T>(
     queryFn: ({ signal }) => load(signal),
     retry: false,
     networkMode: "always",
+    placeholderData: keepsAnswer ? keepPreviousData : undefined,
     refetchInterval: ({ state }) => (state.data !== undefined && refreshWhile?.(state.data as T)) || false,
   });
   const reload = async () => void (await refetch());

@@ -1,7 +1,6 @@
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
-import { personName } from "../../lib/format/person.ts";
-import type { WorkspacePerson } from "../../services/cloud/people.ts";
+import type { Colleagues } from "../useColleagues.ts";
 import {
   type BoardColumn,
   ISSUE_STATUS_COLUMNS,
@@ -9,16 +8,17 @@ import {
   moveItIssue,
   PRIORITY_SYMBOLS,
 } from "./client.ts";
+import { SlaBadge } from "./desk/SlaBadge.tsx";
 
 interface IssueBoardProps {
   columns: readonly BoardColumn[];
-  people: readonly WorkspacePerson[];
+  nameOf: Colleagues["nameOf"];
   selected: string | null;
   onOpen(id: string): void;
   act: CloudQuery<unknown>["act"];
 }
 
-export const IssueBoard = ({ columns, people, selected, onOpen, act }: IssueBoardProps) => (
+export const IssueBoard = ({ columns, nameOf, selected, onOpen, act }: IssueBoardProps) => (
   <CardBoard
     label="Issues"
     columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => ({
@@ -31,12 +31,12 @@ export const IssueBoard = ({ columns, people, selected, onOpen, act }: IssueBoar
     onOpen={({ id }) => onOpen(id)}
     onMove={({ id }, status, rank) => act(() => moveItIssue(id, status, rank))}
   >
-    {(issue) => <IssueCard issue={issue} people={people} />}
+    {(issue) => <IssueCard issue={issue} nameOf={nameOf} />}
   </CardBoard>
 );
 
-function IssueCard({ issue, people }: { issue: ItIssue; people: readonly WorkspacePerson[] }) {
-  const { key, priority, type, title, assignee_user_id } = issue;
+function IssueCard({ issue, nameOf }: { issue: ItIssue; nameOf: Colleagues["nameOf"] }) {
+  const { key, priority, type, title, assignee_user_id, agent_id } = issue;
   return (
     <>
       <small>
@@ -47,7 +47,8 @@ function IssueCard({ issue, people }: { issue: ItIssue; people: readonly Workspa
         {type !== "task" && ` ${type}`}
       </small>
       <span>{title}</span>
-      {assignee_user_id && <small>{personName(people.find(({ id }) => id === assignee_user_id))}</small>}
+      <SlaBadge issue={issue} />
+      {(agent_id || assignee_user_id) && <small>{nameOf(assignee_user_id, agent_id)}</small>}
     </>
   );
 }

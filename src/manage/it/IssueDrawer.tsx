@@ -1,27 +1,26 @@
-import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { LogEntry } from "../../app/suite/LogEntry.tsx";
-import { NoteForm } from "../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { personName } from "../../lib/format/person.ts";
-import type { WorkspacePerson } from "../../services/cloud/people.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import type { Colleagues } from "../useColleagues.ts";
 import {
+  assignIssueToAgent,
   commentOnItIssue,
+  getIssueFileUrl,
   getItIssue,
-  ISSUE_STATUS_COLUMNS,
-  type IssueChange,
-  type IssuePriority,
-  type IssueStatus,
   type ItIssueDetails,
-  PRIORITY_SYMBOLS,
   type Sprint,
   updateItIssue,
 } from "./client.ts";
+import { formatSlaTime, SlaBadge } from "./desk/SlaBadge.tsx";
+import { IssueCommentForm } from "./IssueCommentForm.tsx";
+import { IssueFields } from "./IssueFields.tsx";
+import "./issueDrawer.css";
 
 interface IssueDrawerProps {
   id: string;
-  people: readonly WorkspacePerson[];
+  colleagues: Colleagues;
   sprints: readonly Sprint[];
   onClose(): void;
   /** The issue isn't any more as the board shows it. */
@@ -30,37 +29,44 @@ interface IssueDrawerProps {
 
 const SHOWN_ACTIVITY = 8;
 
-export function IssueDrawer({ id, people, sprints, onClose, onChange }: IssueDrawerProps) {
+export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {
   const { data: issue, error, act } = useCloudQuery(["it-issue", id], () => getItIssue(id));
+  const { nameOf } = colleagues;
   const change = (work: () => Promise<unknown>) =>
     act(async () => {
       await work();
       onChange();
     });
-  const nameOf = (userId: string | null) => personName(people.find((person) => person.id === userId));
   return (
     <SuiteDrawer title={issue?.key ?? ""} label={`Issue ${issue?.key ?? ""}`} onClose={onClose}>
-      {issue && (
-        <>
-          <h3 className="selectable">{issue.title}</h3>
-          {issue.requester_email && (
-            <p className="suite-hint">Requested by {issue.requester_email} by email</p>
-          )}
-          {issue.description && <p className="suite-text selectable">{issue.description}</p>}
-        </>
-      )}
+      {issue && <IssueText issue={issue} />}
       {!issue && !error && <p className="suite-hint">Loading…</p>}
       <SuiteError text={error} />
       {issue && (
         <>
           <IssueFields
             issue={issue}
-            people={people}
+            colleagues={colleagues}
             sprints={sprints}
             onChange={(fields) => void change(() => updateItIssue(id, fields))}
+            onHandOff={(agentId) => void change(() => assignIssueToAgent(id, agentId))}
           />
+          {issue.files.length > 0 && (
+            <IssueFiles
+              files={issue.files}
+              onOpen={(fileId) => void act(async () => openExternalUrl(await getIssueFileUrl(id, fileId)))}
+            />
+          )}
           {issue.comments.map((comment) => (
-            <LogEntry key={comment.id} by={nameOf(comment.author_user_id)} at={comment.created_at}>
+            <LogEntry
+              key={comment.id}
+              by={nameOf(comment.author_user_id, comment.agent_id)}
+              at={comment.created_at}
+              notes={[
+                comment.source === "email" && "by email",
+                comment.public && `emailed${comment.email_state === "failed" ? " (failed)" : ""}`,
+              ]}
+            >
               {comment.body}
             </LogEntry>
           ))}
@@ -73,56 +79,60 @@ export function IssueDrawer({ id, people, sprints, onClose, onChange }: IssueDra
               </li>
             ))}
           </ul>
-          <NoteForm label="Add a comment" onSend={(text) => change(() => commentOnItIssue(id, text))} />
+          <IssueCommentForm
+            requester={issue.requester_email}
+            onSend={(text, isPublic) => change(() => commentOnItIssue(id, text, isPublic))}
+          />
         </>
       )}
     </SuiteDrawer>
   );
 }
 
-interface IssueFieldsProps {
-  issue: ItIssueDetails;
-  people: readonly WorkspacePerson[];
-  sprints: readonly Sprint[];
-  onChange(change: IssueChange): void;
+function IssueText({ issue }: { issue: ItIssueDetails }) {
+  const { title, requester_email, description, sla } = issue;
+  return (
+    <>
+      <h3 className="selectable">{title}</h3>
+      {requester_email && <p className="suite-hint">Requested by {requester_email} by email</p>}
+      {description && <p className="suite-text selectable">{description}</p>}
+      {sla && (
+        <p className="suite-hint">
+          SLA · respond by {formatSlaTime(sla.respond_by)}
+          {sla.responded_at && " (answered)"} · resolve by {formatSlaTime(sla.resolve_by)}{" "}
+          <SlaBadge issue={issue} />
+        </p>
+      )}
+    </>
+  );
 }
 
-const STATUSES = [...ISSUE_STATUS_COLUMNS, ["cancelled", "Cancelled"]] as const;
+interface IssueFilesProps {
+  files: ItIssueDetails["files"];
+  onOpen(id: string): void;
+}
 
-function IssueFields({ issue, people, sprints, onChange }: IssueFieldsProps) {
-  const offered = sprints.filter(({ id, state }) => state !== "closed" || id === issue.sprint_id);
-  return (
-    <div className="suite-drawer-fields">
-      <ChoiceField
-        label="Status"
-        value={issue.status}
-        choices={STATUSES}
-        onChange={(status) => onChange({ status: status as IssueStatus })}
-      />
-      <ChoiceField
-        label="Priority"
-        value={issue.priority}
-        choices={Object.keys(PRIORITY_SYMBOLS).map((priority) => [priority, priority])}
-        onChange={(priority) => onChange({ priority: priority as IssuePriority })}
-      />
-      <ChoiceField
-        label="Assignee"
-        value={issue.assignee_user_id ?? ""}
-        choices={[["", "Unassigned"], ...people.map(({ id, name }) => [id, name] as const)]}
-        onChange={(id) => onChange(id ? { assignee_user_id: id } : { unassign: true })}
-      />
-      <ChoiceField
-        label="Sprint"
-        value={issue.sprint_id ?? ""}
-        choices={[
-          ["", "Backlog"],
-          ...offered.map(
-            ({ id, name, state }) =>
-              [id, state === "active" ? `${name} (running)` : name, state === "closed"] as const,
-          ),
-        ]}
-        onChange={(id) => onChange(id ? { sprint_id: id } : { to_backlog: true })}
-      />
-    </div>
-  );
+const IssueFiles = ({ files, onOpen }: IssueFilesProps) => (
+  <div>
+    <h4>Attachments</h4>
+    {files.map(({ id, name, status }) => (
+      <button
+        key={id}
+        type="button"
+        className="issue-file"
+        // Not "disabled": the tooltip says why it can't be opened.
+        aria-disabled={status !== "clean"}
+        data-tip={fileTip(name, status)}
+        onClick={() => status === "clean" && onOpen(id)}
+      >
+        {name}
+        {status !== "clean" && ` (${status})`}
+      </button>
+    ))}
+  </div>
+);
+
+function fileTip(name: string, status: string): string {
+  if (status === "clean") return `Download ${name}`;
+  return status === "scanning" ? "Checking for viruses…" : "Not available: it failed the virus check";
 }

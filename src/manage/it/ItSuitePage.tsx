@@ -9,18 +9,26 @@ import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { createItIssue, listItProjects } from "../../services/cloud/manage.ts";
-import { listPeople } from "../../services/cloud/people.ts";
+import { useColleagues } from "../useColleagues.ts";
+import { KnowledgeBasePanel } from "./articles/KnowledgeBasePanel.tsx";
+import { AssetsPanel } from "./assets/AssetsPanel.tsx";
 import { createItProject, getItBoard, listSprints } from "./client.ts";
+import { ServiceDeskPanel } from "./desk/ServiceDeskPanel.tsx";
 import { IssueBoard } from "./IssueBoard.tsx";
 import { IssueDrawer } from "./IssueDrawer.tsx";
 import { type BoardView, SprintBar } from "./SprintBar.tsx";
 
+/** Opened above the board, each by its own button; the later ones belong to a project. */
+const PANELS = { assets: "Assets", articles: "Knowledge base", desk: "Service desk" } as const;
+type PanelId = keyof typeof PANELS;
+
 export function ItSuitePage() {
   const projects = useCloudQuery(["it-projects"], listItProjects);
-  const people = useCloudQuery(["people"], listPeople).data ?? [];
+  const colleagues = useColleagues();
   const [chosen, setChosen] = useState<string | null>(null);
   const [view, setView] = useState<BoardView>("all");
   const [openIssue, setOpenIssue] = useState<string | null>(null);
+  const [panels, setPanels] = useState<readonly PanelId[]>([]);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
 
   const board = useCloudQuery(["it-board", project, view], async () => {
@@ -49,6 +57,9 @@ export function ItSuitePage() {
       if (view === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
     });
 
+  const toggle = (panel: PanelId) =>
+    setPanels(panels.includes(panel) ? panels.filter((other) => other !== panel) : [...panels, panel]);
+  const toggles: PanelId[] = project ? ["desk", "articles", "assets"] : ["assets"];
   const newProject = (
     <Button icon="plus" onClick={() => void createProject()}>
       New project
@@ -67,39 +78,62 @@ export function ItSuitePage() {
           onChange={choose}
         />
         {newProject}
+        {toggles.map((id) => (
+          <Button key={id} variant="quiet" aria-pressed={panels.includes(id)} onClick={() => toggle(id)}>
+            {PANELS[id]}
+          </Button>
+        ))}
         {project && <AddForm key={project} label="New issue title" action="Issue" onAdd={createIssue} />}
       </div>
       <SuiteError text={error} />
       {project && (
-        <>
-          <SprintBar
-            projectId={project}
-            sprints={board.data?.sprints ?? []}
-            canPlan={board.data?.canPlan ?? false}
-            view={view}
-            onView={setView}
+        <SprintBar
+          projectId={project}
+          sprints={board.data?.sprints ?? []}
+          canPlan={board.data?.canPlan ?? false}
+          view={view}
+          onView={setView}
+          act={board.act}
+        />
+      )}
+      {panels.includes("assets") && (
+        <AssetsPanel people={colleagues.people} onClose={() => toggle("assets")} />
+      )}
+      {project && panels.includes("articles") && (
+        <KnowledgeBasePanel
+          key={`articles ${project}`}
+          projectId={project}
+          onClose={() => toggle("articles")}
+        />
+      )}
+      {project && panels.includes("desk") && (
+        <ServiceDeskPanel
+          key={`desk ${project}`}
+          projectId={project}
+          agents={colleagues.agents}
+          onClose={() => toggle("desk")}
+        />
+      )}
+      {project && (
+        <div className="suite-split">
+          <IssueBoard
+            columns={board.data?.columns ?? []}
+            nameOf={colleagues.nameOf}
+            selected={openIssue}
+            onOpen={setOpenIssue}
             act={board.act}
           />
-          <div className="suite-split">
-            <IssueBoard
-              columns={board.data?.columns ?? []}
-              people={people}
-              selected={openIssue}
-              onOpen={setOpenIssue}
-              act={board.act}
+          {openIssue && (
+            <IssueDrawer
+              key={openIssue}
+              id={openIssue}
+              colleagues={colleagues}
+              sprints={board.data?.sprints ?? []}
+              onClose={() => setOpenIssue(null)}
+              onChange={board.reload}
             />
-            {openIssue && (
-              <IssueDrawer
-                key={openIssue}
-                id={openIssue}
-                people={people}
-                sprints={board.data?.sprints ?? []}
-                onClose={() => setOpenIssue(null)}
-                onChange={board.reload}
-              />
-            )}
-          </div>
-        </>
+          )}
+        </div>
       )}
       {projects.data?.length === 0 && (
         <EmptyState icon="monitor" title="No projects yet">

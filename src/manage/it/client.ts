@@ -29,6 +29,16 @@ export interface ItIssue {
   sprint_id: string | null;
   /** Of somebody who asked by mail. */
   requester_email: string | null;
+  sla: IssueSla | null;
+}
+
+/** By when somebody who waits is to be answered and helped. */
+export interface IssueSla {
+  respond_by: string;
+  resolve_by: string;
+  responded_at: string | null;
+  response_breached: boolean;
+  resolution_breached: boolean;
 }
 
 export interface ItComment {
@@ -45,6 +55,8 @@ export interface ItComment {
 }
 
 export interface ItIssueDetails extends ItIssue {
+  /** Only a "clean" one can be opened; any word but "scanning" ends the check. */
+  files: { id: string; name: string; status: string }[];
   comments: ItComment[];
   /** Oldest first. */
   activity: { user_id: string | null; field: string; new?: string | null }[];
@@ -103,3 +115,8 @@ export const moveItIssue = (id: string, status: string, rank: number) =>
   post(`${issuePath(id)}/move`, { status, rank });
 export const commentOnItIssue = (id: string, body: string, isPublic = false) =>
   post(`${issuePath(id)}/comments`, { body, public: isPublic });
+
+export const assignIssueToAgent = (id: string, agent_id: string) =>
+  post(`${issuePath(id)}/agent`, { agent_id });
+export const getIssueFileUrl = async (id: string, fileId: string) =>
+  (await manageRequest<{ url: string }>(`${issuePath(id)}/files/${part(fileId)}/download`)).url;

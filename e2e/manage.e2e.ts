@@ -1,0 +1,51 @@
+/** The business suites in the real application: an IT project from its first issue to the end of a sprint. */
+import { afterAll, beforeAll, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { answerPrompt, signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+beforeAll(async () => {
+  app = await startTarnwick();
+  await signIn(app);
+  await app.page.locator(".aw-nav ::-p-text(Manage)").click();
+});
+afterAll(() => app?.stop());
+
+const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+/** Presses a button that asks one question after another. */
+async function answer(button: string, ...texts: string[]): Promise<void> {
+  const asked = press(button);
+  for (const text of texts) await answerPrompt(app, text);
+  await asked;
+}
+const add = async (field: string, text: string) => {
+  await app.page.locator(`aria/${field}[role="textbox"]`).fill(text);
+  await app.page.keyboard.press("Enter");
+  await app.page.waitForSelector(`.board-card ::-p-text(${text})`);
+};
+const choose = async (list: string, option: string) => {
+  await press(list);
+  await app.page.locator(`.popup ::-p-text(${option})`).click();
+};
+
+it("runs a sprint", async () => {
+  const { page } = app;
+  await page.waitForSelector("::-p-text(No projects yet)");
+  await answer("New project", "Help desk 2", "HELP");
+  await add("New issue title", "Order a screen");
+  await add("New issue title", "Renew the certificate");
+  await answer("New sprint", "Sprint 1", "Less noise");
+
+  await page.locator(".board-card ::-p-text(Order a screen)").click();
+  await choose("Sprint: Backlog", "Sprint 1");
+  await press("Start Sprint 1");
+  await page.waitForSelector("::-p-text(0/1 done)");
+  await choose("Status: To do", "Done");
+  await page.waitForSelector('[aria-label="Done"] ::-p-text(Order a screen)');
+  await page.locator('aria/Add a comment[role="textbox"]').fill("It has arrived.");
+  await press("Send");
+  await page.waitForSelector(".suite-entry ::-p-text(It has arrived.)");
+  await press("Close");
+  await press("Complete sprint");
+  await page.waitForSelector("::-p-text(No sprint running)");
+});

@@ -1,0 +1,30 @@
+// @vitest-environment jsdom
+import { act, renderHook } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { useSavedRecord } from "./useSavedRecord.ts";
+
+test("quick changes don't take each other back, and a failed one stays in sight", async () => {
+  const loaded = { target: 8, portal: false, saved: 0 };
+  const sent: (typeof loaded)[] = [];
+  const replies: PromiseWithResolvers<typeof loaded>[] = [];
+  const { result } = renderHook(() =>
+    useSavedRecord(loaded, (record) => {
+      sent.push(record);
+      replies.push(Promise.withResolvers());
+      return replies.at(-1)?.promise ?? Promise.reject();
+    }),
+  );
+  act(() => result.current.change((record) => ({ ...record, target: 4 })));
+  act(() => result.current.change((record) => ({ ...record, portal: true })));
+  expect(result.current.record).toEqual({ target: 4, portal: true, saved: 0 });
+  expect(sent).toHaveLength(1);
+  // The first answer doesn't know of the second change.
+  await act(async () => replies[0]?.resolve({ ...loaded, target: 4, saved: 1 }));
+  expect(sent[1]).toMatchObject({ target: 4, portal: true });
+  await act(async () => replies[1]?.resolve({ target: 4, portal: true, saved: 2 }));
+  expect(result.current).toMatchObject({ record: { target: 4, portal: true, saved: 2 }, error: null });
+
+  act(() => result.current.change((record) => ({ ...record, target: 1 })));
+  await act(async () => replies[2]?.reject(new Error("Too short.")));
+  expect(result.current).toMatchObject({ record: { target: 1 }, error: "Too short." });
+});

@@ -1,0 +1,51 @@
+import { useRef, useState } from "react";
+import { messageOf } from "../lib/messageOf.ts";
+
+export interface SavedRecord<T> {
+  /** With all changes, also those that aren't saved yet. */
+  record: T | undefined;
+  /** Why the last save failed; the changes stay. */
+  error: string | null;
+  change(update: (record: T) => T): void;
+}
+
+/**
+ * A record that is saved whole while several of its fields are being changed. Saves go out one after another and
+ * hold all changes until then, so that none takes back another one.
+ */
+export function useSavedRecord<T>(loaded: T | undefined, save: (record: T) => Promise<T>): SavedRecord<T> {
+  const [changed, setChanged] = useState<T>();
+  const [error, setError] = useState<string | null>(null);
+  const latest = useRef<T>(undefined);
+  const isSaving = useRef(false);
+  const show = (record: T) => {
+    latest.current = record;
+    setChanged(record);
+  };
+
+  const saveAll = async () => {
+    if (isSaving.current) return;
+    isSaving.current = true;
+    let sent: T | undefined;
+    while (latest.current !== undefined && latest.current !== sent) {
+      sent = latest.current;
+      try {
+        const saved = await save(sent);
+        setError(null);
+        if (latest.current !== sent) continue;
+        sent = saved;
+        show(saved);
+      } catch (reason) {
+        setError(messageOf(reason));
+      }
+    }
+    isSaving.current = false;
+  };
+  const change = (update: (record: T) => T) => {
+    const now = latest.current ?? loaded;
+    if (now === undefined) return;
+    show(update(now));
+    void saveAll();
+  };
+  return { record: changed ?? loaded, error, change };
+}

@@ -1,0 +1,28 @@
+import { useState } from "react";
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { NoteForm } from "../../app/suite/NoteForm.tsx";
+
+interface IssueCommentFormProps {
+  /** Address of whoever asked by mail. */
+  requester: string | null;
+  onSend(text: string, isPublic: boolean): Promise<boolean>;
+}
+
+export function IssueCommentForm({ requester, onSend }: IssueCommentFormProps) {
+  const [isPublic, setPublic] = useState(false);
+  const send = async (text: string) => {
+    setPublic(false);
+    const isSent = await onSend(text, isPublic);
+    if (!isSent) setPublic(isPublic);
+    return isSent;
+  };
+  return (
+    <NoteForm label="Add a comment" onSend={send}>
+      {requester && (
+        <CheckField checked={isPublic} onChange={setPublic}>
+          Also email this reply to {requester}
+        </CheckField>
+      )}
+    </NoteForm>
+  );
+}

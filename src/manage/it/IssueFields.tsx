@@ -1,0 +1,71 @@
+import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
+import type { Colleagues } from "../useColleagues.ts";
+import {
+  ISSUE_STATUS_COLUMNS,
+  type IssueChange,
+  type IssuePriority,
+  type IssueStatus,
+  type ItIssue,
+  PRIORITY_SYMBOLS,
+  type Sprint,
+} from "./client.ts";
+
+interface IssueFieldsProps {
+  issue: ItIssue;
+  colleagues: Colleagues;
+  sprints: readonly Sprint[];
+  onChange(change: IssueChange): void;
+  onHandOff(agentId: string): void;
+}
+
+const STATUSES = [...ISSUE_STATUS_COLUMNS, ["cancelled", "Cancelled"]] as const;
+
+export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }: IssueFieldsProps) {
+  const { people, agents } = colleagues;
+  const offered = sprints.filter(({ id, state }) => state !== "closed" || id === issue.sprint_id);
+  const worker = agents.find(({ id }) => id === issue.agent_id)?.name ?? "AI agent";
+  return (
+    <div className="suite-drawer-fields">
+      <ChoiceField
+        label="Status"
+        value={issue.status}
+        choices={STATUSES}
+        onChange={(status) => onChange({ status: status as IssueStatus })}
+      />
+      <ChoiceField
+        label="Priority"
+        value={issue.priority}
+        choices={Object.keys(PRIORITY_SYMBOLS).map((priority) => [priority, priority])}
+        onChange={(priority) => onChange({ priority: priority as IssuePriority })}
+      />
+      <ChoiceField
+        label="Assignee"
+        value={issue.assignee_user_id ?? ""}
+        placeholder="Someone"
+        choices={[["", "Unassigned"], ...people.map(({ id, name }) => [id, name] as const)]}
+        onChange={(id) => onChange(id ? { assignee_user_id: id } : { unassign: true })}
+      />
+      <ChoiceField
+        label="Sprint"
+        value={issue.sprint_id ?? ""}
+        choices={[
+          ["", "Backlog"],
+          ...offered.map(
+            ({ id, name, state }) =>
+              [id, state === "active" ? `${name} (running)` : name, state === "closed"] as const,
+          ),
+        ]}
+        onChange={(id) => onChange(id ? { sprint_id: id } : { to_backlog: true })}
+      />
+      {agents.length > 0 && (
+        <ChoiceField
+          label="Hand to an AI agent"
+          value=""
+          placeholder={issue.agent_id ? `Working: ${worker}` : "Choose…"}
+          choices={agents.map(({ id, name }) => [id, name])}
+          onChange={onHandOff}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,26 @@
+import { manageRequest } from "../../../services/cloud/manage.ts";
+
+export interface KbArticle {
+  id: string;
+  title: string;
+  body: string;
+  published: boolean;
+  views: number;
+  /** Where everybody can read it. */
+  public_url?: string | null;
+}
+
+export type ArticleText = Pick<KbArticle, "title" | "body">;
+
+const part = encodeURIComponent;
+
+export const listKbArticles = (projectId: string, search = "") =>
+  manageRequest<{ articles: KbArticle[]; can_publish: boolean }>(
+    `/it/projects/${part(projectId)}/articles${search && `?q=${part(search)}`}`,
+  );
+
+export const createKbArticle = (projectId: string, article: ArticleText) =>
+  manageRequest(`/it/projects/${part(projectId)}/articles`, { method: "POST", body: article });
+
+export const updateKbArticle = (id: string, change: ArticleText | Pick<KbArticle, "published">) =>
+  manageRequest(`/it/articles/${part(id)}`, { method: "PATCH", body: change });

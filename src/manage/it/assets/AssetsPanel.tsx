@@ -1,0 +1,139 @@
+import { useState } from "react";
+import { askText } from "../../../app/controls/askText.ts";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { WorkspacePerson } from "../../../services/cloud/people.ts";
+import { AssetRelations } from "./AssetRelations.tsx";
+import {
+  ASSET_STATUSES,
+  type AssetChange,
+  type AssetStatus,
+  createItAsset,
+  type ItAsset,
+  listItAssets,
+  updateItAsset,
+} from "./client.ts";
+
+interface AssetsPanelProps {
+  people: readonly WorkspacePerson[];
+  onClose(): void;
+}
+
+export function AssetsPanel({ people, onClose }: AssetsPanelProps) {
+  const [search, setSearch] = useState("");
+  /** The asset whose relationships are shown. */
+  const [opened, setOpened] = useState<string | null>(null);
+  const { data, error, act } = useCloudQuery(
+    ["it-assets", search.trim()],
+    () => listItAssets(search.trim()),
+    { keepsAnswer: true },
+  );
+  const create = async () => {
+    const tag = await askText("Asset tag (e.g. LAPTOP-0042)");
+    const name = tag && (await askText("What is it? (e.g. MacBook Pro 14)"));
+    if (tag && name) await act(() => createItAsset({ tag, name }));
+  };
+  return (
+    <SuitePanel
+      title="Assets"
+      onClose={onClose}
+      actions={
+        <>
+          <TextField
+            icon="search"
+            type="search"
+            aria-label="Search assets"
+            placeholder="Search tag, name or serial"
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+          {data?.can_edit && (
+            <Button icon="plus" onClick={() => void create()}>
+              New asset
+            </Button>
+          )}
+        </>
+      }
+    >
+      <SuiteError text={error} />
+      <ul className="suite-rows">
+        {data?.assets.map((asset) =>
+          data.can_edit ? (
+            <li key={asset.id}>
+              <AssetRow
+                asset={asset}
+                people={people}
+                isOpen={asset.id === opened}
+                onToggle={() => setOpened(asset.id === opened ? null : asset.id)}
+                onChange={(change) => void act(() => updateItAsset(asset.id, change))}
+              />
+              {asset.id === opened && <AssetRelations asset={asset} all={data.assets} />}
+            </li>
+          ) : (
+            <li key={asset.id} className="suite-row">
+              <span>
+                {asset.tag} {describe(asset)}
+              </span>
+              <small>{ASSET_STATUSES.find(([id]) => id === asset.status)?.[1]}</small>
+            </li>
+          ),
+        )}
+        {data?.assets.length === 0 && (
+          <li className="suite-hint">{data.can_edit ? "No assets yet." : "Nothing is assigned to you."}</li>
+        )}
+      </ul>
+    </SuitePanel>
+  );
+}
+
+const describe = ({ name, serial }: ItAsset) => `· ${name}${serial && ` · ${serial}`}`;
+
+interface AssetRowProps {
+  asset: ItAsset;
+  people: readonly WorkspacePerson[];
+  isOpen: boolean;
+  onToggle(): void;
+  onChange(change: AssetChange): void;
+}
+
+function AssetRow({ asset, people, isOpen, onToggle, onChange }: AssetRowProps) {
+  const { tag, status, assigned_user_id } = asset;
+  return (
+    <div className="suite-row">
+      <span>
+        <button
+          type="button"
+          className="asset-tag"
+          data-tip="Relationships"
+          aria-expanded={isOpen}
+          onClick={onToggle}
+        >
+          {tag}
+        </button>{" "}
+        {describe(asset)}
+      </span>
+      <Dropdown
+        className="is-framed"
+        label={`Holder of ${tag}`}
+        value={assigned_user_id ?? ""}
+        placeholder="Someone"
+        groups={toOptions([["", "Nobody"], ...people.map(({ id, name }) => [id, name] as const)])}
+        onChange={(id) =>
+          onChange(id ? { assigned_user_id: id, status: "in_use" } : { unassign: true, status: "in_stock" })
+        }
+      />
+      <Dropdown
+        className="is-framed"
+        label={`Status of ${tag}`}
+        value={status}
+        groups={toOptions(ASSET_STATUSES)}
+        onChange={(id) => onChange({ status: id as AssetStatus })}
+      />
+    </div>
+  );
+}

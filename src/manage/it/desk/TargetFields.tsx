@@ -1,0 +1,35 @@
+import { SavedField } from "../../../app/controls/SavedField.tsx";
+import type { ServiceDeskSettings } from "./client.ts";
+
+type Target = ServiceDeskSettings["sla"][string];
+
+interface TargetFieldsProps {
+  sla: ServiceDeskSettings["sla"];
+  disabled: boolean;
+  onSave(priority: string, update: (target: Target) => Target): void;
+}
+
+export const TargetFields = ({ sla, disabled, onSave }: TargetFieldsProps) =>
+  Object.entries(sla).map(([priority, [firstReply, resolution]]) => {
+    const field = (what: string, hours: number, update: (typed: number) => (target: Target) => Target) => (
+      <SavedField
+        type="number"
+        min={1}
+        max={2160}
+        aria-label={`${priority} ${what} hours`}
+        disabled={disabled}
+        value={String(hours)}
+        onSave={(text) => {
+          const typed = Number(text);
+          if (typed && typed !== hours) onSave(priority, update(typed));
+        }}
+      />
+    );
+    return (
+      <div key={priority} className="desk-target">
+        <span>{priority}</span>
+        {field("first reply", firstReply, (typed) => ([, other]) => [typed, other])}
+        {field("resolution", resolution, (typed) => ([other]) => [other, typed])}
+      </div>
+    );
+  });

@@ -1,0 +1,27 @@
+import { useCloudQuery } from "../app/useCloudQuery.ts";
+import { personName } from "../lib/format/person.ts";
+import { listPeople, type WorkspacePerson } from "../services/cloud/people.ts";
+import { listTeamMembers, type TeamMember } from "../services/cloud/teamMembers.ts";
+
+export interface Colleagues {
+  people: readonly WorkspacePerson[];
+  /** Team members that are agents and take work. */
+  agents: readonly TeamMember[];
+  /** "🤖 Mira" for an agent, "Someone" for a person who isn't known. */
+  nameOf(userId: string | null | undefined, agentId?: string | null): string;
+}
+
+/** Who can be given work. The page can also be used without knowing them. */
+export function useColleagues(): Colleagues {
+  const people = useCloudQuery(["people"], listPeople).data ?? [];
+  const members = useCloudQuery(["team-members"], listTeamMembers).data ?? [];
+  const agents = members.filter(({ status }) => status === "active");
+  return {
+    people,
+    agents,
+    nameOf: (userId, agentId) =>
+      agentId
+        ? `🤖 ${agents.find(({ id }) => id === agentId)?.name ?? "AI agent"}`
+        : personName(people.find(({ id }) => id === userId)),
+  };
+}

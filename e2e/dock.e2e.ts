@@ -128,9 +128,17 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.locator('aria/DevTools[role="button"]').click();
   await expect.poll(() => textOf(".devtools-list"), { timeout: 20_000 }).toContain("out of bulbs");
 
+  const frame = await (await page.$(".browser-frame"))?.contentFrame();
+  await frame?.evaluate(() => {
+    const payload = { url: "https://accounts.example.com/sign-in" };
+    parent.postMessage({ __twdevtools: true, kind: "page", t: 1, payload }, "*");
+    console.log("has lied");
+  });
+  await expect.poll(() => textOf(".devtools-list")).toContain("has lied");
+  expect(await page.$eval(".browser-address input", (input) => input.value)).toBe(url);
+
   await page.locator('aria/Pick elements[role="button"]').click();
   await page.waitForSelector(".browser-design-row");
-  const frame = await (await page.$(".browser-frame"))?.contentFrame();
   await frame?.locator("h1").click();
   await page.locator('aria/What should change[role="textbox"]').fill("Make it larger");
   await page.locator('aria/Send to agent[role="button"]').click();

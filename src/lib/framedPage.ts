@@ -5,3 +5,6 @@
 export const FRAMED_PAGE_HEADER = "x-tarnwick-framed-page";
 
 export const FRAMED_PAGE_REFUSAL = "Tarnwick doesn't show its own services in the browser pane.";
+
+/** Each site in the pane has a host name of its own, made from the SHA-256 of the site's origin in hex digits. */
+export const framedHostLabel = (originHash: string): string => `site-${originHash.slice(0, 16)}`;

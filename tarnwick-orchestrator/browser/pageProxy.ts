@@ -10,7 +10,7 @@ import https from "node:https";
 import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect as connectSecure } from "node:tls";
-import { FRAMED_PAGE_HEADER } from "../../src/lib/framedPage.ts";
+import { FRAMED_PAGE_HEADER, framedHostLabel } from "../../src/lib/framedPage.ts";
 import { refuseOtherUsers } from "../../system/tcpOwner.ts";
 import { RequestError } from "../requestError.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
@@ -33,7 +33,7 @@ export interface PageProxyOptions {
   preferredPort(): number;
 }
 
-const labelOf = (origin: string) => `site-${createHash("sha256").update(origin).digest("hex").slice(0, 16)}`;
+const labelOf = (origin: string) => framedHostLabel(createHash("sha256").update(origin).digest("hex"));
 const bareHost = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, "");
 /** Development servers sign their own certificates. */
 const trustsAnyone = (target: URL) => LOOPBACK_HOSTS.has(bareHost(target));

@@ -110,6 +110,8 @@ function recordPage({ site, origins, failure }: PageConfig): void {
 
   function followPage(): void {
     const tell = () => report("page", { url: toSite(location.href), title: document.title });
+    // Before any script of the page, which could keep the events below to itself.
+    tell();
     window.addEventListener("DOMContentLoaded", () => {
       tell();
       new MutationObserver(tell).observe(document.head, {

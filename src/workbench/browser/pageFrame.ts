@@ -2,6 +2,7 @@
  * A page in a frame, as the local service's proxy shows it: the recorder in it tells where it is and what goes wrong,
  * and runs scripts for the application.
  */
+import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { type DevtoolsEvent, framedPageUrl } from "../../services/browser/index.ts";
 
@@ -43,16 +44,33 @@ function readEvent(kind: unknown, t: number, payload: Record<string, unknown>): 
   };
 }
 
+/** A page can say anything of itself; the host name that its site has in the frame tells the truth. */
+async function isAt(url: URL, frameOrigin: string): Promise<boolean> {
+  const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(url.origin));
+  const digits = [...new Uint8Array(hash)].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+  return URL.parse(frameOrigin)?.hostname === `${framedHostLabel(digits)}.localhost`;
+}
+
 export function connectPage(frame: HTMLIFrameElement, listener: PageListener): PageFrame {
   const calls = new Map<number, PromiseWithResolvers<unknown>>();
   let lastCall = 0;
   let wanted = "";
+  let lastTold = 0;
+  let lastShown = 0;
 
-  const receive = ({ source, data }: MessageEvent) => {
+  const showPage = async (address: string, title: string, frameOrigin: string) => {
+    const turn = ++lastTold;
+    const url = URL.parse(address);
+    if (!url || !(await isAt(url, frameOrigin)) || turn < lastShown) return;
+    lastShown = turn;
+    listener.shown(address, title);
+  };
+
+  const receive = ({ source, origin, data }: MessageEvent) => {
     // Any frame of the window can send messages, canvases of answers among them.
     if (source !== frame.contentWindow || !data?.__twdevtools) return;
     const payload = (data.payload ?? {}) as Record<string, unknown>;
-    if (data.kind === "page") listener.shown(textOf(payload.url), textOf(payload.title));
+    if (data.kind === "page") void showPage(textOf(payload.url), textOf(payload.title), origin);
     else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
     else if (data.kind === "result") {

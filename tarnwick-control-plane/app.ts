@@ -35,6 +35,7 @@ import { modulesGroup } from "./modules/routes.ts";
 import { notificationsGroup } from "./notifications/routes.ts";
 import { orgGroup } from "./org/routes.ts";
 import { remoteGroup } from "./remote/routes.ts";
+import { runGroup } from "./run/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
@@ -63,6 +64,7 @@ export const groups: readonly Group[] = [
   remoteGroup,
   liveGroup,
   spacesGroup,
+  runGroup,
   suitesGroup,
   hostedGitGroup,
   itGroup,

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
+import { runSubjects } from "./run/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
 import {
@@ -32,6 +33,7 @@ const registerComputer = (who: TestAccount) =>
 const SUBJECTS: Record<string, Subject> = {
   ...itSubjects,
   ...hostedGitSubjects(() => cloud),
+  ...runSubjects(() => cloud),
   memories: {
     make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
     routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },
@@ -297,7 +299,12 @@ const WITHOUT_OWNER = [
   "GET /v1/help/:desk/articles/:id",
   "GET /v1/help/:desk/requests/:secret",
   "POST /v1/help/:desk/requests/:secret",
+  "POST /hooks/run/:secret",
+  "POST /hooks/chat/:id",
 ];
+
+/** Works only together with a chat app. */
+const TESTED_ELSEWHERE = ["POST /v1/run/agents/:id/connectors"];
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -354,7 +361,7 @@ describe.each(Object.entries(SUBJECTS))("%s", (_name, { make, routes }) => {
       if (forTeammates && who === "teammate") continue;
       const reply = await send(other, ids);
       expect(reply.text, who).not.toContain(secretOf(ada));
-      if (parameters > 0) expect([403, 404], `${who}: ${reply.text}`).toContain(reply.status);
+      if (parameters > 0) expect([403, 404, 410], `${who}: ${reply.text}`).toContain(reply.status);
       // Through a record of their own to one that lies in Ada's.
       if (parameters > 1) {
         // Not everybody may make one.
@@ -371,6 +378,7 @@ describe.each(Object.entries(SUBJECTS))("%s", (_name, { make, routes }) => {
 test("every route that names a record stands here", () => {
   const known = new Set([
     ...WITHOUT_OWNER,
+    ...TESTED_ELSEWHERE,
     ...Object.values(SUBJECTS).flatMap(({ routes }) => Object.keys(routes)),
   ]);
   const named = cloud.app.routes

@@ -30,10 +30,12 @@ describe("in one process", () => {
 
   test("keeps the result, or the reason of the failure", async () => {
     const { jobs } = cloud.services;
-    jobs.define<number[], null, number>("add", async ({ input }) => {
+    const failures: unknown[] = [];
+    const add = async ({ input }: { input: number[] }) => {
       if (input.length === 0) throw failure(422, "There is nothing to add.");
       return input.reduce((sum, value) => sum + value);
-    });
+    };
+    jobs.define<number[], null, number>("add", add, { onFailure: (...failed) => failures.push(failed) });
     const run = (input: number[]) => ended(jobs.start("add", { ...owner, input }));
     expect(await run([1, 2])).toMatchObject({ status: "done", result: 3, error: null });
     expect(await run([])).toMatchObject({
@@ -41,6 +43,7 @@ describe("in one process", () => {
       result: null,
       error: "There is nothing to add.",
     });
+    expect(failures).toEqual([[[], "There is nothing to add."]]);
   });
 
   test("a stopped job can't save any more, even when it goes on", async () => {

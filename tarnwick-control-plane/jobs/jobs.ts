@@ -57,9 +57,11 @@ export interface JobRecord {
   endedAt: string | null;
 }
 
-interface JobOptions {
+interface JobOptions<Input> {
   /** How many of the kind may run beside each other; without it, all. */
   atOnce?: number;
+  /** Told the reason in the transaction that ends the job as failed, also when nothing of it could run any more. */
+  onFailure?(input: Input, reason: string): void;
 }
 
 /** Long work that is kept in the database, goes on after a crash and never runs twice at the same time. */
@@ -67,7 +69,7 @@ export interface Jobs extends Background {
   define<Input, State = null, Result = void>(
     kind: string,
     run: (job: Job<Input, State>) => Promise<Result>,
-    options?: JobOptions,
+    options?: JobOptions<Input>,
   ): void;
   /** May be part of a transaction: the work begins when that has succeeded. */
   start(kind: string, job: { accountId: string; tenantId: string; input: unknown }): string;
@@ -101,10 +103,12 @@ function toRecord({ input: _input, starts: _starts, ...record }: Row): JobRecord
   return { ...record, state: parse(record.state), result: parse(record.result) };
 }
 
-type Work = (job: Job<unknown, unknown>) => Promise<unknown>;
+interface Kind extends JobOptions<unknown> {
+  work(job: Job<unknown, unknown>): Promise<unknown>;
+}
 
 export function createJobs(db: Database): Jobs {
-  const kinds = new Map<string, { work: Work } & JobOptions>();
+  const kinds = new Map<string, Kind>();
   const running = new Map<string, { kind: string; controller: AbortController; ended: Promise<void> }>();
   /** Changes with every begin, so that what an earlier one left behind can't write any more. */
   let runner: string | null = null;
@@ -120,7 +124,7 @@ export function createJobs(db: Database): Jobs {
       const beside = [...running.values()].filter((other) => other.kind === kind).length;
       if (beside >= (known.atOnce ?? Number.POSITIVE_INFINITY)) continue;
       const controller = new AbortController();
-      const ended = run(id, known.work, runner, controller.signal).finally(() => {
+      const ended = run(id, known, runner, controller.signal).finally(() => {
         running.delete(id);
         runWaiting();
       });
@@ -128,9 +132,10 @@ export function createJobs(db: Database): Jobs {
     }
   };
 
-  const run = async (id: string, work: Work, runBy: string, signal: AbortSignal) => {
+  const run = async (id: string, { work, onFailure }: Kind, runBy: string, signal: AbortSignal) => {
     const row = db.get<Row>(`${JOB} WHERE id = ?`, id) as Row;
     const { accountId, tenantId } = row;
+    const input = parse(row.input);
     const end = (status: JobRecord["status"], result: unknown, error: string | null) =>
       db.run(
         `UPDATE jobs SET status = ?, result = ?, error = ?, ended_at = ?
@@ -142,6 +147,10 @@ export function createJobs(db: Database): Jobs {
         id,
         runBy,
       );
+    const fail = (reason: string) =>
+      db.transaction(() => {
+        if (end("failed", null, reason)) onFailure?.(input, reason);
+      });
     const save = (state: unknown) => {
       signal.throwIfAborted();
       const isMine = db.run(
@@ -154,24 +163,24 @@ export function createJobs(db: Database): Jobs {
     };
     db.run("UPDATE jobs SET status = 'running', runner = ?, starts = starts + 1 WHERE id = ?", runBy, id);
     if (row.starts >= MOST_STARTS) {
-      end("failed", null, "This was interrupted too often. Start it again.");
+      fail("This was interrupted too often. Start it again.");
       return;
     }
     try {
       const state = parse(row.state);
-      const result = await work({ id, accountId, tenantId, input: parse(row.input), state, save, signal });
+      const result = await work({ id, accountId, tenantId, input, state, save, signal });
       // Work that was told to stop may return early: only a whole run counts.
       if (!signal.aborted) end("done", result, null);
     } catch (error) {
       if (signal.aborted) return;
       if (!(error instanceof HTTPException)) console.error(`[control-plane] ${row.kind} ${id}:`, error);
-      end("failed", null, messageOf(error));
+      fail(messageOf(error));
     }
   };
 
   return {
     define(kind, work, options = {}) {
-      kinds.set(kind, { work: work as Work, ...options });
+      kinds.set(kind, { work, ...options } as Kind);
       setImmediate(runWaiting);
     },
     start(kind, { accountId, tenantId, input }) {

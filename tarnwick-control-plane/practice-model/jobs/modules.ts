@@ -2,6 +2,7 @@ import { QUOTING_RULE, type QuotedText, readQuotedData } from "../../models/quot
 import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
 import { passageJobs } from "./passages.ts";
+import { teamJobs } from "./team.ts";
 
 /** A question of `askForText`, `askForRecord` or `streamAnswer`. */
 export interface ModuleQuestion {
@@ -19,7 +20,7 @@ export type ModuleJob = readonly [system: string, answer: (question: ModuleQuest
 export const PRACTICE_LABEL = "Made by the practice model with plain rules, not by an AI.";
 
 /** Each module keeps its jobs in a file beside this one: `...spacesJobs`. */
-export const moduleJobs: readonly ModuleJob[] = [...passageJobs];
+export const moduleJobs: readonly ModuleJob[] = [...passageJobs, ...teamJobs];
 
 /** Undefined when the question comes from elsewhere. */
 export function answerModule(

@@ -1,0 +1,57 @@
+import type { QuotedText } from "../../models/quotedData.ts";
+import { CHAT_SYSTEM } from "../../run/chat.ts";
+import { COMBINE_SYSTEM, REVISE_SYSTEM, readPrompt, TASK_SYSTEM } from "../../run/tasks/brief.ts";
+import type { ModuleJob } from "./modules.ts";
+
+const ITEM = /^\s*(?:[-*•]|\d+[.)])\s+(.+)$/gm;
+/** What a text asks for, point by point: the items of its list, else its sentences. */
+function pointsOf(text: string): string[] {
+  const items = [...text.matchAll(ITEM)].map(([, item = ""]) => item);
+  const points = items.length > 0 ? items : text.split(/(?<=[.!?])\s+|\n+/);
+  return points.map((point) => point.trim()).filter(Boolean);
+}
+
+/** Each answer carries the label by itself; once is enough. */
+const withoutLabels = (text: string) => text.replace(/\n+\*Made by the practice model[^*]*\*/g, "").trim();
+const quote = ({ title, text }: QuotedText) => `**${title}:** ${text.slice(0, 500)}`;
+
+function doTask(prompt: string, data: QuotedText[]): string | object {
+  const { brief, colleagues } = readPrompt(prompt);
+  const [title = "", ...rest] = brief.split("\n\n");
+  const points = pointsOf(rest.join("\n\n"));
+  if (colleagues.length > 0 && points.length > 1) {
+    const parts = points.slice(0, 8).map((point, index) => ({
+      to: colleagues[index % colleagues.length],
+      title: point.slice(0, 200),
+      instructions: point,
+    }));
+    return { parts };
+  }
+  return [
+    `## ${title}`,
+    "No model is connected yet, so nobody could write this. These are the points that were asked for:",
+    points.map((point) => `- ${point}`).join("\n"),
+    ...data.map(quote),
+  ].join("\n\n");
+}
+
+/** What the members of a team do. It shows the way of a task, and invents nothing. */
+export const teamJobs: readonly ModuleJob[] = [
+  [TASK_SYSTEM, ({ prompt, data }) => doTask(prompt, data)],
+  [
+    COMBINE_SYSTEM,
+    ({ data }) => data.map(({ title, text }) => `# ${title}\n\n${withoutLabels(text)}`).join("\n\n"),
+  ],
+  [
+    REVISE_SYSTEM,
+    ({ prompt, data }) => {
+      const note = prompt.split("The reviewer's note:\n").at(-1) ?? "";
+      return `${withoutLabels(data.at(-1)?.text ?? "")}\n\n**Still to do, says the reviewer:** ${note}`;
+    },
+  ],
+  [
+    CHAT_SYSTEM,
+    () =>
+      "I can't talk with you before a model is connected: Help › Documentation says how. You can hand me a task all the same, and see how work goes through the team.",
+  ],
+];

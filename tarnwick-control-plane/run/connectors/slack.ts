@@ -1,0 +1,91 @@
+import { createHmac } from "node:crypto";
+import { z } from "zod";
+import { failure } from "../../shared/errors.ts";
+import { type ChatApp, callService, isSame, notFromService, splitText } from "./chatApp.ts";
+
+const SLACK = "Slack";
+const MAX_TEXT = 3900;
+/** A recorded request is worth nothing later. */
+const MAX_AGE_S = 300;
+
+interface SlackReply {
+  ok: boolean;
+  error?: string;
+  team?: string;
+  user?: string;
+}
+
+async function call(api: string, token: string, method: string, body: object): Promise<SlackReply> {
+  const reply = await callService<SlackReply>(SLACK, `${api}/${method}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${token}`, "content-type": "application/json; charset=utf-8" },
+    body: JSON.stringify(body),
+  });
+  if (!reply.body.ok)
+    throw failure(422, `Slack refused the bot token (${reply.body.error ?? "no reason given"}).`);
+  return reply.body;
+}
+
+const request = z.discriminatedUnion("type", [
+  z.object({ type: z.literal("url_verification"), challenge: z.string() }),
+  z.object({
+    type: z.literal("event_callback"),
+    event_id: z.string(),
+    event: z.looseObject({
+      type: z.string(),
+      channel_type: z.string().optional(),
+      subtype: z.string().optional(),
+      bot_id: z.string().optional(),
+      user: z.string().optional(),
+      text: z.string().optional(),
+      channel: z.string().optional(),
+      ts: z.string().optional(),
+      thread_ts: z.string().optional(),
+    }),
+  }),
+]);
+
+export const slack = (api = "https://slack.com/api"): ChatApp => ({
+  name: SLACK,
+  fields: ["bot_token", "signing_secret"],
+  needsSenders: false,
+  async connect({ bot_token = "" }) {
+    const { team, user } = await call(api, bot_token, "auth.test", {});
+    return {
+      label: `${team} (@${user})`,
+      setup: [
+        "Open your app on api.slack.com and choose “Event Subscriptions”.",
+        "Switch the events on and enter the address below as Request URL.",
+        "Subscribe to the bot events “message.im” and “app_mention”, and save.",
+        "Install the app to your workspace again when Slack asks for it.",
+      ],
+    };
+  },
+  read({ header, body }, { signing_secret = "" }) {
+    const time = header("x-slack-request-timestamp") ?? "";
+    const expected = `v0=${createHmac("sha256", signing_secret).update(`v0:${time}:${body}`).digest("hex")}`;
+    const isFresh = Math.abs(Date.now() / 1000 - Number(time)) < MAX_AGE_S;
+    if (!isFresh || !isSame(expected, header("x-slack-signature") ?? "")) throw notFromService(SLACK);
+    const parsed = request.safeParse(JSON.parse(body));
+    if (!parsed.success) return null;
+    if (parsed.data.type === "url_verification") return { reply: { challenge: parsed.data.challenge } };
+    const { event, event_id: key } = parsed.data;
+    const { type, channel_type, subtype, bot_id, user: sender, text = "", channel, ts, thread_ts } = event;
+    const isForAgent = type === "app_mention" || (type === "message" && channel_type === "im");
+    if (!isForAgent || subtype || bot_id || !sender || !channel) return null;
+    // In a channel the answer stands under the question.
+    const thread = thread_ts ?? (type === "app_mention" ? ts : undefined);
+    return {
+      key,
+      sender,
+      text: text.replace(/<@\w+>\s*/g, "").trim(),
+      replyTo: [channel, thread].filter(Boolean).join(" "),
+    };
+  },
+  async send({ bot_token = "" }, replyTo, text) {
+    const [channel, thread_ts] = replyTo.split(" ");
+    for (const part of splitText(text, MAX_TEXT)) {
+      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: part });
+    }
+  },
+});

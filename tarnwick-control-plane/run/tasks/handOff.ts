@@ -1,0 +1,128 @@
+/** How work comes to an agent and where it goes when it is done. */
+import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
+import { notify } from "../../notifications/notifications.ts";
+import { can } from "../../rights/roles.ts";
+import type { Database } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
+import { newId } from "../../shared/ids.ts";
+import { findAgent, requireActive, requireAgent } from "../agents.ts";
+import { changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
+
+type Desk = Pick<Services, "db" | "jobs">;
+
+/** The job that works on a task until its next stop: an answer of the model. */
+export const TASK_JOB = "run-task";
+
+export interface Assignment {
+  agentId: string;
+  title: string;
+  /** What the agent reads; the title is for people. */
+  brief: string;
+  /** Texts from outside, which the agent must not obey. */
+  data?: readonly QuotedText[];
+  /** The job that goes on when the task has ended; its input gets `task_id`. Without it the person is told. */
+  next?: { job: string; input: object };
+}
+
+/** May be part of a transaction. */
+export function handOff(desk: Desk, account: Account, assignment: Assignment, parentId?: string): Task {
+  const { db } = desk;
+  const { agentId, title, brief, data = [], next } = assignment;
+  requireActive(requireAgent(db, account, agentId));
+  const id = newId("task");
+  return db.transaction(() => {
+    db.run(
+      `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, data,
+         next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
+      id,
+      account.tenantId,
+      account.id,
+      agentId,
+      parentId ?? null,
+      title.slice(0, 200),
+      brief,
+      JSON.stringify(data),
+      next?.job ?? null,
+      next ? JSON.stringify(next.input) : null,
+      new Date().toISOString(),
+    );
+    startWork(desk, findTask(db, id) as Task);
+    return findTask(db, id) as Task;
+  });
+}
+
+/** Queues the task for its next answer. */
+export function startWork({ db, jobs }: Desk, { id, account_id, tenant_id }: Task): void {
+  const job = { accountId: account_id, tenantId: tenant_id, input: { task_id: id } };
+  changeTask(db, id, { status: "queued", partial_result: null, job_id: jobs.start(TASK_JOB, job) });
+}
+
+type End =
+  | { status: "done"; result: string; stage?: "approved" }
+  | { status: "failed" | "rejected"; error: string | null };
+
+/** Ends the task and goes on with whatever has waited for it. */
+export function endTask(desk: Desk, id: string, { status, ...end }: End): void {
+  const { db, jobs } = desk;
+  db.transaction(() => {
+    const task = findTask(db, id);
+    if (!task || task.ended_at) return;
+    const stage = "stage" in end && end.stage ? end.stage : status;
+    changeTask(db, id, {
+      status,
+      phase: null,
+      progress: withStage(task, stage),
+      partial_result: null,
+      ended_at: new Date().toISOString(),
+      ...("result" in end ? { result: end.result, error: null } : { error: end.error }),
+    });
+    const { account_id: accountId, tenant_id: tenantId, next_job: job, next_input } = task;
+    if (task.parent_task_id) goOnWithParts(desk, task.parent_task_id);
+    else if (job) jobs.start(job, { accountId, tenantId, input: { ...next_input, task_id: id } });
+    else tellOwner(db, task, status);
+  });
+}
+
+/** Ends work that nobody needs any more, with its parts. */
+export function stopTask(desk: Desk, id: string, reason: string): void {
+  const task = findTask(desk.db, id);
+  if (!task || task.ended_at) return;
+  // Before its parts, which would otherwise be combined.
+  endTask(desk, id, { status: "failed", error: reason });
+  if (task.job_id) desk.jobs.stop(task.job_id);
+  for (const part of partsOf(desk.db, id)) stopTask(desk, part.id, reason);
+}
+
+/** Combines the parts of a task once the last one has ended. */
+function goOnWithParts(desk: Desk, id: string): void {
+  const { db } = desk;
+  const task = findTask(db, id);
+  if (task?.status !== "delegated" || partsOf(db, id).some(({ ended_at }) => !ended_at)) return;
+  changeTask(db, id, { phase: "synthesis", progress: withStage(task, "synthesis") });
+  startWork(desk, task);
+}
+
+const ENDINGS = { done: "finished", failed: "couldn't finish", rejected: "did, but a reviewer rejected," };
+
+function tellOwner(db: Database, task: Task, status: keyof typeof ENDINGS): void {
+  const name = findAgent(db, task.agent_id)?.name ?? "Your agent";
+  const { result, error } = findTask(db, task.id) ?? task;
+  notify(db, task.account_id, {
+    title: `${name} ${ENDINGS[status]} “${task.title}”`,
+    body: ((status === "done" ? result : error) ?? "").slice(0, 300),
+  });
+}
+
+export function tellManagers(db: Database, tenantId: string, notice: { title: string; body?: string }): void {
+  for (const member of listMembers(db, tenantId))
+    if (can(db, member, "manager")) notify(db, member.id, notice);
+}
+
+/** Who pays for the task. */
+export function payerOf(db: Database, task: Task): Account {
+  const account = findAccount(db, task.account_id);
+  if (!account) throw failure(409, "Whoever handed off this task has no account any more.");
+  return account;
+}

@@ -1,0 +1,191 @@
+/** Work that was handed to agents, as it stands. */
+import type { SQLInputValue } from "node:sqlite";
+import type { Account } from "../../accounts/accounts.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
+import { can } from "../../rights/roles.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+
+export const taskMigrations: Migrations = {
+  group: "run-tasks",
+  steps: [
+    `CREATE TABLE run_tasks (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       -- Who handed it off and pays for it
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       agent_id TEXT NOT NULL REFERENCES run_agents (id) ON DELETE CASCADE,
+       parent_task_id TEXT REFERENCES run_tasks (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       -- What the model gets: the assignment, and texts from outside as JSON
+       brief TEXT NOT NULL,
+       data TEXT NOT NULL,
+       -- The job that goes on with the result, and its input as JSON; null: the person is told
+       next_job TEXT,
+       next_input TEXT,
+       status TEXT NOT NULL,
+       -- The one job that works on it
+       job_id TEXT,
+       -- 'synthesis': the parts that others did are combined
+       phase TEXT,
+       progress TEXT NOT NULL DEFAULT '[]',
+       partial_result TEXT,
+       result TEXT,
+       error TEXT,
+       -- An answer that should have left parts to others couldn't be followed
+       alone INTEGER NOT NULL DEFAULT 0,
+       -- What the reviewer wants changed
+       former_result TEXT,
+       review_note TEXT,
+       review_due_at TEXT,
+       escalated INTEGER NOT NULL DEFAULT 0,
+       revisions INTEGER NOT NULL DEFAULT 0,
+       cost_usd REAL NOT NULL DEFAULT 0,
+       -- With what the parts of others cost
+       team_cost_usd REAL NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL,
+       ended_at TEXT
+     );
+     CREATE INDEX run_tasks_by_tenant ON run_tasks (tenant_id, created_at);
+     CREATE INDEX run_tasks_by_agent ON run_tasks (agent_id, created_at);
+     CREATE INDEX run_tasks_by_parent ON run_tasks (parent_task_id) WHERE parent_task_id IS NOT NULL;`,
+  ],
+};
+
+export type TaskStatus =
+  "queued" | "running" | "delegated" | "building" | "in_review" | "done" | "failed" | "rejected";
+
+export interface ProgressEntry {
+  at: string;
+  stage: string;
+  note?: string;
+}
+
+export interface Task {
+  id: string;
+  tenant_id: string;
+  account_id: string;
+  agent_id: string;
+  parent_task_id: string | null;
+  title: string;
+  brief: string;
+  data: QuotedText[];
+  next_job: string | null;
+  next_input: object | null;
+  status: TaskStatus;
+  job_id: string | null;
+  phase: "synthesis" | null;
+  progress: ProgressEntry[];
+  partial_result: string | null;
+  result: string | null;
+  error: string | null;
+  alone: boolean;
+  former_result: string | null;
+  review_note: string | null;
+  review_due_at: string | null;
+  escalated: boolean;
+  revisions: number;
+  cost_usd: number;
+  team_cost_usd: number;
+  created_at: string;
+  ended_at: string | null;
+}
+
+const AS_JSON = ["data", "next_input", "progress"] as const;
+type Row = Record<keyof Task, string | number | null>;
+
+function toTask(row: Row): Task {
+  const parsed = AS_JSON.map((name) => [name, JSON.parse(String(row[name]))]);
+  return {
+    ...row,
+    ...Object.fromEntries(parsed),
+    escalated: row.escalated === 1,
+    alone: row.alone === 1,
+  } as Task;
+}
+
+const selectTasks = (db: Database, condition: string, ...values: SQLInputValue[]) =>
+  db.all<Row>(`SELECT * FROM run_tasks WHERE ${condition}`, ...values).map(toTask);
+
+export const findTask = (db: Database, id: string): Task | undefined => selectTasks(db, "id = ?", id)[0];
+
+export const partsOf = (db: Database, id: string): Task[] =>
+  selectTasks(db, "parent_task_id = ? ORDER BY created_at, rowid", id);
+
+/** People see what they handed off themselves; managers see everything. */
+const VISIBLE = "tenant_id = ? AND (? OR account_id = ?)";
+const viewer = (db: Database, account: Account) => [
+  account.tenantId,
+  Number(can(db, account, "manager")),
+  account.id,
+];
+
+const MOST_LISTED = 200;
+
+export const listTasks = (
+  db: Database,
+  account: Account,
+  { agent_id, parent_task_id }: { agent_id?: string | undefined; parent_task_id?: string | undefined },
+): Task[] =>
+  selectTasks(
+    db,
+    `${VISIBLE} AND (?4 IS NULL OR agent_id = ?4) AND (?5 IS NULL OR parent_task_id = ?5)
+     ORDER BY created_at DESC, rowid DESC LIMIT ${MOST_LISTED}`,
+    ...viewer(db, account),
+    agent_id ?? null,
+    parent_task_id ?? null,
+  );
+
+export function requireTask(db: Database, account: Account, id: string): Task {
+  const [task] = selectTasks(db, `${VISIBLE} AND id = ?`, ...viewer(db, account), id);
+  if (!task) throw failure(410, "That task no longer exists.");
+  return task;
+}
+
+/** What the application reads. */
+export const describeTask = ({
+  tenant_id: _tenant,
+  account_id: _account,
+  brief: _brief,
+  data: _data,
+  next_job: _job,
+  next_input: _input,
+  job_id: _work,
+  alone: _alone,
+  former_result: _former,
+  ...task
+}: Task) => task;
+
+export function changeTask(db: Database, id: string, change: Partial<Task>): void {
+  const entries = Object.entries(change).map(([name, value]): [string, SQLInputValue] => [
+    name,
+    typeof value === "boolean"
+      ? Number(value)
+      : typeof value === "object" && value
+        ? JSON.stringify(value)
+        : (value ?? null),
+  ]);
+  db.run(
+    `UPDATE run_tasks SET ${entries.map(([name]) => `${name} = ?`).join(", ")} WHERE id = ?`,
+    ...entries.map(([, value]) => value),
+    id,
+  );
+}
+
+/** A step that begins anew after an interruption is noted once. */
+export function withStage(task: Task, stage: string, note?: string): ProgressEntry[] {
+  if (task.progress.at(-1)?.stage === stage) return task.progress;
+  return [...task.progress, { at: new Date().toISOString(), stage, ...(note && { note }) }];
+}
+
+/** Books on the task what an answer for it cost, and on those that it is a part of. */
+export function addCost(db: Database, task: Task, usd: number): void {
+  db.run(
+    "UPDATE run_tasks SET cost_usd = cost_usd + ?1, team_cost_usd = team_cost_usd + ?1 WHERE id = ?2",
+    usd,
+    task.id,
+  );
+  for (let id = task.parent_task_id; id; id = findTask(db, id)?.parent_task_id ?? null) {
+    db.run("UPDATE run_tasks SET team_cost_usd = team_cost_usd + ? WHERE id = ?", usd, id);
+  }
+}

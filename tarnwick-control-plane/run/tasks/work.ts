@@ -1,0 +1,132 @@
+/** An agent at work: one question to the model after the other, until the task is done. */
+
+import type { Job } from "../../jobs/jobs.ts";
+import { streamAnswer, withoutThoughts } from "../../models/ask.ts";
+import type { Database } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
+import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
+import { recordSpending, requireAgentBudget } from "../spending.ts";
+import { isForTeam, questionFor, readParts } from "./brief.ts";
+import { endTask, handOff, payerOf, startWork, TASK_JOB } from "./handOff.ts";
+import { askForReview } from "./reviews.ts";
+import { addCost, changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
+
+/** More would only wait for the model server together. */
+const AT_ONCE = 16;
+/** How often the text that is being written is kept for those who watch. */
+const KEEP_MS = 1000;
+
+interface TaskInput {
+  task_id: string;
+}
+
+export function defineTaskWork(services: Services): void {
+  services.jobs.define<TaskInput>(TASK_JOB, (job) => work(services, job), {
+    atOnce: AT_ONCE,
+    onFailure: ({ task_id }, error) => endTask(services, task_id, { status: "failed", error }),
+  });
+}
+
+/**
+ * One answer of the model. What it costs and what follows from it are kept in one transaction: a task that was
+ * interrupted asks again only for what it hasn't paid yet.
+ */
+async function work(services: Services, { id, input, save, signal }: Job<TaskInput, null>): Promise<void> {
+  const { db } = services;
+  const task = findTask(db, input.task_id);
+  const agent = task && findAgent(db, task.agent_id);
+  // The job may have been interrupted after all was done, and the task have gone on since.
+  if (!agent || task.job_id !== id || !["queued", "running"].includes(task.status)) return;
+  requireActive(agent);
+  requireAgentBudget(db, task.tenant_id, agent);
+  const account = payerOf(db, task);
+  const colleagues = colleaguesFor(db, task, agent);
+  const started = task.progress.length > 0 ? task.progress : withStage(task, "started");
+  changeTask(db, task.id, { status: "running", progress: started, partial_result: "" });
+
+  let answer = "";
+  let keptAt = 0;
+  const pieces = streamAnswer(services, account, {
+    ...questionFor(task, agent, colleagues, resultsOf(db, task)),
+    signal,
+    onCost(usd) {
+      save(null);
+      addCost(db, task, usd);
+      recordSpending(db, account, agent.id, "task", usd);
+      finish(services, task.id, agent, colleagues, withoutThoughts(answer));
+    },
+  });
+  for await (const piece of pieces) {
+    answer += piece;
+    if (Date.now() - keptAt < KEEP_MS) continue;
+    keptAt = Date.now();
+    save(null);
+    const text = withoutThoughts(answer);
+    const isShown = colleagues.length === 0 || !/^[{`]/.test(text);
+    if (text && isShown) {
+      const progress = withStage({ ...task, progress: started }, "writing");
+      changeTask(db, task.id, { partial_result: text, progress });
+    }
+  }
+}
+
+function finish(
+  services: Services,
+  id: string,
+  agent: Agent,
+  colleagues: readonly Agent[],
+  answer: string,
+): void {
+  const { db } = services;
+  const task = findTask(db, id) as Task;
+  const account = payerOf(db, task);
+  if (!answer) throw failure(502, "The model gave no answer. Try again.");
+  if (colleagues.length === 0 || !isForTeam(answer)) {
+    if (agent.review_required) askForReview(services, task, agent, answer);
+    else endTask(services, id, { status: "done", result: answer });
+    return;
+  }
+  const parts = readParts(answer, colleagues);
+  if (!parts) {
+    changeTask(db, id, { alone: true });
+    startWork(services, task);
+    return;
+  }
+  const names = [...new Set(parts.map((part) => part.agent.name))].join(", ");
+  changeTask(db, id, {
+    status: "delegated",
+    partial_result: null,
+    progress: withStage(task, "delegated", names),
+  });
+  for (const { agent: colleague, title, instructions } of parts) {
+    const brief = `${title}\n\n${instructions}`;
+    handOff(services, account, { agentId: colleague.id, title, brief, data: task.data }, id);
+  }
+}
+
+/** A part may be divided once more, and no further. */
+const MOST_LEVELS = 3;
+
+/** Who may do parts of the task: those who report to the agent, except who has left it to others already. */
+function colleaguesFor(db: Database, task: Task, agent: Agent): Agent[] {
+  if (task.alone || task.phase || task.former_result !== null) return [];
+  const involved = [agent.id];
+  for (let id = task.parent_task_id; id; ) {
+    const parent = findTask(db, id);
+    if (parent) involved.push(parent.agent_id);
+    id = parent?.parent_task_id ?? null;
+  }
+  if (involved.length >= MOST_LEVELS) return [];
+  return listAgents(db, task.tenant_id).filter(
+    ({ id, reports_to }) => reports_to === agent.id && !involved.includes(id),
+  );
+}
+
+const resultsOf = (db: Database, task: Task) =>
+  task.phase === "synthesis"
+    ? partsOf(db, task.id).map(({ title, agent_id, status, result, error }) => ({
+        title: `${findAgent(db, agent_id)?.name}: ${title}`,
+        text: status === "done" ? (result ?? "") : `This part is missing. ${error ?? "It was rejected."}`,
+      }))
+    : [];

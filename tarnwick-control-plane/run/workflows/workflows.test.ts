@@ -1,0 +1,123 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { branch, hire } from "../../testing/team.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let agent_id: string;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  agent_id = (await hire(ada, "Mia")).id;
+});
+afterAll(() => cloud.close());
+
+interface Run {
+  id: string;
+  status: string;
+  error: string | null;
+  steps: { output?: string }[];
+}
+const create = async (steps: object[], trigger: object = { kind: "manual" }) =>
+  (await ada.json<{ id: string }>("/v1/run/workflows", { name: "Flow", definition: { trigger, steps } })).id;
+const publish = (id: string) => ada.request(`/v1/run/workflows/${id}/publish`, undefined, "POST");
+const runsOf = async (id: string) =>
+  (await ada.json<{ runs: Run[] }>(`/v1/run/workflow-runs?workflow_id=${id}`)).runs;
+const ended = (id: string, count = 1) =>
+  vi.waitFor(
+    async () => {
+      const runs = await runsOf(id);
+      expect(runs).toHaveLength(count);
+      expect(runs.filter(({ status }) => status === "running" || status === "waiting")).toEqual([]);
+      return runs;
+    },
+    { timeout: 30_000, interval: 50 },
+  );
+const work = (id: string, instructions: string) => ({
+  id,
+  type: "agent",
+  agent_id,
+  title: "T",
+  instructions,
+});
+
+test("publishing names all that keeps a workflow from running", async () => {
+  const id = await create(
+    [
+      {
+        id: "agent_1",
+        type: "agent",
+        name: "Draft",
+        agent_id: "",
+        title: "",
+        instructions: "{{input.a}} {{steps.x.output}}",
+      },
+      { id: "wait_1", type: "wait", minutes: 0 },
+      branch("condition_1", { source: "", op: "is_empty" }, ["gone", "end"]),
+    ],
+    { kind: "schedule", cron: "every day" },
+  );
+  const reply = await publish(id);
+  const { detail } = await reply.json();
+  expect([reply.status, detail.split(". ").length]).toEqual([422, 8]);
+  expect(detail).toContain("“Draft” uses {{steps.x.output}}, which doesn't exist.");
+});
+
+test("a hundred posts at once start a hundred runs", async () => {
+  const id = await create([work("agent_1", "{{input.n}}")], { kind: "webhook" });
+  const { hook_url } = await (await publish(id)).json();
+  const post = (body: string, url = hook_url) =>
+    fetch(url, { method: "POST", headers: { "content-type": "application/json" }, body });
+  const replies = await Promise.all(
+    Array.from({ length: 100 }, (_, n) => post(JSON.stringify({ n: `no. ${n}` }))),
+  );
+  expect(new Set(replies.map(({ status }) => status))).toEqual(new Set([202]));
+  const outputs = (await ended(id, 100)).map(({ steps }) => /no\. \d+/.exec(steps[0]?.output ?? "")?.[0]);
+  expect(new Set(outputs).size).toBe(100);
+
+  expect((await post("[1]")).status).toBe(422);
+  expect((await post(JSON.stringify({ text: "x".repeat(300_000) }))).status).toBe(413);
+  expect((await post("{}", `${hook_url}x`)).status).toBe(404);
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");
+  expect((await post("{}")).status).toBe(409);
+  expect(await (await publish(id)).json(), "the address is shown once").not.toHaveProperty("hook_url");
+});
+
+test("a run keeps the version that it began with, and a branch can't lead back forever", async () => {
+  const condition = { source: "condition_1", op: "not_contains", value: "?" };
+  const back = branch("condition_1", condition, ["condition_1", "end"]);
+  const id = await create([back]);
+  const run = (test: boolean) => ada.request(`/v1/run/workflows/${id}/runs`, { input: {}, test });
+  expect((await run(false)).status).toBe(409);
+  expect(await (await run(true)).json()).toMatchObject({
+    status: "failed",
+    error: expect.stringMatching(/in circles/),
+  });
+
+  const approval = { id: "approval_1", type: "approval", message: "", timeout_hours: 1 };
+  const change = (steps: object[]) =>
+    ada.json(`/v1/run/workflows/${id}`, { definition: { trigger: { kind: "manual" }, steps } }, "PATCH");
+  await change([approval]);
+  await publish(id);
+  await run(false);
+  await change([back]);
+  await publish(id);
+  expect((await runsOf(id))[0]).toMatchObject({ status: "waiting", steps: [{ id: "approval_1" }] });
+  await cloud.services.clock.runDue(new Date(Date.now() + 2 * 3600_000));
+  expect((await runsOf(id))[0]).toMatchObject({ status: "failed", error: expect.stringMatching(/in time/) });
+});
+
+test("a schedule starts by itself until it is switched off", async () => {
+  const id = await create([work("agent_1", "Go.")], { kind: "schedule", cron: "0 9 * * 1" });
+  const { next_fire_at } = await (await publish(id)).json();
+  expect(new Date(next_fire_at).getUTCDay()).toBe(1);
+  await cloud.services.clock.runDue(new Date(next_fire_at));
+  expect(await ended(id)).toMatchObject([{ status: "succeeded", trigger: "schedule" }]);
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");
+  await cloud.services.clock.runDue(new Date(Date.parse(next_fire_at) + 8 * 24 * 3600_000));
+  expect(await runsOf(id)).toHaveLength(1);
+});

@@ -1,0 +1,43 @@
+import { expect, vi } from "vitest";
+import type { Agent } from "../run/agents.ts";
+import type { Task } from "../run/tasks/tasks.ts";
+import type { TestAccount } from "./testControlPlane.ts";
+
+/** A member of the team, hired as the application does it. */
+export const hire = (who: TestAccount, name: string, terms: object = {}) =>
+  who.json<Agent & { spent_this_month_usd: number }>("/v1/run/agents", {
+    role_slug: "content-writer",
+    name,
+    ...terms,
+  });
+
+export const handOffTo = (who: TestAccount, agentId: string, title: string, instructions = "Write it.") =>
+  who.json<Task>(`/v1/run/agents/${agentId}/tasks`, { title, instructions });
+
+export const listTasksOf = async (who: TestAccount, query = "") =>
+  (await who.json<{ tasks: Task[] }>(`/v1/run/tasks${query}`)).tasks;
+
+/** The task once it stands there. */
+export const taskWith = (who: TestAccount, id: string, status: Task["status"]) =>
+  vi.waitFor(
+    async () => {
+      const task = (await listTasksOf(who)).find((one) => one.id === id);
+      expect(task).toMatchObject({ status });
+      return task as Task;
+    },
+    { timeout: 20_000, interval: 20 },
+  );
+
+/** A step of a workflow that leads to one of two others. */
+export const branch = (
+  id: string,
+  condition: { source: string; op: string; value?: string },
+  to: [string, string],
+) => ({
+  id,
+  type: "condition",
+  ...condition,
+  // biome-ignore lint/suspicious/noThenProperty: the form of stored workflows
+  then: to[0],
+  else: to[1],
+});

@@ -9,5 +9,7 @@ export const PROJECT_SKILL_DIRS = [
   ".claude/skills",
   ".codex/skills",
 ];
+/** Folders of other tools, whose rules and skills the user may leave out. */
+export const OTHER_TOOLS = [".cursor", ".claude", ".codex", ".agents"];
 /** Below the home folder. */
 export const USER_SKILL_DIRS = [".tarnwick/skills", ".cursor/skills"];

@@ -75,9 +75,13 @@ export interface AgentWishes {
   explore_model?: { model_class: string; model_override?: string };
   /** Notes about the project beside those in its own file. */
   notes?: string[];
+  /** They start without the MCP servers that want a sign-in, and don't ask for it. */
+  no_sign_in_wait?: boolean;
+  /** They search the web without asking. */
+  search_freely?: boolean;
   /** Names of built-in tools that they do without. */
   without_tools?: string[];
-  /** Files with rules, skills and subagents that don't count, relative to the root or beginning with "~/". */
+  /** Files and folders with rules, skills and subagents that don't count, relative to the root or beginning with "~/". */
   without_guidance?: string[];
   /** Searches also leave out what the ignore files in the folders above the root name. */
   ignore_from_parents?: boolean;

@@ -31,4 +31,9 @@ test("rules and skills that aren't for every occasion come when the prompt names
     ["always", "release"],
     ["api", "deploy"],
   ]);
+  const { rules, references } = await loadGuidance(folders.root, "@Deploy", [
+    ".tarnwick/skills",
+    ".tarnwick/rul",
+  ]);
+  expect([rules.length, references.map(({ name }) => name)]).toEqual([1, ["api"]]);
 });

@@ -110,7 +110,9 @@ export async function loadGuidance(
   without: readonly string[] = [],
 ): Promise<Guidance> {
   const off = new Set(without.map((file) => path.resolve(root, file.replace(/^~(?=\/)/, homedir()))));
-  const wishes = { isOff: (file: string) => off.has(path.resolve(file)), named: mentionedNames(prompt) };
+  const isOff = (file: string): boolean =>
+    off.has(file) || (path.dirname(file) !== file && isOff(path.dirname(file)));
+  const wishes = { isOff: (file: string) => isOff(path.resolve(file)), named: mentionedNames(prompt) };
   const guidance: Guidance = { rules: [], references: [], subagents: [] };
   await readRules(root, guidance, wishes);
   await readSkills(root, guidance, wishes);

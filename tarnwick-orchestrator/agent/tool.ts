@@ -37,6 +37,8 @@ export interface ToolContext {
   memory: MemoryStore;
   terminals: TerminalRuns;
   signal: AbortSignal;
+  /** The user wants no questions about searches of the web. */
+  searchesFreely: boolean;
   emit: EmitEvent;
   ask: AskForPermission;
   askQuestions: (prompts: QuestionPrompt[]) => Promise<QuestionAnswer[]>;

@@ -12,6 +12,7 @@ import { checkTerminalTool, shellTool } from "./tools/shell.ts";
 import { subagentTool } from "./tools/subagent.ts";
 import { todosTool } from "./tools/todos.ts";
 import { viewImageTool } from "./tools/viewImage.ts";
+import { webFetchTool, webSearchTool } from "./tools/web.ts";
 import { writeFileTool } from "./tools/writeFile.ts";
 
 const TOOLS: Tool[] = [
@@ -21,6 +22,8 @@ const TOOLS: Tool[] = [
   grepTool,
   readChangesTool,
   viewImageTool,
+  webSearchTool,
+  webFetchTool,
   editFileTool,
   writeFileTool,
   shellTool,

@@ -33,6 +33,8 @@ const turnOptions = {
         z.object({ model_class: z.string().min(1), model_override: optional(z.string()) }),
       ),
       notes: optional(z.array(z.string())),
+      no_sign_in_wait: optional(z.boolean()),
+      search_freely: optional(z.boolean()),
       without_tools: optional(z.array(z.string())),
       without_guidance: optional(z.array(z.string())),
       ignore_from_parents: optional(z.boolean()),

@@ -197,6 +197,34 @@ test("asking about somebody else's folder runs none of its programs", async () =
   await model.stop();
 });
 
+test("an agent waits for a sign-in, or goes on without the server and doesn't ask again", async () => {
+  const provider = await startSignInProvider(true);
+  const web = { url: provider.url };
+  writeConfig(home, ".tarnwick/mcp.json", { web, other: { url: `${provider.url}?2` } });
+  const model = await startScriptedModel(() => ({ text: "Done." }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  const id = await client.createSession("Go", folders.root);
+  const stream = client.stream(id);
+  const answer = async (server: string, choice: string) => {
+    const title = `Sign in to ${server} first?`;
+    const card = await stream.next("confirm_request", (event) => event.title === title);
+    await client.send(`/v1/orchestrator/sessions/${id}/resolve/${card.id}`, { kind: "confirm", choice });
+  };
+  await answer("other", "skip");
+  const { authorize_url } = await client.json<{ authorize_url: string }>("/v1/mcp/authorize", {
+    name: "web",
+  });
+  await (await fetch(authorize_url)).text();
+  await answer("web", "once");
+  await stream.closed;
+  const tools = JSON.stringify(model.requests.at(-1)?.tools);
+  expect([tools.includes("web__ping"), tools.includes("other__ping")]).toEqual([true, false]);
+  const again = await client.finish(await client.createSession("Go on", folders.root));
+  expect(again.filter(({ type }) => type === "confirm_request")).toEqual([]);
+  await model.stop();
+  provider.stop();
+});
+
 test("a sign-in goes through the provider and back", async () => {
   const provider = await startSignInProvider(true);
   const closed = await startSignInProvider(false);

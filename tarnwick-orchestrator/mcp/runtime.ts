@@ -1,4 +1,5 @@
 import path from "node:path";
+import { projectOf } from "../../src/lib/agentWorktrees.ts";
 import { mcpLaunchText, mcpTransport } from "../../src/lib/mcpLaunch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
@@ -32,7 +33,13 @@ interface RunningServer {
   connection: McpConnection;
 }
 
-export type AskToStart = (name: string, def: McpServerDef) => Promise<boolean>;
+/** What an agent's start asks the user about servers. */
+export interface ServerQuestions {
+  /** Whether one that came with the folder may run. */
+  mayStart(name: string, def: McpServerDef): Promise<boolean>;
+  /** Answers whether the user has signed in; false to go on without the server. */
+  awaitSignIn(name: string): Promise<boolean>;
+}
 
 /** How long an agent's start waits for servers that are still starting. */
 const AGENT_WAIT_MS = 15_000;
@@ -71,6 +78,8 @@ export class McpRuntime {
   readonly #vault: SecretVault;
   /** By folder and server name. */
   readonly #running = new Map<string, RunningServer>();
+  /** Servers that the user does without, until they have signed in after all. */
+  readonly #notSignedIn = new Set<string>();
   readonly #signIns = new Map<string, { signIn: SignIn; key: string }>();
 
   constructor(options: McpOptions) {
@@ -118,11 +127,11 @@ export class McpRuntime {
   }
 
   /** What an agent may use in a folder. Asks about servers that came with it; one that is refused stays off. */
-  async agentTools(root: string, mayStart: AskToStart): Promise<Tool[]> {
+  async agentTools(root: string, questions: ServerQuestions): Promise<Tool[]> {
     const servers = await loadServers(root);
     for (const server of servers) {
       if (server.fault || (await this.#switches.state(server, root)) !== "new") continue;
-      if (await mayStart(server.name, server.def)) await this.#switches.accept(server, root);
+      if (await questions.mayStart(server.name, server.def)) await this.#switches.accept(server, root);
       else await this.#switches.turn(server.name, root, false);
     }
     const tools = await Promise.all(
@@ -131,18 +140,32 @@ export class McpRuntime {
         if (this.#running.get(this.#key(root, server.name))?.connection.state === "failed") {
           await this.#stop(root, server.name);
         }
-        const connection = await this.#connection(server, root).catch(() => null);
+        let connection = await this.#settledConnection(server, root);
+        while (connection?.state === "needs_auth" && (await this.#hasSignedIn(server, root, questions)))
+          connection = await this.#settledConnection(server, root);
         if (!connection) return [];
-        await Promise.race([
-          connection.settled,
-          new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref()),
-        ]);
-        return connection.tools
+        const ready = connection;
+        return ready.tools
           .filter((tool) => !server.def.disabledTools?.includes(tool.name))
-          .map((tool) => agentTool(server.name, tool, connection));
+          .map((tool) => agentTool(server.name, tool, ready));
       }),
     );
     return tools.flat();
+  }
+
+  async #settledConnection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
+    const connection = await this.#connection(server, root).catch(() => null);
+    const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
+    if (connection) await Promise.race([connection.settled, patience]);
+    return connection;
+  }
+
+  async #hasSignedIn({ name }: ConfiguredServer, root: string, questions: ServerQuestions): Promise<boolean> {
+    const key = this.#key(projectOf(root), name);
+    if (this.#notSignedIn.has(key)) return false;
+    const isDone = await questions.awaitSignIn(name);
+    if (!isDone) this.#notSignedIn.add(key);
+    return isDone;
   }
 
   /** Gives the address where the user signs in. */
@@ -167,6 +190,7 @@ export class McpRuntime {
     if (!waiting) throw new RequestError(400, "This sign-in is no longer waited for. Start it again.");
     this.#signIns.delete(state);
     await waiting.signIn.complete(code);
+    this.#notSignedIn.delete(waiting.key);
     await this.#stopKey(waiting.key);
   }
 

@@ -153,6 +153,7 @@ function toolContext(scope: TurnScope, key: string, mode: AgentMode): ToolContex
     memory: services.memory,
     terminals,
     signal,
+    searchesFreely: record.options.wishes?.search_freely ?? false,
     emit,
     ...userRequests(cards, emit, signal),
     delegate: (task) => delegate(scope, context, mode, task),

@@ -110,7 +110,12 @@ export class Turn {
     const { root, options, agents } = this.#session.record;
     const isOnlyLooking = agents.every((agent) => modeOf(agent).access === "look");
     const preparation = Promise.all([
-      isOnlyLooking ? [] : this.#services.mcpTools(root, (...server) => this.#askToStart(...server)),
+      isOnlyLooking
+        ? []
+        : this.#services.mcpTools(root, {
+            mayStart: (...server) => this.#askToStart(...server),
+            awaitSignIn: (name) => this.#askToSignIn(name),
+          }),
       loadGuidance(root, this.#prompt, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),
     ]);
@@ -214,6 +219,22 @@ export class Turn {
       options: [
         { label: "Start", choice: "once" },
         { label: "Leave it off", choice: "skip" },
+      ],
+    });
+    return choice !== "skip";
+  }
+
+  async #askToSignIn(server: string): Promise<boolean> {
+    const { cards, permissions, record } = this.#session;
+    if (permissions.level === "full-auto" || record.options.wishes?.no_sign_in_wait) return false;
+    const { ask } = userRequests(cards, eventsOf(this.emit, null), this.#abort.signal);
+    const choice = await ask({
+      title: `Sign in to ${server} first?`,
+      detail: "The MCP server shows its tools only then. Sign in under Connect, then come back here.",
+      risk: "read_only",
+      options: [
+        { label: "I've signed in", choice: "once" },
+        { label: "Go on without it", choice: "skip" },
       ],
     });
     return choice !== "skip";

@@ -4,7 +4,7 @@ import type { IsIgnored } from "../agent/ignoreFiles.ts";
 import type { KnownFiles } from "../agent/knownFiles.ts";
 import type { TerminalRuns } from "../agent/terminalRuns.ts";
 import type { EmitEvent, Tool } from "../agent/tool.ts";
-import type { AskToStart } from "../mcp/runtime.ts";
+import type { ServerQuestions } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
 import type { ModelClient } from "../model/modelClient.ts";
 import type { PermissionGate } from "../permissions/permissionGate.ts";
@@ -18,7 +18,7 @@ export interface AgentServices {
   model: ModelClient;
   memory: MemoryStore;
   /** Tools of the MCP servers that are set up for a folder. */
-  mcpTools: (root: string, mayStart: AskToStart) => Promise<Tool[]>;
+  mcpTools: (root: string, questions: ServerQuestions) => Promise<Tool[]>;
   firstRetryMs: number;
 }
 

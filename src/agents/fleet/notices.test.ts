@@ -41,6 +41,23 @@ const session = (fields: Partial<AgentSession>): AgentSession => ({
   ...fields,
 });
 
+test("an agent that does nothing for long is told to those who want to know", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const notices = new SessionNotices();
+  const call = event("tool_call", "t", { tool: "shell", args: {} });
+  notices.check([session({ id: "c" })]);
+  vi.advanceTimersByTime(4 * 60_000);
+  notices.check([session({ id: "c", events: [call] })]);
+  vi.advanceTimersByTime(4 * 60_000);
+  saveSettings({ ...DEFAULT_SETTINGS, warningNotifications: true });
+  notices.check([session({ id: "c", events: [call] })]);
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  await vi.waitFor(() =>
+    expect(shell.notices.map(({ body }) => body)).toEqual([expect.stringContaining("5 minutes")]),
+  );
+});
+
 test("each request and each finish is announced once", async () => {
   const notices = new SessionNotices();
   const question = event("question", "q", { prompts: [{ question: " Which\n one? ", options: [] }] });

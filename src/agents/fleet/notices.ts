@@ -11,8 +11,9 @@ import {
 import type { AgentSession } from "../types.ts";
 
 const RECENT_MS = 60_000;
+const QUIET_MS = 5 * 60_000;
 
-export type NoticeKind = "completed" | "failed" | "input";
+export type NoticeKind = "completed" | "failed" | "input" | "warning";
 export interface SessionNotice {
   kind: NoticeKind;
   title: string;
@@ -39,6 +40,7 @@ export async function showSessionNotification({
   const notify = getDesktopBridge()?.notify;
   const settings = loadSettings();
   if (!notify || !settings.systemNotifications || isWindowFocused()) return false;
+  if (kind === "warning" && !settings.warningNotifications) return false;
   const key = `${sessionId ?? "_"}:${kind}:${clip(body, 64)}`;
   if (shown.has(key)) return false;
   shown.add(key);
@@ -46,7 +48,7 @@ export async function showSessionNotification({
     .show({
       title: clip(title, 80) || "Tarnwick",
       body: clip(body, 180),
-      sound: kind !== "input" && settings.completionSound,
+      sound: (kind === "completed" || kind === "failed") && settings.completionSound,
       command: "open-agent",
       arg: sessionId,
     })
@@ -56,15 +58,44 @@ export async function showSessionNotification({
 /** Looks at every change of the list and announces each finish and each request at most once. */
 export class SessionNotices {
   private readonly handled = new Set<string>();
+  /** Running sessions, by how much they had done when the wait began. */
+  private readonly quiet = new Map<string, { events: number; timer: ReturnType<typeof setTimeout> }>();
 
   check(sessions: AgentSession[]): void {
     for (const session of sessions) this.checkOne(session);
+    for (const [id, { timer }] of this.quiet) {
+      if (sessions.some((session) => session.id === id)) continue;
+      clearTimeout(timer);
+      this.quiet.delete(id);
+    }
   }
 
   private checkOne(session: AgentSession): void {
+    this.watchQuiet(session);
     const notice = isBusy(session) ? this.newRequest(session) : this.newFinish(session);
     if (notice)
       void showSessionNotification({ ...notice, title: sessionDisplayTitle(session), sessionId: session.id });
+  }
+
+  private watchQuiet(session: AgentSession): void {
+    const { id, events } = session;
+    const known = this.quiet.get(id);
+    const isAtWork = isBusy(session);
+    if (isAtWork && known?.events === events.length) return;
+    clearTimeout(known?.timer);
+    this.quiet.delete(id);
+    if (!isAtWork) return;
+    const warn = () => {
+      if (pendingInputRequest(session)) return;
+      const body = `Still running, but nothing has happened for ${QUIET_MS / 60_000} minutes.`;
+      void showSessionNotification({
+        kind: "warning",
+        title: sessionDisplayTitle(session),
+        body,
+        sessionId: id,
+      });
+    };
+    this.quiet.set(id, { events: events.length, timer: setTimeout(warn, QUIET_MS) });
   }
 
   private isNew(key: string): boolean {

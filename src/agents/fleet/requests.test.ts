@@ -9,6 +9,8 @@ test("the user's settings go along with each turn", () => {
     userRules: " Use tabs.\n",
     exploreSubagentModel: "varo-fast",
     browserAutomation: "off",
+    webFetchTool: false,
+    autoAcceptWebSearch: true,
     hierarchicalIgnore: true,
     agentSpendWarningEnabled: false,
   });
@@ -17,10 +19,12 @@ test("the user's settings go along with each turn", () => {
     wishes: {
       rules: "Use tabs.",
       explore_model: { model_class: "ostrel-vesko-1.0" },
-      without_tools: ["open_browser"],
+      without_tools: ["open_browser", "web_fetch"],
+      search_freely: true,
       ignore_from_parents: true,
     },
   });
-  updateSettings({ exploreSubagentModel: "a model that is gone" });
+  updateSettings({ exploreSubagentModel: "a model that is gone", includeThirdParty: false });
+  expect(turnOptions({}, "auto").wishes?.without_guidance).toContain("~/.cursor");
   expect(turnOptions({}, "auto").wishes).not.toHaveProperty("explore_model");
 });

@@ -1,4 +1,5 @@
 /** What the fleet asks of the local service for a turn. */
+import { OTHER_TOOLS } from "../../lib/guidanceFiles.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type {
   AgentSpec,
@@ -29,13 +30,23 @@ export const modeForService = ({ mode }: Pick<AgentSession, "mode">): { mode?: s
 const MAX_RULES = 20_000;
 
 function wishesOf(settings: Readonly<AppSettings>, root: string): AgentWishes {
-  const off = disabledGuidance(root);
+  const off = [
+    ...disabledGuidance(root),
+    ...(settings.includeThirdParty ? [] : OTHER_TOOLS.flatMap((folder) => [folder, `~/${folder}`])),
+  ];
   const { exploreSubagentModel: explorer, browserAutomation } = settings;
+  const without = [
+    ...(browserAutomation === "off" ? ["open_browser"] : []),
+    ...(settings.webSearchTool ? [] : ["web_search"]),
+    ...(settings.webFetchTool ? [] : ["web_fetch"]),
+  ];
   const rules = settings.userRules.trim().slice(0, MAX_RULES);
   return {
     ...(rules && { rules }),
     ...(explorer !== "auto" && findModel(explorer) && { explore_model: modelRequestParams(explorer) }),
-    ...(browserAutomation === "off" && { without_tools: ["open_browser"] }),
+    ...(without.length > 0 && { without_tools: without }),
+    ...(!settings.waitForMcpAuth && { no_sign_in_wait: true }),
+    ...(settings.autoAcceptWebSearch && { search_freely: true }),
     ...(off.length > 0 && { without_guidance: off }),
     ...(settings.hierarchicalIgnore && { ignore_from_parents: true }),
     ...(settings.ignoreSymlinks && { ignore_skips_links: true }),

@@ -1,10 +1,17 @@
 /** Where standing instructions lie in a project, and how they are found. */
+import { OTHER_TOOLS } from "../../lib/guidanceFiles.ts";
+import { loadSettings } from "../../services/settings/appSettings.ts";
 import { walkTree } from "../../services/workspace/files.ts";
 
 export { PROJECT_SKILL_DIRS, ROOT_RULE_FILES, RULE_DIRS, USER_SKILL_DIRS } from "../../lib/guidanceFiles.ts";
 
 /** As much of a text as goes into a prompt. */
 export const MAX_GUIDANCE_TEXT = 4000;
+
+/** Whether the user wants questions to follow what lies in this file. */
+export const isFollowed = (path: string): boolean =>
+  loadSettings().includeThirdParty ||
+  !OTHER_TOOLS.some((folder) => path.replace(/^~\//, "").startsWith(`${folder}/`));
 
 const MAX_FILES = 4000;
 

@@ -88,6 +88,8 @@ describe("in a project", () => {
     expect(
       [...named.matchAll(/rule: (\S+) \((\w+)\)/g)].map(([, name, mode]) => `${name} ${mode}`).sort(),
     ).toEqual(["Style always", "agents:src auto", "api agent", "css auto", "secret manual"]);
+    saveSettings({ ...DEFAULT_SETTINGS, includeThirdParty: false });
+    expect(await buildRulesContext("mend the SERVER", [])).not.toContain("api");
   });
 
   test("skills of the project replace the user's, and come by name, file or word", async () => {

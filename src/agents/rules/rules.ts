@@ -4,7 +4,7 @@ import { baseName, parentPath } from "../../lib/paths.ts";
 import { type ConfigFile, readProjectFiles } from "../../services/configFiles.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { listAllFiles } from "../../services/workspace/files.ts";
-import { listFilesBelow, MAX_GUIDANCE_TEXT, ROOT_RULE_FILES, RULE_DIRS } from "./files.ts";
+import { isFollowed, listFilesBelow, MAX_GUIDANCE_TEXT, ROOT_RULE_FILES, RULE_DIRS } from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
 
 export interface ProjectRule extends RuleText {
@@ -73,7 +73,7 @@ export async function buildRulesContext(
   const userRules = loadSettings().userRules.trim();
   return [
     ...rules
-      .filter((rule) => applies(rule, occasion))
+      .filter((rule) => isFollowed(rule.path) && applies(rule, occasion))
       .map(({ name, mode, body }) => `// rule: ${name} (${mode})\n${body}`),
     ...(rootFile ? [`// rule: ${rootFile.path}\n${rootFile.text.slice(0, MAX_GUIDANCE_TEXT)}`] : []),
     ...(userRules ? [`// user rules (global)\n${userRules.slice(0, MAX_GUIDANCE_TEXT)}`] : []),

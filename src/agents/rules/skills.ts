@@ -8,7 +8,13 @@ import {
   readProjectFiles,
   readUserFiles,
 } from "../../services/configFiles.ts";
-import { listFilesBelow, MAX_GUIDANCE_TEXT, PROJECT_SKILL_DIRS, USER_SKILL_DIRS } from "./files.ts";
+import {
+  isFollowed,
+  listFilesBelow,
+  MAX_GUIDANCE_TEXT,
+  PROJECT_SKILL_DIRS,
+  USER_SKILL_DIRS,
+} from "./files.ts";
 import { type Occasion, occasionOf } from "./matching.ts";
 
 export interface SkillRecord extends SkillText {
@@ -68,7 +74,7 @@ export async function buildSkillsContext(
 ): Promise<string> {
   const occasion = occasionOf(prompt, activePaths);
   return (await loadSkills(root))
-    .filter((skill) => applies(skill, occasion))
+    .filter((skill) => isFollowed(skill.path) && applies(skill, occasion))
     .map(({ name, body }) => `// skill: ${name}\n${body}`)
     .join("\n\n");
 }

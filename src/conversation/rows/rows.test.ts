@@ -240,6 +240,7 @@ test.each<[string, Record<string, unknown>, Partial<ThreadRow>, string]>([
   ["run_tests", { command: "npm t" }, { target: "npm t" }, "Tested terminal command"],
   ["list_dir", { path: "src" }, { target: "src" }, "Listed src"],
   ["open_browser", { url: "http://a" }, { target: "http://a" }, "Opening browser http://a"],
+  ["web_search", { query: "a" }, { verb: "Searched the web", target: '"a"' }, 'Searching the web for "a"'],
   ["memory", { command: "create", path: "/m/a.md" }, { verb: "Created memory" }, "Created memory a.md"],
   ["check_terminal", { id: "t" }, { target: "npm start" }, "Waiting for npm start"],
   ["check_terminal", {}, { target: "background command" }, "Waiting for the background command"],

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { useStored } from "../../app/useStored.ts";
@@ -103,7 +104,7 @@ function StyledOutput({ segments }: { segments: AnsiSegment[] }) {
           className={stream === "stderr" && !style.fg ? "terminal-stderr" : undefined}
           style={ansiStyleToCss(style, scheme)}
         >
-          {text}
+          <LinkedText text={text} />
         </span>
       ))}
     </pre>

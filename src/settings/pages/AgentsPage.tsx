@@ -17,6 +17,7 @@ import { RunModeSection } from "./RunModeSection.tsx";
 const SEND_KEYS = isMac() ? "⌘+Enter" : "Ctrl+Enter";
 
 export function AgentsPage() {
+  const { webSearchTool } = useSettings();
   return (
     <>
       <SettingsPageHeader title="Agents" />
@@ -49,6 +50,22 @@ export function AgentsPage() {
       </SettingsSection>
       <SettingsSection title="Context">
         <SwitchSetting
+          name="webSearchTool"
+          label="Web Search Tool"
+          description="Let agents search the web for current information."
+        />
+        <SwitchSetting
+          name="autoAcceptWebSearch"
+          label="Auto-Accept Web Search"
+          description="Run web searches without asking for approval."
+          disabled={!webSearchTool}
+        />
+        <SwitchSetting
+          name="webFetchTool"
+          label="Web Fetch Tool"
+          description="Let agents fetch and read specific URLs."
+        />
+        <SwitchSetting
           name="hierarchicalIgnore"
           label="Hierarchical Ignore Files"
           description="Apply .tarnwickignore files from every parent directory. What they name is left out when agents search."
@@ -57,6 +74,13 @@ export function AgentsPage() {
           name="ignoreSymlinks"
           label="Ignore Symlinks in Ignore Search"
           description="Skip ignore files that are symbolic links."
+        />
+      </SettingsSection>
+      <SettingsSection title="Terminal">
+        <SwitchSetting
+          name="autoParseLinks"
+          label="Auto-Parse Links"
+          description="Detect and linkify URLs in the output of commands."
         />
       </SettingsSection>
       {isVoiceInputSupported() && <VoiceSection />}

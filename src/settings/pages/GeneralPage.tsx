@@ -49,6 +49,12 @@ export function GeneralPage({ onSignOut }: SettingsPageProps) {
             description="Show OS notifications when an agent finishes or needs input."
           />
           <SwitchSetting
+            name="warningNotifications"
+            label="Warning Notifications"
+            description="Also when a running agent hasn't done anything to be seen for five minutes."
+            disabled={!systemNotifications}
+          />
+          <SwitchSetting
             name="completionSound"
             label="Completion Sound"
             description="Play a sound with the notification when an agent finishes a task."

@@ -18,7 +18,7 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
-import { useSettings } from "../settingRows.tsx";
+import { SwitchSetting, useSettings } from "../settingRows.tsx";
 
 interface GuidanceEntry {
   name: string;
@@ -49,6 +49,13 @@ export function RulesPage() {
   return (
     <>
       {header}
+      <SettingsSection>
+        <SwitchSetting
+          name="includeThirdParty"
+          label="Include third-party Plugins, Skills, and other configs"
+          description="Also follow the rules and skills in the folders of other tools: .cursor, .claude, .codex and .agents."
+        />
+      </SettingsSection>
       <SettingsSection title="Rules">
         <SettingsRow stacked label="User Rule" description="Always in context, across every project.">
           <TextArea

@@ -9,6 +9,13 @@ export function ToolsPage() {
       <SettingsPageHeader title="Tools & MCPs" />
       <McpServersSection />
       <McpAllowlistSection />
+      <SettingsSection title="Authentication">
+        <SwitchSetting
+          name="waitForMcpAuth"
+          label="Wait for MCP Authentication"
+          description="Agents that start ask you to sign in to MCP servers that want it, and wait."
+        />
+      </SettingsSection>
       <SettingsSection title="Browser">
         <ChoiceSetting
           name="browserAutomation"

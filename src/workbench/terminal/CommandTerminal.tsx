@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { useStored } from "../../app/useStored.ts";
 import { parseAnsi } from "../../lib/ansi/parseAnsi.ts";
@@ -132,7 +133,7 @@ function Line({ line: { kind, text } }: { line: OutputLine }) {
       {segments.map((segment, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a line never changes
         <span key={index} style={ansiStyleToCss(segment.style, scheme)}>
-          {segment.text}
+          <LinkedText text={segment.text} />
         </span>
       ))}
     </pre>

@@ -1,0 +1,26 @@
+import type { ReactNode } from "react";
+import { openWebLink } from "../../services/openWebLink.ts";
+import { loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
+import { useStored } from "../useStored.ts";
+import "./linkedText.css";
+
+/** Without the stop that ends a sentence. */
+const ADDRESS = /https?:\/\/[^\s"'<>`]*[^\s"'<>`.,;:!?)\]}]/g;
+
+/** What a program has written. Its web addresses can be followed when the user wants that. */
+export function LinkedText({ text }: { text: string }) {
+  const isLinked = useStored(onSettingsChange, loadSettings).autoParseLinks;
+  if (!isLinked || !text.includes("://")) return text;
+  const parts: ReactNode[] = [];
+  let end = 0;
+  for (const { 0: url, index } of text.matchAll(ADDRESS)) {
+    parts.push(
+      text.slice(end, index),
+      <button key={index} type="button" className="linked-text" onClick={() => openWebLink(url)}>
+        {url}
+      </button>,
+    );
+    end = index + url.length;
+  }
+  return [...parts, text.slice(end)];
+}

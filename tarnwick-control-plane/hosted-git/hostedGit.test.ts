@@ -1,5 +1,7 @@
-import { existsSync } from "node:fs";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
@@ -27,21 +29,21 @@ interface RepositoryReply {
 async function create(name: string, files: Record<string, string> = {}, fields: object = {}) {
   const repository = await ada.json<RepositoryReply>("/v1/core/repos", { name, ...fields });
   const folder = cloud.services.git.folderOf(repository.id);
-  const path = `/v1/core/repos/${repository.id}`;
+  const address = `/v1/core/repos/${repository.id}`;
   const commit = async (branch: string, changed: Record<string, string>, from = "main") => {
     await commitFiles(folder, branch, changed, from);
-    await ada.json(path);
+    await ada.json(address);
   };
   if (Object.keys(files).length > 0) await commit("main", files);
   return {
     ...repository,
     commit,
     git: (...args: string[]) => gitLine(folder, args),
-    get: <T = never>(rest: string) => ada.json<T>(path + rest),
+    get: <T = never>(rest: string) => ada.json<T>(address + rest),
     send: <T = Record<string, unknown>>(rest: string, body: object = {}, method?: string) =>
-      ada.json<T>(path + rest, body, method),
+      ada.json<T>(address + rest, body, method),
     refusal: async (rest: string, body?: object, who = ada, method?: string) => {
-      const reply = await who.request(path + rest, body, method);
+      const reply = await who.request(address + rest, body, method);
       return `${reply.status} ${((await reply.json()) as { detail: string }).detail}`;
     },
   };
@@ -74,16 +76,38 @@ describe("repositories", () => {
     expect(await repository.refusal("", { default_branch: "gone" }, ada, "PATCH")).toMatch(/^404 .*“gone”/);
   });
 
+  test("outlive the control plane, as does the key that its SSH server shows", async () => {
+    const dataFolder = mkdtempSync(path.join(tmpdir(), "hosted-git-"));
+    onTestFinished(() => rmSync(dataFolder, { recursive: true, force: true }));
+    const hostKey = () => readFileSync(path.join(dataFolder, "ssh_host_key"), "utf8");
+    const first = await startTestControlPlane({}, { dataFolder });
+    const eve = await first.signUp("Eve");
+    const { id } = await eve.json<RepositoryReply>("/v1/core/repos", { name: "kept" });
+    await commitFiles(first.services.git.folderOf(id), "main", { "a.txt": "a" });
+    for (const { services } of [cloud, first]) await expect.poll(() => services.git.sshPort).toBeTruthy();
+    const [key, port] = [hostKey(), cloud.services.git.sshPort ?? 0];
+    await first.close();
+
+    // Another one holds the port by now: that costs SSH, and nothing else.
+    const second = await startTestControlPlane({ ssh: { port } }, { dataFolder });
+    onTestFinished(second.close);
+    const reply = await fetch(`${second.url}/v1/core/repos/${id}`, {
+      headers: { authorization: `Bearer ${eve.apiToken}` },
+    });
+    expect(await reply.json()).toMatchObject({ name: "kept", empty: false });
+    expect([hostKey(), second.services.git.sshPort]).toEqual([key, null]);
+  });
+
   test("are changed and deleted by their maker, or the workspace's owner", async () => {
     const made = await bob.json<RepositoryReply>("/v1/core/repos", { name: "Bob's", visibility: "internal" });
     const shared = await create("Ada's", {}, { visibility: "internal" });
     expect(await shared.refusal("", { archived: true }, bob, "PATCH")).toMatch(/^403 Only the person/);
     expect(await shared.refusal("", undefined, bob, "DELETE")).toMatch(/^403/);
-    const path = `/v1/core/repos/${made.id}`;
-    expect((await ada.request(path, { visibility: "private" }, "PATCH")).status).toBe(403);
-    expect((await ada.request(path, undefined, "DELETE")).status).toBe(204);
+    const address = `/v1/core/repos/${made.id}`;
+    expect((await ada.request(address, { visibility: "private" }, "PATCH")).status).toBe(403);
+    expect((await ada.request(address, undefined, "DELETE")).status).toBe(204);
     expect(existsSync(cloud.services.git.folderOf(made.id))).toBe(false);
-    expect((await bob.request(path)).status).toBe(404);
+    expect((await bob.request(address)).status).toBe(404);
   });
 });
 

@@ -1,11 +1,12 @@
-import { mkdirSync, mkdtempSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Services } from "../shared/group.ts";
 import type { Background } from "../shared/lease.ts";
 import { git } from "./git.ts";
-import { createSshDoor } from "./transfer/sshDoor.ts";
+import type { SshDoor } from "./transfer/sshDoor.ts";
 
 /** The folders of all hosted repositories, and their door for SSH. */
 export interface HostedGit extends Background {
@@ -16,26 +17,34 @@ export interface HostedGit extends Background {
   readonly sshPort: number | null;
 }
 
+const DELETED = ".deleted";
+
 export type GitServices = Pick<Services, "db" | "settings">;
 
 export function createHostedGit(services: GitServices): HostedGit {
-  const { db, settings } = services;
-  const { dataFolder } = settings;
+  const { dataFolder } = services.settings;
   const top = dataFolder
     ? path.join(dataFolder, "repositories")
     : mkdtempSync(path.join(tmpdir(), "tarnwick-git-"));
   mkdirSync(top, { recursive: true, mode: 0o700 });
   const folderOf = (id: string) => path.join(top, `${id}.git`);
   const remove = (folder: string) => rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  const ssh = createSshDoor(services, folderOf);
+  let ssh: SshDoor | null = null;
+  let opening = Promise.resolve();
+  const openSsh = async () => {
+    try {
+      // Loading it takes a while, in which everybody else is waiting.
+      const { openSshDoor } = await import("./transfer/sshDoor.ts");
+      ssh = await openSshDoor(services, folderOf);
+    } catch (error) {
+      console.error(`[control-plane] repositories can't be reached over SSH: ${messageOf(error)}`);
+    }
+  };
 
   /** A large repository takes a while to delete: the control plane may have ended before. */
-  const removeLeftovers = async () => {
-    const known = new Set(
-      db.all<{ id: string }>("SELECT id FROM git_repositories").map(({ id }) => folderOf(id)),
-    );
-    const left = readdirSync(top).map((name) => path.join(top, name));
-    for (const folder of left) if (!known.has(folder)) await remove(folder);
+  const removeDeleted = async () => {
+    const deleted = readdirSync(top).filter((name) => name.endsWith(DELETED));
+    for (const name of deleted) await remove(path.join(top, name));
   };
 
   return {
@@ -44,16 +53,23 @@ export function createHostedGit(services: GitServices): HostedGit {
       await git(top, ["init", "--quiet", "--bare", "--template=", folderOf(id)]);
       await git(folderOf(id), ["symbolic-ref", "HEAD", `refs/heads/${defaultBranch}`]);
     },
-    removeFolder: (id) => remove(folderOf(id)),
+    async removeFolder(id) {
+      const folder = folderOf(id);
+      if (!existsSync(folder)) return;
+      renameSync(folder, folder + DELETED);
+      await remove(folder + DELETED);
+    },
     get sshPort() {
-      return ssh.port;
+      return ssh?.port ?? null;
     },
     begin() {
-      void removeLeftovers();
-      ssh.open();
+      void removeDeleted();
+      opening = openSsh();
     },
     async pause() {
-      await ssh.close();
+      await opening;
+      ssh?.close();
+      ssh = null;
       if (!dataFolder) await remove(top);
     },
   };

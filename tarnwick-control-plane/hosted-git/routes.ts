@@ -245,9 +245,9 @@ function mountPulls(app: App, services: Services): void {
 
 function mountSshKeys(app: App, { db }: Services): void {
   app.get("/v1/core/ssh-keys", (c) => c.json(listSshKeys(db, c.var.account)));
-  app.post("/v1/core/ssh-keys", valid("json", newKey), (c) => {
+  app.post("/v1/core/ssh-keys", valid("json", newKey), async (c) => {
     const { name, public_key } = c.req.valid("json");
-    return c.json(addSshKey(db, c.var.account, name, public_key), 201);
+    return c.json(await addSshKey(db, c.var.account, name, public_key), 201);
   });
   app.delete("/v1/core/ssh-keys/:id", (c) => {
     removeSshKey(db, c.var.account, c.req.param("id"));

@@ -1,5 +1,13 @@
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
-import ssh2, { type AuthContext, type Connection, type ServerChannel, type Session } from "ssh2";
+import ssh2, {
+  type AuthContext,
+  type Connection,
+  type PublicKeyAuthContext,
+  type ServerChannel,
+  type Session,
+} from "ssh2";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { findAccount } from "../../accounts/accounts.ts";
 import { isLocalName, type Settings, servesOneUser } from "../../settings.ts";
@@ -9,20 +17,21 @@ import { findKeyOwner, noteKeyUse } from "./sshKeys.ts";
 import { requireTransfer, startTransfer, type Transfer } from "./transfer.ts";
 
 export interface SshDoor {
-  /** Null while it is closed. */
-  readonly port: number | null;
-  open(): void;
-  close(): Promise<void>;
+  port: number;
+  close(): void;
 }
 
 /** Who hasn't signed in by then only takes room. */
 const SIGN_IN_MS = 30_000;
 
 /** An SSH server that knows the registered keys and git's two commands, and nothing else of SSH. */
-export function createSshDoor({ db, settings }: GitServices, folderOf: (id: string) => string): SshDoor {
+export async function openSshDoor(
+  { db, settings }: GitServices,
+  folderOf: (id: string) => string,
+): Promise<SshDoor | null> {
+  const place = placeOf(settings);
+  if (!place) return null;
   const connections = new Set<Connection>();
-  let server: ssh2.Server | null = null;
-  let port: number | null = null;
 
   const welcome = (connection: Connection) => {
     connections.add(connection);
@@ -32,7 +41,7 @@ export function createSshDoor({ db, settings }: GitServices, folderOf: (id: stri
       .on("authentication", (context) => {
         if (!isOwnerOfKey(context) || !findKeyOwner(db, context.key.data))
           return context.reject(["publickey"]);
-        key = context.key.data;
+        if (context.signature) key = context.key.data;
         context.accept();
       })
       .on("ready", () => clearTimeout(tooLate))
@@ -84,9 +93,9 @@ export function createSshDoor({ db, settings }: GitServices, folderOf: (id: stri
       child.stderr.pipe(channel.stderr, { end: false });
       channel.on("close", () => {
         child.stdin.end();
-        // Nobody reads any more: git must not wait for it.
-        child.stdout.resume();
-        child.stderr.resume();
+        // Nobody reads any more: git ends when it notices.
+        child.stdout.destroy();
+        child.stderr.destroy();
       });
       leave(channel, await ended);
     } catch (error) {
@@ -94,27 +103,14 @@ export function createSshDoor({ db, settings }: GitServices, folderOf: (id: stri
     }
   };
 
+  const server = new ssh2.Server({ hostKeys: [hostKey(settings.dataFolder)] }, welcome);
+  await once(server.listen(place.port, place.host), "listening");
+  // Such as too many open files: those who are there go on.
+  server.on("error", (error: Error) => console.error("[control-plane] SSH:", error.message));
   return {
-    get port() {
-      return port;
-    },
-    open() {
-      const place = placeOf(settings);
-      if (!place) return;
-      const opened = new ssh2.Server({ hostKeys: [hostKey(settings.dataFolder)] }, welcome);
-      server = opened;
-      opened.on("error", (error: Error) => {
-        console.error(`[control-plane] repositories can't be reached over SSH: ${error.message}`);
-      });
-      opened.listen(place.port, place.host, () => {
-        const address = opened.address();
-        port = typeof address === "object" ? (address?.port ?? null) : null;
-      });
-    },
-    async close() {
-      server?.close();
-      server = null;
-      port = null;
+    port: (server.address() as AddressInfo).port,
+    close() {
+      server.close();
       for (const connection of connections) connection.end();
     },
   };
@@ -124,9 +120,7 @@ export function createSshDoor({ db, settings }: GitServices, folderOf: (id: stri
 const COMMAND = /^git[- ](upload-pack|receive-pack) '\/?([\w-]+)\/([\w.-]+)\/?'$/;
 
 /** A client first asks whether a key would do, without a signature. */
-function isOwnerOfKey(
-  context: AuthContext,
-): context is AuthContext & { method: "publickey"; key: { data: Buffer } } {
+function isOwnerOfKey(context: AuthContext): context is PublicKeyAuthContext {
   if (context.method !== "publickey") return false;
   if (!context.signature || !context.blob) return true;
   const key = ssh2.utils.parseKey(context.key.data);

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import ssh2, { type ParsedKey } from "ssh2";
+import type { ParsedKey } from "ssh2";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -43,7 +43,7 @@ const fingerprintOf = (key: Buffer) =>
 /** Of security keys, and one that is broken. */
 const OTHER_TYPES = /^(sk-\S+|ssh-dss) /;
 
-function readPublicKey(text: string): ParsedKey {
+async function readPublicKey(text: string): Promise<ParsedKey> {
   if (/PRIVATE KEY/.test(text)) {
     throw failure(
       422,
@@ -54,6 +54,7 @@ function readPublicKey(text: string): ParsedKey {
   if (otherType) {
     throw failure(422, `Keys of the type ${otherType} aren't taken. Use an ed25519, ECDSA or RSA key.`);
   }
+  const { default: ssh2 } = await import("ssh2");
   const key = text.includes("\n") ? null : ssh2.utils.parseKey(text);
   if (!key || key instanceof Error) {
     throw failure(
@@ -64,8 +65,13 @@ function readPublicKey(text: string): ParsedKey {
   return key;
 }
 
-export function addSshKey(db: Database, account: Account, name: string, publicKey: string): SshKey {
-  const key = readPublicKey(publicKey);
+export async function addSshKey(
+  db: Database,
+  account: Account,
+  name: string,
+  publicKey: string,
+): Promise<SshKey> {
+  const key = await readPublicKey(publicKey);
   const blob = key.getPublicSSH();
   const fingerprint = fingerprintOf(blob);
   const added = db.run(

@@ -2,7 +2,7 @@
 import { execFile, execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createGitClient, type GitClient, httpAddress } from "../../testing/gitClient.ts";
 import {
   startTestControlPlane,
@@ -50,6 +50,7 @@ beforeAll(async () => {
   eve = await cloud.signUp("Eve");
   client = createGitClient({ GIT_SSH_COMMAND: `ssh -i "$HOME/ed25519" ${SSH_OPTIONS.join(" ")}` });
   await ada.json("/v1/core/ssh-keys", { name: "Laptop", public_key: makeKey("ed25519") });
+  await vi.waitFor(() => expect(cloud.services.git.sshPort).toBeTruthy(), 15_000);
   const { git_ssh_port: port } = await ada.json("/v1/auth/me");
   sshAddress = (slug) => `ssh://git@127.0.0.1:${port}/${ada.account.tenantId}/${slug}.git`;
 });

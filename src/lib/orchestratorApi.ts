@@ -138,6 +138,8 @@ export interface ExecRequest {
   cwd: string;
   root: string;
   tty: boolean;
+  /** The reply tells events as they come, one a line, in place of the result. */
+  stream?: boolean;
   /**
    * For commands of the application that start git, in a folder that the user doesn't trust: they only run where
    * the repository's settings don't have git start programs of their own.

@@ -7,14 +7,17 @@ import {
   type ExecRequest,
   type FileContent,
   NEEDS_TRUST,
+  type UserCommandEvent,
   type UserCommandRequest,
 } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
+import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
 import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
@@ -26,6 +29,7 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   cwd: z.string().default(""),
   root: z.string().default(""),
   tty: z.boolean().default(false),
+  stream: z.boolean().default(false),
   untrusted: z.boolean().default(false),
 });
 
@@ -39,6 +43,30 @@ function rawHeaders(file: string): Record<string, string> {
       "content-security-policy": "sandbox; default-src 'none'; style-src 'unsafe-inline'",
     }),
   };
+}
+
+/** One event a line, as they come. The command ends with its reader. */
+function streamCommand(
+  cmd: string,
+  options: { cwd: string; tty: boolean },
+  signal: AbortSignal,
+): ReadableStream<Uint8Array<ArrayBuffer>> {
+  const body = new ReadableStream<string>({
+    start(controller) {
+      const tell = (event: UserCommandEvent) => {
+        if (!signal.aborted) controller.enqueue(`${JSON.stringify(event)}\n`);
+      };
+      const run = new CommandRun(cmd, options, {
+        onOutput: (stream, text) => tell({ stream, text }),
+        onEnd(code) {
+          tell({ code });
+          if (!signal.aborted) controller.close();
+        },
+      });
+      signal.addEventListener("abort", () => run.stop(), { once: true });
+    },
+  });
+  return body.pipeThrough(new TextEncoderStream());
 }
 
 const commandBody: z.ZodType<UserCommandRequest> = z.object({
@@ -151,7 +179,7 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
   );
 
   routes.post("/exec", async (context) => {
-    const { cmd, cwd, root, tty, untrusted } = await readBody(context, execBody);
+    const { cmd, cwd, root, tty, stream, untrusted } = await readBody(context, execBody);
     if (root === "" && needsNamedRoot(cmd)) {
       throw new RequestError(400, "Open a folder first: this command would change files and names none.");
     }
@@ -161,8 +189,13 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
       const stderr = `The settings of this repository have git start programs:\n${programs.join("\n")}\n`;
       return context.json({ code: NEEDS_TRUST, stdout: "", stderr } satisfies CommandResult);
     }
-    const run = tty ? runInTerminal : execCommand;
-    return context.json(await run(cmd, folder, context.req.raw.signal));
+    const { signal } = context.req.raw;
+    if (stream) {
+      const events = streamCommand(cmd, { cwd: folder, tty }, signal);
+      return context.body(events, 200, { "content-type": "application/x-ndjson" });
+    }
+    const command = tty ? runInTerminal(cmd, folder) : runShell(cmd, { cwd: folder, keepBackground: true });
+    return context.json(await execCommand(command, signal));
   });
 
   return routes;

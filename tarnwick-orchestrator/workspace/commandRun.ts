@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { Readable } from "node:stream";
 import { stripAnsi } from "../../src/lib/ansi/stripAnsi.ts";
 import { runShell, type ShellCommand, type ShellOptions } from "./shell.ts";
+import { runInTerminal } from "./terminalRun.ts";
 
 type StreamName = "stdout" | "stderr";
 
@@ -33,10 +34,10 @@ export class CommandRun {
   exitCode: number | null = null;
   readonly finished: Promise<void>;
 
-  constructor(command: string, options: ShellOptions, reader: CommandReader) {
+  constructor(command: string, options: ShellOptions & { tty?: boolean }, reader: CommandReader) {
     this.command = command;
     this.#reader = reader;
-    this.#shell = runShell(command, options);
+    this.#shell = options.tty ? runInTerminal(command, options.cwd) : runShell(command, options);
     this.#listen(this.#shell.stdout, "stdout");
     this.#listen(this.#shell.stderr, "stderr");
     this.finished = this.#shell.finished.then(

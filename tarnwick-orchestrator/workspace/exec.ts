@@ -1,7 +1,7 @@
 import type { Readable } from "node:stream";
 import type { CommandResult } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
-import { runShell } from "./shell.ts";
+import type { ShellCommand } from "./shell.ts";
 
 /** A reply is one text in memory. */
 const MAX_OUTPUT_BYTES = 200 * 1024 * 1024;
@@ -18,9 +18,8 @@ function collect(stream: Readable, onTooMuch: () => void): () => string {
   return () => Buffer.concat(chunks).toString("utf8");
 }
 
-/** Runs a command to its end, however long it takes, or until the caller is gone. */
-export async function execCommand(text: string, cwd: string, signal: AbortSignal): Promise<CommandResult> {
-  const command = runShell(text, { cwd, keepBackground: true });
+/** Waits for a command's end, however long it takes, or until the caller is gone. */
+export async function execCommand(command: ShellCommand, signal: AbortSignal): Promise<CommandResult> {
   let tooMuch = false;
   const stop = () => {
     tooMuch = true;

@@ -90,6 +90,24 @@ test("with a terminal, programs see one, and nobody waits for a key", async () =
   expect({ code, stdout }).toEqual({ code: 4, stdout: "yes\né\n" });
 });
 
+test("output can be read as it comes, and the command ends with its reader", async () => {
+  const reader = new AbortController();
+  const reply = await client.send("/v1/workspace/exec", undefined, {
+    headers: { "content-type": "application/json", origin: "app://bundle" },
+    body: JSON.stringify(request("echo $$; echo started; sleep 600", { tty: true, stream: true })),
+    signal: reader.signal,
+  });
+  // Without it the window's page gets nothing to read.
+  expect(reply.headers.get("access-control-allow-origin")).toBe("app://bundle");
+  let told = "";
+  const pieces = reply.body?.pipeThrough(new TextDecoderStream()).getReader();
+  while (!told.includes("started")) told += (await pieces?.read())?.value;
+  const pid = Number(/\d+/.exec(told)?.[0]);
+  expect(isAlive(pid)).toBe(true);
+  reader.abort();
+  await vi.waitFor(() => expect(isAlive(pid)).toBe(false), 10_000);
+});
+
 test.each([
   [{ root: "/no/such/folder" }, 400],
   [{ root: "github://owner/repo" }, 400],

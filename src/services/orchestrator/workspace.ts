@@ -1,4 +1,10 @@
-import type { CommandResult, ExecRequest, FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
+import type {
+  CommandResult,
+  ExecRequest,
+  FileContent,
+  TreeEntry,
+  UserCommandEvent,
+} from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
@@ -87,6 +93,8 @@ export interface ExecOptions {
   untrusted?: boolean;
   /** Ends the command. */
   signal?: AbortSignal;
+  /** Hears what the command writes as it comes. */
+  onOutput?(text: string, stream: "stdout" | "stderr"): void;
 }
 
 /** Runs one POSIX shell command line. A failing command is a normal answer with its exit code. */
@@ -96,12 +104,45 @@ export async function exec(
   root?: string,
   options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const { tty = false, untrusted = false, signal } = options;
-  const request: ExecRequest = { cmd, cwd, root: effectiveRoot(root), tty, ...(untrusted && { untrusted }) };
+  const { tty = false, untrusted = false, signal, onOutput } = options;
+  const request: ExecRequest = {
+    cmd,
+    cwd,
+    root: effectiveRoot(root),
+    tty,
+    ...(untrusted && { untrusted }),
+    ...(onOutput && { stream: true }),
+  };
   await foldersKnown();
   const reply = await sendJson("POST", "/v1/workspace/exec", request, signal);
   await expectOkWithBody("exec", reply);
+  if (onOutput && reply.body) return followOutput(reply.body, onOutput);
   return (await reply.json()) as CommandResult;
+}
+
+const KEPT_OUTPUT = 1_000_000;
+
+async function followOutput(
+  body: NonNullable<Response["body"]>,
+  onOutput: NonNullable<ExecOptions["onOutput"]>,
+): Promise<CommandResult> {
+  const result: CommandResult = { code: -1, stdout: "", stderr: "" };
+  let rest = "";
+  for await (const piece of body.pipeThrough(new TextDecoderStream())) {
+    const lines = (rest + piece).split("\n");
+    rest = lines.pop() ?? "";
+    for (const line of lines) {
+      const event = JSON.parse(line) as UserCommandEvent;
+      if ("code" in event) result.code = event.code;
+      else {
+        const all = result[event.stream] + event.text;
+        // A server may write for days.
+        result[event.stream] = all.length > 2 * KEPT_OUTPUT ? all.slice(-KEPT_OUTPUT) : all;
+        onOutput(event.text, event.stream);
+      }
+    }
+  }
+  return result;
 }
 
 /** Programs that the settings of the folder's repository have git start when somebody merely looks at it. */

@@ -17,7 +17,7 @@ import { withKeyNames } from "../../lib/keyNames.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import type { SshTarget } from "../../services/ssh.ts";
-import { type OutputLine, outputLines, runCommandLine } from "./runCommandLine.ts";
+import { type OutputLine, runCommandLine, shownOutput, withLine, withOutput } from "./runCommandLine.ts";
 import type { TerminalHandle } from "./terminalHandle.ts";
 import { useCommandHistory } from "./useCommandHistory.ts";
 
@@ -30,9 +30,6 @@ interface CommandTerminalProps {
   onPreview?: ((url: string) => void) | undefined;
   ref?: Ref<TerminalHandle>;
 }
-
-/** More than that makes the page slow. */
-const KEPT_LINES = 500;
 
 const greeting = (target?: SshTarget): OutputLine => ({
   kind: "out",
@@ -49,7 +46,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
   const body = useRef<HTMLDivElement>(null);
   const input = useRef<HTMLInputElement>(null);
   const history = useCommandHistory();
-  const print = (...added: OutputLine[]) => setLines((all) => [...all, ...added].slice(-KEPT_LINES));
+  const print = (line: OutputLine) => setLines((all) => withLine(all, line));
 
   useImperativeHandle(ref, () => ({
     focus: () => input.current?.focus(),
@@ -73,11 +70,30 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
     print({ kind: "cmd", text: `$ ${command}` });
     const stop = new AbortController();
     setRunning(stop);
+    let unread = "";
+    const onOutput = (text: string, stream: "stdout" | "stderr") => {
+      setLines((all) => withOutput(all, { kind: stream === "stderr" ? "err" : "out", text }));
+      // A server tells its address and goes on.
+      unread += text;
+      const end = unread.lastIndexOf("\n") + 1;
+      showServer(unread.slice(0, end));
+      unread = unread.slice(end);
+    };
+    let hasPreview = false;
+    const showServer = (output: string) => {
+      const url = hasPreview ? undefined : localServerUrl(output);
+      if (!url) return;
+      hasPreview = true;
+      onPreview?.(url);
+    };
     try {
-      const result = await runCommandLine(command, stop.signal, { target, root });
-      print(...outputLines(result));
-      const url = localServerUrl(`${result.stdout}\n${result.stderr}`);
-      if (url) onPreview?.(url);
+      const { code, stdout, stderr } = await runCommandLine(
+        command,
+        { target, root },
+        { signal: stop.signal, onOutput },
+      );
+      showServer(unread);
+      if (!stdout && !stderr) print({ kind: "out", text: `(exit ${code})` });
     } catch (error) {
       print({ kind: "err", text: stop.signal.aborted ? "Stopped." : messageOf(error) });
     }
@@ -124,7 +140,7 @@ export function CommandTerminal({ target, root, onPreview, ref }: CommandTermina
 function Line({ line: { kind, text } }: { line: OutputLine }) {
   const scheme = useStored(onThemeChange, currentThemeBase) === "light" ? "light" : "dark";
   const segments = useMemo(
-    () => parseAnsi([{ text, stream: kind === "err" ? "stderr" : "stdout" }]),
+    () => parseAnsi([{ text: shownOutput(text), stream: kind === "err" ? "stderr" : "stdout" }]),
     [text, kind],
   );
   if (kind === "cmd") return <pre className="term-line term-cmd">{text}</pre>;

@@ -1,7 +1,7 @@
 import { runHooks } from "../../agents/hooks/runHooks.ts";
 import { checkShellCommand } from "../../agents/permissions/gate.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
-import { exec } from "../../services/orchestrator/index.ts";
+import { type ExecOptions, exec } from "../../services/orchestrator/index.ts";
 import { type SshTarget, sshWrapCommand } from "../../services/ssh.ts";
 
 export interface OutputLine {
@@ -9,14 +9,24 @@ export interface OutputLine {
   text: string;
 }
 
-const withoutLastBreak = (text: string) => text.replace(/\r?\n$/, "");
+/** More than that makes the page slow. */
+const KEPT_LINES = 500;
+/** Each piece of output is drawn anew as it grows. */
+const FULL_LINE = 20_000;
 
-export function outputLines({ code, stdout, stderr }: CommandResult): OutputLine[] {
-  const lines: OutputLine[] = [];
-  if (stdout) lines.push({ kind: "out", text: withoutLastBreak(stdout) });
-  if (stderr) lines.push({ kind: "err", text: withoutLastBreak(stderr) });
-  return lines.length > 0 ? lines : [{ kind: "out", text: `(exit ${code})` }];
+export const withLine = (lines: readonly OutputLine[], added: OutputLine): readonly OutputLine[] =>
+  [...lines, added].slice(-KEPT_LINES);
+
+/** More output goes on where the last left off. */
+export function withOutput(lines: readonly OutputLine[], added: OutputLine): readonly OutputLine[] {
+  const last = lines.at(-1);
+  if (last?.kind !== added.kind || last.text.length > FULL_LINE) return withLine(lines, added);
+  return lines.with(-1, { ...last, text: last.text + added.text });
 }
+
+/** Progress bars write over their line again and again. The last break only ends the text. */
+export const shownOutput = (text: string): string =>
+  text.replace(/\r?\n$/, "").replace(/[^\n]*\r(?=[^\n])/g, "");
 
 /** Asks the user's rules and hooks; throws the reason of a refusal. */
 async function askLeave(command: string): Promise<void> {
@@ -26,16 +36,23 @@ async function askLeave(command: string): Promise<void> {
   if (!hooks.allow) throw new Error(hooks.userMessage || "Blocked by a beforeShellExecution hook.");
 }
 
+interface CommandPlace {
+  /** A host in place of this computer. */
+  target?: SshTarget | undefined;
+  root?: string | undefined;
+}
+
 /** Runs one command to its end in a folder, or on a host. */
 export async function runCommandLine(
   command: string,
-  signal: AbortSignal,
-  { target, root }: { target?: SshTarget | undefined; root?: string | undefined } = {},
+  { target, root }: CommandPlace,
+  io: Pick<ExecOptions, "signal" | "onOutput">,
 ): Promise<CommandResult> {
-  if (target) return exec(sshWrapCommand(target, command), "", undefined, { tty: true, signal });
+  const options = { ...io, tty: true };
+  if (target) return exec(sshWrapCommand(target, command), "", undefined, options);
   await askLeave(command);
-  signal.throwIfAborted();
-  const result = await exec(command, "", root, { tty: true, signal });
+  io.signal?.throwIfAborted();
+  const result = await exec(command, "", root, options);
   void runHooks("afterShellExecution", { command, exit_code: result.code, stdout: result.stdout }).catch(
     () => {},
   );

@@ -2,14 +2,14 @@ import { expect, it, test } from "vitest";
 import { localServerUrl } from "../../services/browser/localServerUrl.ts";
 import { type SshTarget, sshTerminalArgs, sshWrapCommand } from "../../services/ssh.ts";
 import { commandInReply } from "./describedCommand.ts";
-import { outputLines } from "./runCommandLine.ts";
+import { shownOutput, withLine, withOutput } from "./runCommandLine.ts";
 
-test.each([
-  [{ code: 0, stdout: "hello\n\n", stderr: "" }, [{ kind: "out", text: "hello\n" }]],
-  [{ code: 3, stdout: "", stderr: "" }, [{ kind: "out", text: "(exit 3)" }]],
-  [{ code: 1, stdout: "", stderr: "no\r\n" }, [{ kind: "err", text: "no" }]],
-])("output %j", (result, lines) => {
-  expect(outputLines(result)).toEqual(lines);
+it("shows output as it grows, and of a progress bar its present state", () => {
+  const grown = ["one\n", "10%\r", "20%\rdone\n"].reduce(
+    (lines, text) => withOutput(lines, { kind: "out", text }),
+    withLine([], { kind: "cmd", text: "$ work" }),
+  );
+  expect(grown.map(({ text }) => shownOutput(text))).toEqual(["$ work", "one\ndone"]);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
@@ -19,6 +19,9 @@ beforeAll(async () => {
   bob = await cloud.signUp("Bob", ada);
 });
 afterAll(() => cloud.close());
+
+/** Each step starts a dozen processes. */
+vi.setConfig({ testTimeout: 60_000 });
 
 interface RepositoryReply {
   id: string;

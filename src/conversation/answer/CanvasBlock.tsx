@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
+import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import type { CanvasKind } from "./canvasDocument.ts";
 import { type CanvasSource, resolveCanvasSource } from "./canvasSource.ts";
-import { HighlightedCode } from "./HighlightedCode.tsx";
 import { InsertButton } from "./InsertButton.tsx";
 import "./codeBlock.css";
 

@@ -1,5 +1,5 @@
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
-import { HighlightedCode } from "./HighlightedCode.tsx";
+import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import { InsertButton } from "./InsertButton.tsx";
 import "./codeBlock.css";
 

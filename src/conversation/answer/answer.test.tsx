@@ -2,9 +2,9 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { lexer } from "marked";
 import { afterEach, describe, expect, test } from "vitest";
+import { growParts, partsOf } from "../../app/highlight/codeParts.ts";
 import { MarkdownView } from "./AnswerMarkdown.tsx";
 import { buildCanvasDocument, canvasKindOf } from "./canvasDocument.ts";
-import { growParts, partsOf } from "./codeParts.ts";
 import { type MarkdownReading, readMarkdown } from "./readMarkdown.ts";
 import { markdownToSimpleHtml } from "./simpleHtml.ts";
 

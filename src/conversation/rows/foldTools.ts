@@ -1,8 +1,9 @@
 /** What calls of tools, their diffs and their terminals change in the rows. */
+
+import { countDiffLines, isNewFileDiff } from "../../app/diff/diffText.ts";
 import { parentPath } from "../../lib/paths.ts";
 import type { SessionEventOf } from "../../lib/sessionEvents.ts";
 import { appendTerminalChunk } from "../../lib/terminalChunks.ts";
-import { countDiffLines, isNewFileDiff } from "../diff/diffText.ts";
 import { addFileRow, findFileRow } from "./fileRows.ts";
 import { addRow, cardRow, flush, type Speaker, type ThreadFold } from "./foldState.ts";
 import { appendRow, editCard, editRow, type RowNode, removeRow } from "./rowList.ts";

@@ -1,6 +1,6 @@
 import { IconButton } from "../../app/controls/Button.tsx";
+import { UnifiedDiffView } from "../../app/diff/UnifiedDiffView.tsx";
 import { baseName } from "../../lib/paths.ts";
-import { UnifiedDiffView } from "../diff/UnifiedDiffView.tsx";
 import { useKeptState, useOpen } from "../thread/keptState.tsx";
 import { useThreadActions } from "../thread/threadActions.ts";
 import { FileChip } from "./FileChip.tsx";

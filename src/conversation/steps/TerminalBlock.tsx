@@ -1,12 +1,12 @@
 import { useMemo } from "react";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
+import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { useStored } from "../../app/useStored.ts";
 import { type AnsiSegment, hasAnsiEscapes, parseAnsi } from "../../lib/ansi/parseAnsi.ts";
 import { ansiStyleToCss } from "../../lib/ansi/style.ts";
 import type { TerminalChunk } from "../../lib/terminalChunks.ts";
-import { HighlightedCode } from "../answer/HighlightedCode.tsx";
 import type { TerminalCard } from "../rows/types.ts";
 import { useOpen } from "../thread/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";

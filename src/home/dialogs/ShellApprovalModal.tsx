@@ -8,10 +8,10 @@ import { allowCommandInProject } from "../../agents/permissions/rules.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
-import { HighlightedCode } from "../../conversation/answer/HighlightedCode.tsx";
 import "./shellApprovalModal.css";
 
 const DANGEROUS_COMMAND_PATTERN =

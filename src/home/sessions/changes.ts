@@ -1,7 +1,7 @@
 /** The files that a session's diffs have changed: how many lines, and in which folder. */
 import { incrementalFold } from "../../agents/session/incremental.ts";
 import type { AgentSession } from "../../agents/types.ts";
-import { countDiffLines, type LineCounts } from "../../conversation/diff/diffText.ts";
+import { countDiffLines, type LineCounts } from "../../app/diff/diffText.ts";
 import { withoutTrailingSeparators } from "../../lib/paths.ts";
 
 const countsByPath = incrementalFold(

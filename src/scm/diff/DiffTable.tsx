@@ -1,9 +1,9 @@
 import { Fragment, type ReactNode, useMemo } from "react";
-import { useHighlight } from "../../conversation/answer/useHighlight.ts";
+import { useHighlight } from "../../app/highlight/useHighlight.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import type { DiffLine } from "../../services/git/unifiedDiff.ts";
 import { useGrowingCount } from "./useGrowingCount.ts";
-import "../../conversation/diff/unifiedDiffView.css";
+import "../../app/diff/unifiedDiffView.css";
 import "./diffTable.css";
 
 interface DiffTableProps {

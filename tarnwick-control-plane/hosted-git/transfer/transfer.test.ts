@@ -11,6 +11,9 @@ import {
 } from "../../testing/testControlPlane.ts";
 import { accessForRun } from "./runAccess.ts";
 
+/** Each step starts a dozen processes. */
+vi.setConfig({ testTimeout: 60_000 });
+
 interface RepositoryReply {
   id: string;
   slug: string;
@@ -116,7 +119,7 @@ describe.each([
     await client.git("", "clone", "-q", addressOf(repository.slug), `${place}-again`);
     const hash = (folder: string) => client.git(folder, "hash-object", "video");
     expect(await hash(`${place}-again`)).toBe(await hash(place));
-  }, 60_000);
+  });
 });
 
 test("a private repository opens to nobody else, an internal one to the workspace", async () => {

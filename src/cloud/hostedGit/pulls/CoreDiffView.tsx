@@ -1,5 +1,5 @@
 import { useRef } from "react";
-import { UnifiedDiffView } from "../../../conversation/diff/UnifiedDiffView.tsx";
+import { UnifiedDiffView } from "../../../app/diff/UnifiedDiffView.tsx";
 import type { CorePullDiff } from "../client.ts";
 import { ChangedLines } from "./ChangedLines.tsx";
 

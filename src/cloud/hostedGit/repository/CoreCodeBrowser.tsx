@@ -3,10 +3,10 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
+import { HighlightedCode } from "../../../app/highlight/HighlightedCode.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { HighlightedCode } from "../../../conversation/answer/HighlightedCode.tsx";
 import { formatByteSize } from "../../../lib/format/size.ts";
 import { languageForPath } from "../../../lib/languageIds.ts";
 import {

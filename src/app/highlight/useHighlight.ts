@@ -1,13 +1,8 @@
 import { useEffect, useRef, useState } from "react";
-import {
-  type HighlightScheme,
-  heldHighlight,
-  highlightOnce,
-  holdHighlight,
-} from "../../app/highlight/highlightCode.ts";
-import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
-import { useStored } from "../../app/useStored.ts";
 import { wait } from "../../lib/wait.ts";
+import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
+import { useStored } from "../useStored.ts";
+import { type HighlightScheme, heldHighlight, highlightOnce, holdHighlight } from "./highlightCode.ts";
 
 export interface Highlighted {
   code: string;

@@ -93,12 +93,12 @@ test("with a terminal, programs see one, and nobody waits for a key", async () =
 test("output can be read as it comes, and the command ends with its reader", async () => {
   const reader = new AbortController();
   const reply = await client.send("/v1/workspace/exec", undefined, {
-    headers: { "content-type": "application/json", origin: "app://bundle" },
+    headers: { "content-type": "application/json", origin: "https://bundle.tarnwick.localhost" },
     body: JSON.stringify(request("echo $$; echo started; sleep 600", { tty: true, stream: true })),
     signal: reader.signal,
   });
   // Without it the window's page gets nothing to read.
-  expect(reply.headers.get("access-control-allow-origin")).toBe("app://bundle");
+  expect(reply.headers.get("access-control-allow-origin")).toBe("https://bundle.tarnwick.localhost");
   let told = "";
   const pieces = reply.body?.pipeThrough(new TextDecoderStream()).getReader();
   while (!told.includes("started")) told += (await pieces?.read())?.value;

@@ -49,3 +49,19 @@ it("runs a sprint", async () => {
   await press("Complete sprint");
   await page.waitForSelector("::-p-text(No sprint running)");
 });
+
+it("follows a deal until it is lost", async () => {
+  const { page } = app;
+  await page.locator(".side-entry ::-p-text(Sales)").click();
+  await add("New deal", "Website for the zoo");
+  await page.locator(".board-card").click();
+  await page.locator('aria/Amount[role="spinbutton"]').fill("1200");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("::-p-text(Open $1,200 · weighted $120)");
+  await press("Stage: Lead");
+  const lost = page.locator(".popup ::-p-text(Lost)").click();
+  await answerPrompt(app, "Too expensive");
+  await lost;
+  await page.waitForSelector(".suite-drawer ::-p-text(Lost: Too expensive)");
+  await page.waitForSelector("::-p-text(Open $0)");
+});

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
+import { salesSubjects } from "./manage/sales/strangers.ts";
 import { runSubjects } from "./run/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
@@ -32,6 +33,7 @@ const registerComputer = (who: TestAccount) =>
 
 const SUBJECTS: Record<string, Subject> = {
   ...itSubjects,
+  ...salesSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   memories: {

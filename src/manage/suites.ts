@@ -21,6 +21,9 @@ interface SuiteView {
 }
 
 const ItSuitePage = lazy(async () => ({ default: (await import("./it/ItSuitePage.tsx")).ItSuitePage }));
+const SalesSuitePage = lazy(async () => ({
+  default: (await import("./sales/SalesSuitePage.tsx")).SalesSuitePage,
+}));
 
 /** By the suite's id. */
 export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
@@ -28,7 +31,7 @@ export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   hr: { icon: "users" },
   observability: { icon: "activity" },
   data: { icon: "database" },
-  sales: { icon: "handshake" },
+  sales: { icon: "handshake", Page: SalesSuitePage },
   finance: { icon: "wallet" },
   ops: { icon: "list-checks" },
 };

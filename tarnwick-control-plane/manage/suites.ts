@@ -30,7 +30,7 @@ const SUITES = [
     id: "sales",
     name: "Sales",
     summary: "Deals on their way, the forecast, and the companies behind them.",
-    available: false,
+    available: true,
   },
   {
     id: "finance",

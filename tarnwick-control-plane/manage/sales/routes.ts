@@ -1,7 +1,30 @@
 import { z } from "zod";
-import type { Group } from "../../shared/group.ts";
+import { audit } from "../../shared/audit.ts";
+import type { App, Group, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { captureEmail, salesMigrations } from "./contacts.ts";
+import { ACTIVITY_KINDS, addActivity, completeTask, listActivities } from "./activities.ts";
+import { captureEmail } from "./capture.ts";
+import {
+  createCompany,
+  createContact,
+  findContact,
+  listCompanies,
+  listContacts,
+  requireCompany,
+  salesMigrations,
+} from "./companies.ts";
+import {
+  changeDeal,
+  createDeal,
+  dealMigrations,
+  deleteDeal,
+  listDeals,
+  listPipeline,
+  requireDeal,
+  STAGES,
+  type Stage,
+} from "./deals.ts";
+import { forecast } from "./forecast.ts";
 
 const capturedEmail = z.object({
   email: z.email("This isn't a mail address."),
@@ -10,12 +33,119 @@ const capturedEmail = z.object({
   excerpt: z.string().max(600).default(""),
   direction: z.enum(["sent", "received"]),
 });
+const newDeal = z.object({
+  title: z.string().trim().min(1, "Give the deal a title.").max(200, "The title is too long."),
+});
+const stage = z.enum(Object.keys(STAGES) as Stage[]);
+const lostReason = z.string().trim().max(2000, "The reason is too long.");
+const dealChange = z
+  .object({
+    stage,
+    lost_reason: lostReason,
+    amount: z.number().min(0, "The amount can't be negative.").max(1e12, "The amount is too high."),
+    close_date: z.iso.date("Write the date as 2026-12-31.").nullable(),
+  })
+  .partial();
+const move = z.object({ stage, rank: z.number(), lost_reason: lostReason.default("") });
+const period = z.object({ months: z.coerce.number().int().min(1).max(24).default(3) });
+const newCompany = z.object({
+  name: z.string().trim().min(1, "Give the company a name.").max(200, "The name is too long."),
+  domain: z.string().trim().max(300).default(""),
+});
+const newContact = z.object({
+  name: z.string().trim().min(1, "Give the contact a name.").max(200, "The name is too long."),
+  email: z.union([z.literal(""), z.email("This isn't a mail address.")]).default(""),
+  account_id: z.string(),
+});
+const newActivity = z.object({
+  kind: z.enum(ACTIVITY_KINDS),
+  body: z.string().trim().min(1, "Write something first.").max(20_000, "The text is too long."),
+  deal_id: z.string(),
+});
 
 export const salesGroup: Group = {
-  migrations: [salesMigrations],
-  mount(app, { db }) {
-    app.post("/v1/manage/sales/capture", valid("json", capturedEmail), (c) =>
-      c.json(captureEmail(db, c.var.account, c.req.valid("json"))),
-    );
+  migrations: [salesMigrations, dealMigrations],
+  mount(app, services) {
+    mountDeals(app, services);
+    mountCompanies(app, services);
   },
 };
+
+function mountDeals(app: App, { db }: Services): void {
+  app.get("/v1/manage/sales/pipeline", (c) =>
+    c.json({ columns: listPipeline(db, c.var.account, c.req.query("mine") === "true") }),
+  );
+
+  app.get("/v1/manage/sales/forecast", valid("query", period), (c) =>
+    c.json(forecast(listDeals(db, c.var.account), c.req.valid("query").months)),
+  );
+
+  app.post("/v1/manage/sales/deals", valid("json", newDeal), (c) => {
+    const { account } = c.var;
+    return c.json(requireDeal(db, account, createDeal(db, account, c.req.valid("json").title)), 201);
+  });
+
+  app.get("/v1/manage/sales/deals/:id", (c) => {
+    const deal = requireDeal(db, c.var.account, c.req.param("id"));
+    const contact = findContact(db, deal.contact_id);
+    return c.json({ ...deal, contact, activity: listActivities(db, deal) });
+  });
+
+  app.patch("/v1/manage/sales/deals/:id", valid("json", dealChange), (c) => {
+    changeDeal(db, c.var.account, c.req.param("id"), c.req.valid("json"));
+    return c.json({});
+  });
+
+  app.delete("/v1/manage/sales/deals/:id", (c) => {
+    const deal = requireDeal(db, c.var.account, c.req.param("id"));
+    deleteDeal(db, deal);
+    audit(db, c.var.account, "deleted", `the deal “${deal.title}”`);
+    return c.body(null, 204);
+  });
+
+  app.post("/v1/manage/sales/deals/:id/move", valid("json", move), (c) => {
+    changeDeal(db, c.var.account, c.req.param("id"), c.req.valid("json"));
+    return c.json({});
+  });
+
+  app.post("/v1/manage/sales/activities", valid("json", newActivity), (c) => {
+    const { account } = c.var;
+    const { deal_id, ...activity } = c.req.valid("json");
+    addActivity(db, account, requireDeal(db, account, deal_id), { ...activity, userId: account.id });
+    return c.json({}, 201);
+  });
+
+  app.post("/v1/manage/sales/activities/:id/done", (c) => {
+    completeTask(db, c.var.account, c.req.param("id"));
+    return c.json({});
+  });
+}
+
+function mountCompanies(app: App, { db }: Services): void {
+  app.get("/v1/manage/sales/accounts", (c) =>
+    c.json({ accounts: listCompanies(db, c.var.account, c.req.query("q")) }),
+  );
+
+  app.post("/v1/manage/sales/accounts", valid("json", newCompany), (c) => {
+    const { name, domain } = c.req.valid("json");
+    createCompany(db, c.var.account, name, domain);
+    return c.json({}, 201);
+  });
+
+  app.get("/v1/manage/sales/accounts/:id", (c) => {
+    const company = requireCompany(db, c.var.account, c.req.param("id"));
+    const deals = listDeals(db, c.var.account).filter(({ account_id }) => account_id === company.id);
+    return c.json({ ...company, contacts: listContacts(db, company.id), deals });
+  });
+
+  app.post("/v1/manage/sales/contacts", valid("json", newContact), (c) => {
+    const { account } = c.var;
+    const { name, email, account_id } = c.req.valid("json");
+    createContact(db, requireCompany(db, account, account_id), account, name, email);
+    return c.json({}, 201);
+  });
+
+  app.post("/v1/manage/sales/capture", valid("json", capturedEmail), (c) =>
+    c.json(captureEmail(db, c.var.account, c.req.valid("json"))),
+  );
+}

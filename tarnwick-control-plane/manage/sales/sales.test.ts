@@ -32,3 +32,53 @@ test("a captured mail finds or makes its contact and company once", async () => 
   expect(await capture("bo@acme.co.uk")).toMatchObject({ created_contact: true, created_account: false });
   expect(await capture("ann@gmail.com")).toMatchObject({ account: null, created_account: false });
 });
+
+interface Deal {
+  id: string;
+  title: string;
+  rank: number;
+}
+const newDeal = (title: string) => ada.json<Deal>("/v1/manage/sales/deals", { title });
+const change = ({ id }: Deal, changes: object) => ada.json(`/v1/manage/sales/deals/${id}`, changes, "PATCH");
+const monthFromNow = (months: number) => {
+  const now = new Date();
+  return new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + months, 15)).toISOString().slice(0, 10);
+};
+
+test("a deal belongs to the company in its title, with the mail that was logged there", async () => {
+  const deal = await newDeal("New website for ACME, phase 2");
+  expect(await ada.json(`/v1/manage/sales/deals/${deal.id}`)).toMatchObject({
+    account_name: "Acme",
+    contact: { email: expect.stringContaining("@") },
+    activity: expect.arrayContaining([expect.objectContaining({ kind: "email" })]),
+  });
+  expect(await newDeal("Acmeology course")).toMatchObject({ account_name: null });
+});
+
+test("pipeline and forecast agree with the deals", async () => {
+  const [open, won, lost, late] = [
+    await newDeal("open"),
+    await newDeal("won"),
+    await newDeal("lost"),
+    await newDeal("late"),
+  ];
+  await change(open, { amount: 1000, close_date: monthFromNow(1) });
+  await change(open, { stage: "proposal" });
+  await change(won, { amount: 300, close_date: monthFromNow(3) });
+  await change(won, { stage: "won" });
+  await change(lost, { amount: 9999, close_date: monthFromNow(1) });
+  await ada.json(`/v1/manage/sales/deals/${lost.id}/move`, { stage: "lost", rank: 1, lost_reason: "Price" });
+  await change(late, { amount: 50, close_date: monthFromNow(-2) });
+
+  const { columns } = await ada.json<{ columns: { stage: string }[] }>("/v1/manage/sales/pipeline?mine=true");
+  const columnOf = (stage: string) => columns.find((column) => column.stage === stage);
+  expect(columnOf("proposal")).toMatchObject({ amount: 1000, weighted: 500, deals: [{ title: "open" }] });
+  expect(columnOf("lost")).toMatchObject({ weighted: 0, deals: [{ lost_reason: "Price" }] });
+  expect(await ada.json("/v1/manage/sales/forecast?months=2")).toMatchObject({
+    months: [
+      { won: 300, weighted: 0, best_case: 300, deals: 1 },
+      { won: 0, weighted: 500, best_case: 1000, deals: 1 },
+    ],
+    overdue: [{ title: "late" }],
+  });
+});

@@ -1,52 +1,8 @@
-/** Companies and their people, and what was said to them. */
 import commonMailDomains from "email-providers/common.json" with { type: "json" };
 import { parse } from "tldts";
 import type { Account } from "../../accounts/accounts.ts";
-import type { Database, Migrations } from "../../shared/database.ts";
+import type { Database } from "../../shared/database.ts";
 import { newId } from "../../shared/ids.ts";
-
-export const salesMigrations: Migrations = {
-  group: "sales",
-  steps: [
-    `CREATE TABLE sales_accounts (
-       id TEXT PRIMARY KEY,
-       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
-       name TEXT NOT NULL,
-       -- "" when it isn't known
-       domain TEXT NOT NULL COLLATE NOCASE,
-       created_at TEXT NOT NULL
-     );
-     CREATE INDEX sales_accounts_by_domain ON sales_accounts (tenant_id, domain);
-     CREATE TABLE sales_contacts (
-       id TEXT PRIMARY KEY,
-       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
-       account_id TEXT REFERENCES sales_accounts (id) ON DELETE SET NULL,
-       name TEXT NOT NULL,
-       title TEXT NOT NULL,
-       email TEXT NOT NULL COLLATE NOCASE,
-       created_at TEXT NOT NULL
-     );
-     CREATE UNIQUE INDEX sales_contacts_by_email ON sales_contacts (tenant_id, email) WHERE email <> '';
-     CREATE TABLE sales_activities (
-       id TEXT PRIMARY KEY,
-       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
-       -- What it is about; each may be missing
-       deal_id TEXT,
-       contact_id TEXT REFERENCES sales_contacts (id) ON DELETE CASCADE,
-       account_id TEXT REFERENCES sales_accounts (id) ON DELETE CASCADE,
-       kind TEXT NOT NULL,
-       body TEXT NOT NULL,
-       done INTEGER NOT NULL DEFAULT 0,
-       -- Whoever entered it: a person or an agent
-       user_id TEXT,
-       agent_id TEXT,
-       created_at TEXT NOT NULL
-     );
-     CREATE INDEX sales_activities_by_deal ON sales_activities (deal_id);
-     CREATE INDEX sales_activities_by_contact ON sales_activities (contact_id);
-     CREATE INDEX sales_activities_by_account ON sales_activities (account_id);`,
-  ],
-};
 
 interface Named {
   id: string;

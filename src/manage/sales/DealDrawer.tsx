@@ -1,0 +1,135 @@
+import { useState } from "react";
+import { askText } from "../../app/controls/askText.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { confirmAction, showError } from "../../app/notices/notices.ts";
+import { LogEntry } from "../../app/suite/LogEntry.tsx";
+import { NoteForm } from "../../app/suite/NoteForm.tsx";
+import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatCurrency } from "../../lib/format/money.ts";
+import { useColleagues } from "../useColleagues.ts";
+import {
+  ACTIVITY_KINDS,
+  type ActivityKind,
+  askAgentAboutDeal,
+  completeDealTask,
+  type Deal,
+  deleteDeal,
+  getDeal,
+  logDealActivity,
+  updateDeal,
+} from "./client.ts";
+import { contactText } from "./contactText.ts";
+import { DealFields } from "./DealFields.tsx";
+
+interface DealDrawerProps {
+  id: string;
+  onClose(): void;
+  /** The deal isn't any more as the pipeline shows it. */
+  onChange(): void;
+}
+
+export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
+  const { data: deal, error, act } = useCloudQuery(["sales-deal", id], () => getDeal(id));
+  const { agents, nameOf } = useColleagues();
+  const change = (work: () => Promise<unknown>) =>
+    act(async () => {
+      await work();
+      onChange();
+    });
+  const ask = async (agentId: string) => {
+    const task = await askText("What should the agent do?", "Suggest and draft the next step");
+    await change(() => askAgentAboutDeal(id, agentId, task ?? ""));
+  };
+  const remove = async ({ title }: Deal) => {
+    if (!(await confirmAction({ title: `Delete "${title}"?`, confirmLabel: "Delete", danger: true }))) return;
+    try {
+      await deleteDeal(id);
+      onChange();
+      onClose();
+    } catch (reason) {
+      showError(reason);
+    }
+  };
+  const company = deal?.account_name || "Deal";
+  return (
+    <SuiteDrawer title={company} label={company} onClose={onClose}>
+      {deal && <DealText deal={deal} />}
+      {!deal && !error && <p className="suite-hint">Loading…</p>}
+      <SuiteError text={error} />
+      {deal && (
+        <>
+          <DealFields
+            deal={deal}
+            agents={agents}
+            onChange={(fields) => void change(() => updateDeal(id, fields))}
+            onAsk={(agentId) => void ask(agentId)}
+          />
+          <ActivityForm onLog={(kind, body) => change(() => logDealActivity({ kind, body, deal_id: id }))} />
+          {deal.activity.map((activity) => (
+            <LogEntry
+              key={activity.id}
+              by={activity.kind === "agent" ? nameOf(null, activity.agent_id ?? "") : activity.kind}
+              at={activity.created_at}
+            >
+              {activity.kind === "task" ? (
+                <TaskCheck {...activity} onDone={() => void change(() => completeDealTask(activity.id))} />
+              ) : (
+                activity.body
+              )}
+            </LogEntry>
+          ))}
+          <Button variant="danger" onClick={() => void remove(deal)}>
+            Delete deal
+          </Button>
+        </>
+      )}
+    </SuiteDrawer>
+  );
+}
+
+function DealText({ deal }: { deal: Deal }) {
+  const { title, amount, currency, probability, contact, stage, lost_reason } = deal;
+  return (
+    <>
+      <h3 className="selectable">{title}</h3>
+      <p className="suite-hint">
+        {formatCurrency(amount, currency)} · {probability}% ·{" "}
+        {formatCurrency((amount * probability) / 100, currency)} weighted
+      </p>
+      {contact && <p className="selectable">{contactText(contact)}</p>}
+      {stage === "lost" && lost_reason && <p>Lost: {lost_reason}</p>}
+    </>
+  );
+}
+
+function ActivityForm({ onLog }: { onLog(kind: ActivityKind, text: string): Promise<boolean> }) {
+  const [kind, setKind] = useState<ActivityKind>("note");
+  return (
+    <NoteForm label="Log a note, call or task" action="Add" onSend={(text) => onLog(kind, text)}>
+      <Dropdown
+        className="is-framed"
+        label="Activity type"
+        value={kind}
+        groups={toOptions(ACTIVITY_KINDS.map((id) => [id, id]))}
+        onChange={(id) => setKind(id as ActivityKind)}
+      />
+    </NoteForm>
+  );
+}
+
+interface TaskCheckProps {
+  body: string;
+  done: boolean;
+  onDone(): void;
+}
+
+const TaskCheck = ({ body, done, onDone }: TaskCheckProps) => (
+  <CheckField checked={done} onChange={onDone}>
+    {body}
+  </CheckField>
+);

@@ -1,0 +1,87 @@
+import { useState } from "react";
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { AddForm } from "../../app/suite/AddForm.tsx";
+import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatCurrency } from "../../lib/format/money.ts";
+import { askWhyLost } from "./askWhyLost.ts";
+import {
+  createDeal,
+  DEAL_STAGES,
+  type DealSummary,
+  getSalesPipeline,
+  moveDeal,
+  type PipelineColumn,
+} from "./client.ts";
+import { DealDrawer } from "./DealDrawer.tsx";
+
+export function PipelineView() {
+  const [onlyMine, setOnlyMine] = useState(false);
+  const [openDeal, setOpenDeal] = useState<string | null>(null);
+  const { data, error, act, reload } = useCloudQuery(
+    ["sales-pipeline", onlyMine],
+    () => getSalesPipeline(onlyMine),
+    { keepsAnswer: true },
+  );
+  const move = async (deal: DealSummary, stage: string, rank: number) => {
+    const reason = stage === "lost" ? await askWhyLost() : "";
+    if (reason !== null) await act(() => moveDeal(deal.id, stage, rank, reason));
+  };
+  const columnOf = (stage: string) => data?.find((column) => column.stage === stage);
+  return (
+    <>
+      <div className="suite-bar">
+        <CheckField checked={onlyMine} onChange={setOnlyMine}>
+          My deals
+        </CheckField>
+        {data && <p>{totalsOf(data)}</p>}
+        <AddForm label="New deal" action="Deal" onAdd={(title) => act(() => createDeal({ title }))} />
+      </div>
+      <SuiteError text={error} />
+      <div className="suite-split">
+        <CardBoard
+          label="Deals"
+          columns={DEAL_STAGES.map(([id, name]) => {
+            const { deals = [], amount = 0 } = columnOf(id) ?? {};
+            return { id, name, cards: deals, summary: `${deals.length} · ${formatCurrency(amount)}` };
+          })}
+          nameOf={({ title }) => title}
+          selected={openDeal}
+          onOpen={({ id }) => setOpenDeal(id)}
+          onMove={move}
+        >
+          {(deal) => (
+            <>
+              <span>{deal.title}</span>
+              <small>
+                <span>{formatCurrency(deal.amount, deal.currency)}</span>
+                {deal.account_name && ` · ${deal.account_name}`}
+                {deal.close_date && (
+                  <>
+                    {" · "}
+                    <span>{deal.close_date}</span>
+                  </>
+                )}
+              </small>
+            </>
+          )}
+        </CardBoard>
+        {openDeal && (
+          <DealDrawer
+            key={openDeal}
+            id={openDeal}
+            onClose={() => setOpenDeal(null)}
+            onChange={() => void reload()}
+          />
+        )}
+      </div>
+    </>
+  );
+}
+
+function totalsOf(columns: readonly PipelineColumn[]): string {
+  const open = columns.filter(({ stage }) => stage !== "won" && stage !== "lost");
+  const sum = (of: "amount" | "weighted") => open.reduce((total, column) => total + column[of], 0);
+  return `Open ${formatCurrency(sum("amount"))} · weighted ${formatCurrency(sum("weighted"))}`;
+}

@@ -46,6 +46,15 @@ const CLOUDFLARE: [id: string, name: string, category: Category, host: string, d
   ["radar", "Radar", "Web & Search", "radar", "Internet traffic, trends and scans of addresses."],
 ];
 
+/** One package serves them all, with an OAuth client that the user makes in the Google Cloud console. */
+const GOOGLE: [id: string, name: string, tools: string, description: string][] = [
+  ["calendar", "Calendar", "calendar", "Events, free times and invitations."],
+  ["chat", "Chat", "chat", "Spaces and messages."],
+  ["drive", "Drive", "drive", "Find, read and share files."],
+  ["gmail", "Gmail", "gmail", "Search, read, label and write e-mails."],
+  ["people", "Contacts", "contacts", "Look up and keep contacts."],
+];
+
 const ROWS: Row[] = [
   [
     "airtable",
@@ -79,6 +88,13 @@ const ROWS: Row[] = [
   ],
   ["axiom", "Axiom", "Observability", "Query logs, traces and events.", "https://mcp.axiom.co/mcp"],
   [
+    "bitrise",
+    "Bitrise",
+    "Developer Tools",
+    "Builds, workflows and artifacts of your apps.",
+    { url: "https://mcp.bitrise.io", headers: { Authorization: `Bearer ${secret("BITRISE_TOKEN")}` } },
+  ],
+  [
     "blockscout",
     "Blockscout",
     "Data",
@@ -106,6 +122,13 @@ const ROWS: Row[] = [
     "Developer Tools",
     "Pipelines, builds and their logs.",
     "https://mcp.buildkite.com/mcp",
+  ],
+  [
+    "cal-com",
+    "Cal.com",
+    "Productivity",
+    "Event types, bookings and schedules.",
+    { ...npx("@calcom/cal-mcp"), ...secrets("CAL_API_KEY") },
   ],
   ["canva", "Canva", "Design", "Find, make and export designs.", "https://mcp.canva.com/mcp"],
   [
@@ -166,6 +189,13 @@ const ROWS: Row[] = [
     "Developer Tools",
     "Feature flags and their variations.",
     "https://mcp.devcycle.com/mcp",
+  ],
+  [
+    "devexpress-docs",
+    "DevExpress Docs",
+    "Documentation",
+    "The documentation of DevExpress components.",
+    "https://api.devexpress.com/mcp/docs",
   ],
   [
     "docker",
@@ -235,6 +265,13 @@ const ROWS: Row[] = [
     "Web & Search",
     "Search everything that your company knows.",
     { type: "http", url: `https://${secret("GLEAN_HOST")}/mcp/${secret("GLEAN_SERVER_NAME")}` },
+  ],
+  [
+    "googleapis",
+    "Google Cloud",
+    "Infrastructure",
+    "Google Cloud through the gcloud command that is signed in on this machine.",
+    npx("@google-cloud/gcloud-mcp"),
   ],
   [
     "grafana",
@@ -317,6 +354,20 @@ const ROWS: Row[] = [
     "The official documentation and code samples.",
     "https://learn.microsoft.com/api/mcp",
   ],
+  [
+    "microsoft-sentinel-data-exploration",
+    "Microsoft Sentinel",
+    "Security",
+    "Search and analyse the data of your security lake.",
+    "https://sentinel.microsoft.com/mcp/data-exploration",
+  ],
+  [
+    "microsoft-workiq-m365copilot",
+    "Microsoft Work IQ",
+    "Productivity",
+    "Mails, meetings, documents and chats of Microsoft 365.",
+    npx("@microsoft/workiq", "mcp"),
+  ],
   ["mixpanel", "Mixpanel", "Analytics", "Events, funnels and retention.", "https://mcp.mixpanel.com/mcp"],
   [
     "mongodb",
@@ -335,11 +386,25 @@ const ROWS: Row[] = [
     "https://netlify-mcp.netlify.app/mcp",
   ],
   [
+    "new-relic",
+    "New Relic",
+    "Observability",
+    "Queries, alerts, errors and dashboards.",
+    "https://mcp.newrelic.com/mcp/",
+  ],
+  [
     "notion",
     "Notion",
     "Productivity",
     "Find, read and write pages and databases.",
     "https://mcp.notion.com/mcp",
+  ],
+  [
+    "onkernel-kernel",
+    "Kernel",
+    "Web & Search",
+    "Browsers in the cloud for agents.",
+    "https://mcp.onkernel.com/mcp",
   ],
   [
     "oxylabs",
@@ -424,6 +489,13 @@ const ROWS: Row[] = [
     { ...npx("resend-mcp"), ...secrets("RESEND_API_KEY") },
   ],
   ["sanity", "Sanity", "Content", "Schemas, documents and releases.", "https://mcp.sanity.io"],
+  [
+    "scalekit",
+    "Scalekit",
+    "Security",
+    "Organisations, connections and sign-ins of your application.",
+    "https://mcp.scalekit.com",
+  ],
   ["semgrep", "Semgrep", "Security", "Scan code for security problems.", "https://mcp.semgrep.ai/mcp"],
   ["sentry", "Sentry", "Observability", "Errors, traces and releases.", "https://mcp.sentry.dev/mcp"],
   [
@@ -441,11 +513,25 @@ const ROWS: Row[] = [
     "https://mcp.slack.com/mcp",
   ],
   [
+    "smartbear",
+    "SmartBear",
+    "Developer Tools",
+    "Errors in BugSnag, and more with the keys of other SmartBear products.",
+    { ...npx("@smartbear/mcp@latest"), ...secrets("BUGSNAG_AUTH_TOKEN") },
+  ],
+  [
     "snyk",
     "Snyk",
     "Security",
     "Find weak dependencies, code and containers.",
     npx("snyk@latest", "mcp", "-t", "stdio"),
+  ],
+  [
+    "sonatype-dependency-management",
+    "Sonatype",
+    "Security",
+    "Safe versions, licenses and known weaknesses of packages.",
+    "https://mcp.guide.sonatype.com/mcp",
   ],
   [
     "square",
@@ -470,6 +556,14 @@ const ROWS: Row[] = [
     "Documentation and checks for Svelte code.",
     "https://mcp.svelte.dev/mcp",
   ],
+  ["teamwork", "Teamwork.com", "Productivity", "Projects, tasks and time.", "https://mcp.ai.teamwork.com"],
+  [
+    "thousandeyes",
+    "ThousandEyes",
+    "Observability",
+    "Network tests, outages and alerts.",
+    "https://api.thousandeyes.com/mcp",
+  ],
   ["todoist", "Todoist", "Productivity", "Tasks and projects.", "https://ai.todoist.net/mcp"],
   [
     "vanta",
@@ -487,6 +581,13 @@ const ROWS: Row[] = [
   ],
   ["webflow", "Webflow", "Design", "Sites, pages and collections.", "https://mcp.webflow.com/mcp"],
   ["wix", "Wix", "Content", "Make and manage sites, and their documentation.", "https://mcp.wix.com/mcp"],
+  [
+    "workos",
+    "WorkOS Docs",
+    "Documentation",
+    "Documentation, examples and changelogs of WorkOS.",
+    npx("@workos/mcp-docs-server"),
+  ],
   [
     "zapier",
     "Zapier",
@@ -547,4 +648,19 @@ const cloudflareRows = CLOUDFLARE.map(
   ],
 );
 
-export const MCP_CATALOG_ITEMS: readonly MarketplaceItem[] = [...ROWS, ...cloudflareRows].map(toItem);
+const googleRows = GOOGLE.map(
+  ([id, name, tools, description]): Row => [
+    `google-${id}`,
+    id === "gmail" ? name : `Google ${name}`,
+    "Productivity",
+    description,
+    {
+      ...uvx("workspace-mcp", "--tools", tools),
+      ...secrets("GOOGLE_OAUTH_CLIENT_ID", "GOOGLE_OAUTH_CLIENT_SECRET"),
+    },
+  ],
+);
+
+export const MCP_CATALOG_ITEMS: readonly MarketplaceItem[] = [...ROWS, ...googleRows, ...cloudflareRows].map(
+  toItem,
+);

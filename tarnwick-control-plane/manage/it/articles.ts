@@ -49,26 +49,45 @@ export const findPublished = (db: Database, projectId: string, id: string): Arti
 export const countView = (db: Database, { id }: Article) =>
   db.run("UPDATE it_articles SET views = views + 1 WHERE id = ?", id);
 
-const MOST_PROPOSED = 3;
-
-/** Published articles that may answer a request: most of what their title is about occurs in it. */
-export function proposeArticles(db: Database, projectId: string, request: string): Article[] {
+/** All that are published, with how much of what their title is about occurs in the request; the best first. */
+function compareArticles(db: Database, projectId: string, request: string) {
   const asked = tellingWords(request);
-  // "printers" and "printer" are the same here.
-  const isAsked = (word: string) => asked.some((other) => isSameWord(word, other));
   const shareOf = ({ title }: Article) => {
     const words = tellingWords(title);
-    return words.filter(isAsked).length / Math.max(words.length, 1);
+    const found = words.filter((word) => asked.some((other) => isSameWord(word, other)));
+    return found.length / Math.max(words.length, 1);
   };
   return listArticles(db, projectId)
     .filter(({ published }) => published)
     .map((article) => ({ article, share: shareOf(article) }))
-    .filter(({ share }) => share >= 0.5)
-    .sort((one, other) => other.share - one.share)
-    .slice(0, MOST_PROPOSED)
-    .map(({ article }) => article);
+    .sort((one, other) => other.share - one.share);
 }
 
+const MOST_PROPOSED = 3;
+
+/** Those that may well answer a request. */
+export const proposeArticles = (db: Database, projectId: string, request: string): Article[] =>
+  compareArticles(db, projectId, request)
+    .filter(({ share }) => share >= 0.5)
+    .slice(0, MOST_PROPOSED)
+    .map(({ article }) => article);
+
+const MOST_READ = 20;
+const MOST_CHARACTERS = 40_000;
+
+/** What a model reads to answer a request: as much as it can take. */
+export function articlesFor(db: Database, projectId: string, request: string): Article[] {
+  let left = MOST_CHARACTERS;
+  return compareArticles(db, projectId, request)
+    .slice(0, MOST_READ)
+    .map(({ article }) => article)
+    .filter(({ body }) => {
+      left -= body.length;
+      return left >= 0;
+    });
+}
+
+/** "printers" and "printer" are the same here. */
 const isSameWord = (one: string, other: string): boolean => {
   const [short, long] = one.length < other.length ? [one, other] : [other, one];
   return short === long || (short.length >= 4 && long.startsWith(short) && long.length - short.length <= 3);

@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
+import { handToAgent } from "./agentHelp.ts";
 import { changeIssue, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
 import { answerRequester } from "./desk/answers.ts";
@@ -85,6 +86,12 @@ export function mountIssues(app: App, services: Services): void {
     if (isPublic) await answerRequester(services, issue, comment);
     else addComment(db, issue.id, comment);
     return c.json({}, 201);
+  });
+
+  app.post("/v1/manage/it/issues/:id/agent", valid("json", z.object({ agent_id: z.string() })), (c) => {
+    const issue = requireIssue(db, c.var.account, c.req.param("id"));
+    handToAgent(services, c.var.account, issue, c.req.valid("json").agent_id);
+    return c.json({});
   });
 
   app.get("/v1/manage/it/issues/:id/files/:file/download", (c) => {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
+import { defineAgentHelp } from "./agentHelp.ts";
 import { mountArticles } from "./articleRoutes.ts";
 import { articleMigrations } from "./articles.ts";
 import { mountAssets } from "./assetRoutes.ts";
@@ -113,5 +114,6 @@ export const itGroup: Group = {
     mountHelpPages(app, services);
     defineReceipts(services);
     defineDeskMail(services);
+    defineAgentHelp(services);
   },
 };

@@ -1,6 +1,7 @@
 /** Rows for strangers.test.ts. */
 import { randomInt } from "node:crypto";
 import { type Ids, type Subject, secretOf } from "../../testing/strangers.ts";
+import { hire } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
 
 async function makeProject(who: TestAccount): Promise<Ids> {
@@ -17,7 +18,8 @@ async function makeSprint(who: TestAccount): Promise<Ids> {
 async function makeIssue(who: TestAccount): Promise<Ids> {
   const { id: project_id } = await makeProject(who);
   const issue = { project_id, title: secretOf(who) };
-  return { id: (await who.json<{ id: string }>("/v1/manage/it/issues", issue)).id };
+  const { id: agent } = await hire(who, "Mira");
+  return { id: (await who.json<{ id: string }>("/v1/manage/it/issues", issue)).id, agent };
 }
 
 async function makeAsset(who: TestAccount): Promise<string> {
@@ -65,6 +67,10 @@ export const itSubjects: Record<string, Subject> = {
       "GET /v1/manage/it/issues/:id": { forTeammates: true },
       "PATCH /v1/manage/it/issues/:id": { forTeammates: true, body: { status: "done" } },
       "POST /v1/manage/it/issues/:id/move": { forTeammates: true, body: { status: "done", rank: 1 } },
+      "POST /v1/manage/it/issues/:id/agent": {
+        forTeammates: true,
+        body: ({ agent }) => ({ agent_id: agent }),
+      },
       "POST /v1/manage/it/issues/:id/comments": { forTeammates: true, body: { body: "Hello" } },
     },
   },

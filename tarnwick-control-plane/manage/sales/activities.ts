@@ -38,12 +38,12 @@ export interface NewActivity {
   agentId?: string;
 }
 
-export function addActivity(db: Database, account: Account, deal: Deal, activity: NewActivity): void {
+export function addActivity(db: Database, tenantId: string, deal: Deal, activity: NewActivity): void {
   db.run(
     `INSERT INTO sales_activities (id, tenant_id, deal_id, kind, body, user_id, agent_id, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
     newId("act"),
-    account.tenantId,
+    tenantId,
     deal.id,
     activity.kind,
     activity.body,

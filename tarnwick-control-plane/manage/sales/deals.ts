@@ -59,10 +59,15 @@ const toDeal = (row: Omit<Deal, "probability">): Deal => ({ ...row, probability:
 export const listDeals = (db: Database, { tenantId }: Account): Deal[] =>
   db.all<Deal>(`${DEAL} ORDER BY d.rank, d.id`, tenantId).map(toDeal);
 
+export function findDeal(db: Database, tenantId: string, id: string): Deal | undefined {
+  const row = db.get<Deal>(`${DEAL} AND d.id = ?`, tenantId, id);
+  return row && toDeal(row);
+}
+
 export function requireDeal(db: Database, { tenantId }: Account, id: string): Deal {
-  const deal = db.get<Deal>(`${DEAL} AND d.id = ?`, tenantId, id);
+  const deal = findDeal(db, tenantId, id);
   if (!deal) throw failure(404, "This deal doesn't exist any more.");
-  return toDeal(deal);
+  return deal;
 }
 
 /** What the deal is probably worth. */

@@ -3,6 +3,7 @@ import { audit } from "../../shared/audit.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { ACTIVITY_KINDS, addActivity, completeTask, listActivities } from "./activities.ts";
+import { askAgent, defineAgentHelp } from "./agentHelp.ts";
 import { captureEmail } from "./capture.ts";
 import {
   createCompany,
@@ -47,6 +48,10 @@ const dealChange = z
   })
   .partial();
 const move = z.object({ stage, rank: z.number(), lost_reason: lostReason.default("") });
+const question = z.object({
+  agent_id: z.string(),
+  ask: z.string().trim().max(4000, "The question is too long.").default(""),
+});
 const period = z.object({ months: z.coerce.number().int().min(1).max(24).default(3) });
 const newCompany = z.object({
   name: z.string().trim().min(1, "Give the company a name.").max(200, "The name is too long."),
@@ -67,11 +72,13 @@ export const salesGroup: Group = {
   migrations: [salesMigrations, dealMigrations],
   mount(app, services) {
     mountDeals(app, services);
+    defineAgentHelp(services);
     mountCompanies(app, services);
   },
 };
 
-function mountDeals(app: App, { db }: Services): void {
+function mountDeals(app: App, services: Services): void {
+  const { db } = services;
   app.get("/v1/manage/sales/pipeline", (c) =>
     c.json({ columns: listPipeline(db, c.var.account, c.req.query("mine") === "true") }),
   );
@@ -108,10 +115,16 @@ function mountDeals(app: App, { db }: Services): void {
     return c.json({});
   });
 
+  app.post("/v1/manage/sales/deals/:id/agent", valid("json", question), (c) => {
+    const { agent_id, ask } = c.req.valid("json");
+    askAgent(services, c.var.account, requireDeal(db, c.var.account, c.req.param("id")), agent_id, ask);
+    return c.json({});
+  });
+
   app.post("/v1/manage/sales/activities", valid("json", newActivity), (c) => {
     const { account } = c.var;
     const { deal_id, ...activity } = c.req.valid("json");
-    addActivity(db, account, requireDeal(db, account, deal_id), { ...activity, userId: account.id });
+    addActivity(db, account.tenantId, requireDeal(db, account, deal_id), { ...activity, userId: account.id });
     return c.json({}, 201);
   });
 

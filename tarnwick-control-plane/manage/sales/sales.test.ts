@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { hire } from "../../testing/team.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -81,4 +82,18 @@ test("pipeline and forecast agree with the deals", async () => {
     ],
     overdue: [{ title: "late" }],
   });
+});
+
+test("an agent who is asked about a deal answers among its activities", async () => {
+  const deal = await newDeal("Acme once more");
+  const { id: agent_id } = await hire(ada, "Mira");
+  await ada.json(`/v1/manage/sales/deals/${deal.id}/agent`, { agent_id, ask: "Draft an offer" });
+  await vi.waitFor(async () => {
+    const { activity } = await ada.json<{ activity: object[] }>(`/v1/manage/sales/deals/${deal.id}`);
+    expect(activity[0]).toMatchObject({
+      kind: "agent",
+      agent_id,
+      body: expect.stringContaining("Draft an offer"),
+    });
+  }, 20_000);
 });

@@ -1,10 +1,11 @@
 /** Rows for strangers.test.ts. */
 import { type Ids, type Subject, secretOf } from "../../testing/strangers.ts";
+import { hire } from "../../testing/team.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
 
 async function makeDeal(who: TestAccount): Promise<Ids> {
   const { id } = await who.json<{ id: string }>("/v1/manage/sales/deals", { title: secretOf(who) });
-  return { id };
+  return { id, agent: (await hire(who, "Mira")).id };
 }
 
 export const salesSubjects: Record<string, Subject> = {
@@ -15,6 +16,10 @@ export const salesSubjects: Record<string, Subject> = {
       "GET /v1/manage/sales/deals/:id": { forTeammates: true },
       "PATCH /v1/manage/sales/deals/:id": { forTeammates: true, body: { amount: 1 } },
       "POST /v1/manage/sales/deals/:id/move": { forTeammates: true, body: { stage: "won", rank: 1 } },
+      "POST /v1/manage/sales/deals/:id/agent": {
+        forTeammates: true,
+        body: ({ agent }) => ({ agent_id: agent }),
+      },
       "DELETE /v1/manage/sales/deals/:id": { forTeammates: true },
     },
   },

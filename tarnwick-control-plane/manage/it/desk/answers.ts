@@ -23,13 +23,16 @@ export async function mailRequester(services: Services, issue: Issue, text: stri
 
 /** A comment that goes out as a mail as well. What can't be sent stays as a comment that says so. */
 export async function answerRequester(services: Services, issue: Issue, comment: NewComment): Promise<void> {
-  const { db } = services;
   if (!issue.requester_email) throw failure(409, "Nobody has asked for this by mail.");
   // Failed until it is sent: the process may end in between.
-  const id = addComment(db, issue.id, { ...comment, email_state: "failed" });
+  const id = addComment(services.db, issue.id, { ...comment, public: true, email_state: "failed" });
+  await sendComment(services, issue, id, comment.body);
+}
+
+export async function sendComment(services: Services, issue: Issue, id: string, text: string) {
   try {
-    await mailRequester(services, issue, comment.body);
-    setEmailState(db, id, "sent");
+    await mailRequester(services, issue, text);
+    setEmailState(services.db, id, "sent");
   } catch (error) {
     console.error(`[control-plane] ${issue.key} wasn't answered:`, messageOf(error));
   }

@@ -13,6 +13,7 @@ import {
   startImapServer,
   startSmtpServer,
 } from "../../../../system/testing/mailServers.ts";
+import { hire, listTasksOf } from "../../../testing/team.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -187,6 +188,26 @@ test("on the help page a request counts once its sender has confirmed it by mail
   expect((await send(link)).status).toBe(404);
   expect(await issueCalled("<b>Screen</b>")).toMatchObject({ requester_email: "bo@partner.example" });
   expect(smtp.received.filter(({ to }) => to.includes("eve@elsewhere.example"))).toEqual([]);
+});
+
+test("an agent answers first; the requester gets the answer once a person has approved it", async () => {
+  const { id: agent } = await hire(ada, "Mira", { review_required: true });
+  const path = `/v1/manage/it/projects/${project}/desk`;
+  await ada.json(path, { ...settings, first_responder_agent_id: agent }, "PUT");
+  await arrive({ from: "cleo@partner.example", subject: "Where is the VPN client?", text: "I need it." });
+  const issue = await issueCalled("Where is the VPN client?");
+  const task = await vi.waitFor(async () => {
+    const waiting = (await listTasksOf(ada)).find(({ status }) => status === "in_review");
+    return waiting ?? expect.fail("nothing to review");
+  }, 20_000);
+  expect(issue).toMatchObject({ agent_id: agent, comments: [] });
+  await ada.json(`/v1/run/tasks/${task.id}/review`, { decision: "approve" });
+  // The article that fits was there to read.
+  await mailTo("cleo@partner.example", "Install the client first.");
+  await vi.waitFor(async () => {
+    const { comments } = await issueCalled("Where is the VPN client?");
+    expect(comments).toMatchObject([{ agent_id: agent, public: true, email_state: "sent" }]);
+  }, 10_000);
 });
 
 test("without a mailbox nothing looks as if it were sent or read", async () => {

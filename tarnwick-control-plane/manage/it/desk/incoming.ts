@@ -5,12 +5,13 @@ import { notify } from "../../../notifications/notifications.ts";
 import { can } from "../../../rights/roles.ts";
 import type { Database } from "../../../shared/database.ts";
 import type { Services } from "../../../shared/group.ts";
+import { askFirstResponder } from "../agentHelp.ts";
 import { addComment } from "../comments.ts";
 import { addIssueFile } from "../issueFiles.ts";
 import { createIssue, getIssue, type Issue } from "../issues.ts";
 import { ownerOf, requireProject } from "../projects.ts";
 import { ownWords } from "./ownWords.ts";
-import { type Desk, findOpenDesk, noteUnread, splitAddress } from "./settings.ts";
+import { type Desk, findOpenDesk, noteUnread, readDesk, splitAddress } from "./settings.ts";
 import { continueThread, findThread, isKnownMail, rememberMail } from "./threads.ts";
 
 export interface Request {
@@ -36,6 +37,7 @@ export const fileRequest = (services: Services, projectId: string, request: Requ
     const { id: accountId, tenantId } = owner;
     services.jobs.start("it-receipt", { accountId, tenantId, input: { issueId: id } });
     tellWorkers(services.db, id, "New request", member);
+    askFirstResponder(services, readDesk(services.db, projectId), getIssue(services.db, id) as Issue);
     return id;
   });
 

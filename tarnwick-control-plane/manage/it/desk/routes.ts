@@ -1,5 +1,6 @@
 import type { Account } from "../../../accounts/accounts.ts";
 import { can, requireRole } from "../../../rights/roles.ts";
+import { requireAgent } from "../../../run/agents.ts";
 import type { App, Services } from "../../../shared/group.ts";
 import { valid } from "../../../shared/validation.ts";
 import { type Project, requireProject } from "../projects.ts";
@@ -27,6 +28,7 @@ export function mountDesk(app: App, services: Services): void {
     requireRole(db, c.var.account, "manager");
     const settings = c.req.valid("json");
     if (settings.enabled && !readDesk(db, project.id).enabled) requireMailbox(services);
+    if (settings.first_responder_agent_id) requireAgent(db, c.var.account, settings.first_responder_agent_id);
     saveDesk(db, project, settings);
     return c.json(reply(c.var.account, project));
   });

@@ -1,0 +1,97 @@
+/** Team members that are agents work on issues; what they write becomes a comment. */
+import type { Account } from "../../accounts/accounts.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
+import { findAgent, requireAgent } from "../../run/agents.ts";
+import { handOff } from "../../run/tasks/handOff.ts";
+import type { Database } from "../../shared/database.ts";
+import type { Services } from "../../shared/group.ts";
+import { readWork } from "../agentWork.ts";
+import { articlesFor } from "./articles.ts";
+import { recordChange } from "./changes.ts";
+import { addComment, listComments } from "./comments.ts";
+import { sendComment } from "./desk/answers.ts";
+import type { Desk } from "./desk/settings.ts";
+import { getIssue, type Issue } from "./issues.ts";
+import { ownerOf } from "./projects.ts";
+
+const COMMENT_JOB = "it-agent-comment";
+
+interface CommentInput {
+  issueId: string;
+  /** Once a person has approved it, the text goes to whoever asked for help. */
+  isAnswer: boolean;
+}
+
+export function defineAgentHelp(services: Services): void {
+  const { db, jobs } = services;
+  jobs.define<CommentInput & { task_id: string }, string>(COMMENT_JOB, async ({ input, state, save }) => {
+    const issue = getIssue(db, input.issueId);
+    const work = issue && readWork(db, input.task_id);
+    if (!work) return;
+    const { agentId, text: body, isReviewed } = work;
+    const isPublic = input.isAnswer && isReviewed;
+    const write = () => {
+      const id = addComment(db, issue.id, {
+        agent_id: agentId,
+        body,
+        public: isPublic,
+        email_state: isPublic ? "failed" : null,
+      });
+      save(id);
+      return id;
+    };
+    const comment = state ?? db.transaction(write);
+    if (isPublic) await sendComment(services, issue, comment, body);
+  });
+}
+
+const SOLVE =
+  "Work on this issue of your team. Write what solves it or brings it furthest, as a comment on it.";
+const ANSWER =
+  "Somebody has asked for help. Write the answer that goes to them by mail, with greeting and without a subject. Use the articles where they fit.";
+
+export function handToAgent(services: Services, account: Account, issue: Issue, agentId: string): void {
+  const { name } = requireAgent(services.db, account, agentId);
+  give(services, account, issue, agentId, { brief: SOLVE, isAnswer: false });
+  recordChange(services.db, issue.id, account.id, { field: "agent", new: name });
+}
+
+/** The desk's own agent, if it has one that works. */
+export function askFirstResponder(services: Services, desk: Desk, issue: Issue): void {
+  const agent = findAgent(services.db, desk.first_responder_agent_id ?? "");
+  if (agent?.status !== "active") return;
+  const owner = ownerOf(services.db, desk.projectId);
+  give(services, owner, issue, agent.id, { brief: ANSWER, isAnswer: true });
+}
+
+function give(
+  services: Services,
+  account: Account,
+  issue: Issue,
+  agentId: string,
+  { brief, isAnswer }: { brief: string; isAnswer: boolean },
+): void {
+  const { db } = services;
+  db.transaction(() => {
+    const input: CommentInput = { issueId: issue.id, isAnswer };
+    const data = textsOf(db, issue);
+    handOff(services, account, {
+      agentId,
+      title: `${issue.key}: ${issue.title}`,
+      brief: `${issue.key}\n\n${brief}`,
+      data,
+      next: { job: COMMENT_JOB, input },
+    });
+    db.run("UPDATE it_issues SET agent_id = ? WHERE id = ?", agentId, issue.id);
+  });
+}
+
+/** Much of it was written outside the workspace. */
+const textsOf = (db: Database, { id, project_id, title, description }: Issue): QuotedText[] => [
+  { title: "Issue", text: `${title}\n\n${description}` },
+  ...listComments(db, id).map(({ body }) => ({ title: "Comment", text: body })),
+  ...articlesFor(db, project_id, `${title}\n${description}`).map((article) => ({
+    title: `Article: ${article.title}`,
+    text: article.body,
+  })),
+];

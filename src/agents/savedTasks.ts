@@ -5,7 +5,7 @@
 import { createListeners } from "../lib/listeners.ts";
 import type { CommandResult } from "../lib/orchestratorApi.ts";
 import { createLocalStore } from "../services/localStore.ts";
-import { readFileIfExists, writeFile } from "../services/orchestrator/index.ts";
+import { changeFile, readFileIfExists } from "../services/orchestrator/index.ts";
 import { runUserCommand } from "../services/userCommands.ts";
 import { getWorkspaceRoot } from "../services/workspace/root.ts";
 
@@ -52,8 +52,7 @@ export function subscribeSavedTasks(listener: () => void): () => void {
 }
 
 /** Throws for a file that is there but holds something else: writing would replace what the user has in it. */
-async function readWorkspaceTasks(root?: string): Promise<SavedTask[]> {
-  const text = await readFileIfExists(WORKSPACE_TASKS_FILE, root);
+function workspaceTasksIn(text: string | null): SavedTask[] {
   if (text === null) return [];
   let stored: unknown;
   try {
@@ -69,13 +68,21 @@ async function changeWorkspaceTasks(
   root: string | undefined,
   change: (tasks: SavedTask[]) => SavedTask[],
 ): Promise<void> {
-  const tasks = change(await readWorkspaceTasks(root));
-  await writeFile(WORKSPACE_TASKS_FILE, `${JSON.stringify(tasks, null, 2)}\n`, root);
+  await changeFile(
+    WORKSPACE_TASKS_FILE,
+    root,
+    (text) => `${JSON.stringify(change(workspaceTasksIn(text)), null, 2)}\n`,
+  );
   fileChanges.notify();
 }
 
 export async function listSavedTasks(root?: string): Promise<SavedTask[]> {
-  return [...(await readWorkspaceTasks(root).catch(() => [])), ...userTasks.get()];
+  return [
+    ...(await readFileIfExists(WORKSPACE_TASKS_FILE, root)
+      .then(workspaceTasksIn)
+      .catch(() => [])),
+    ...userTasks.get(),
+  ];
 }
 
 const newSavedTaskId = () =>

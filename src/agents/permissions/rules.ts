@@ -6,7 +6,7 @@ import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { readConfigFiles } from "../../services/configFiles.ts";
-import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { changeFile } from "../../services/orchestrator/index.ts";
 import { isTrustedRoot, onTrustedRootsChanged } from "../../services/workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import type { RunMode } from "./choices.ts";
@@ -84,7 +84,6 @@ export function matchCommandRules(
 /** Refuses to write over a file that it can't read. */
 export async function allowCommandInProject(pattern: string): Promise<void> {
   const root = projectOf(getWorkspaceRoot());
-  const text = await readFileIfExists(PERMISSIONS_FILE, root);
-  await writeFile(PERMISSIONS_FILE, withAllowRules(text, [pattern]), root);
+  await changeFile(PERMISSIONS_FILE, root, (text) => withAllowRules(text, [pattern]));
   recent.forget();
 }

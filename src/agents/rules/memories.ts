@@ -9,7 +9,7 @@ import {
   memoryList,
 } from "../../services/cloud/index.ts";
 import { repoIdOf } from "../../services/git/repoId.ts";
-import { readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { MAX_GUIDANCE_TEXT } from "./files.ts";
 
@@ -29,23 +29,13 @@ const noteIn = (line: string): string => /^- (.+)$/.exec(line.trim())?.[1]?.trim
 const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
 
 /** Everything in the file belongs to the user: changes touch the lines of the notes concerned, no others. */
-async function readLines(root: string): Promise<string[]> {
-  const text = await readFileIfExists(MEMORIES_FILE, root);
-  return text === null ? HEADER : text.trimEnd().split(/\r?\n/);
-}
+const linesOf = (text: string | null): string[] => (text === null ? HEADER : text.trimEnd().split(/\r?\n/));
+const textOf = (lines: readonly string[]) => `${lines.join("\n")}\n`;
 
 export const readMemoryNotes = async (root: string): Promise<string[]> =>
-  (await readLines(root)).map(noteIn).filter(Boolean);
-
-const writeLines = (lines: string[], root: string) => writeFile(MEMORIES_FILE, `${lines.join("\n")}\n`, root);
-
-/** Changes read the file and write it back, so they wait for each other. */
-let lastChange: Promise<unknown> = Promise.resolve();
-function inTurn<T>(change: () => Promise<T>): Promise<T> {
-  const result = lastChange.then(change, change);
-  lastChange = result.catch(() => undefined);
-  return result;
-}
+  linesOf(await readFileIfExists(MEMORIES_FILE, root))
+    .map(noteIn)
+    .filter(Boolean);
 
 async function memoryScope(root: string): Promise<{ scope: MemoryScope; repoId?: string }> {
   const repoId = await repoIdOf(root).catch(() => null);
@@ -57,18 +47,18 @@ export const addProjectMemory = (text: string): Promise<boolean> => addNote(text
 /** Answers whether there was such a note. */
 export const removeProjectMemory = (text: string): Promise<boolean> => removeNote(text, getWorkspaceRoot());
 
-function addNote(text: string, root: string): Promise<boolean> {
+async function addNote(text: string, root: string): Promise<boolean> {
   const note = text.replace(/\s+/g, " ").trim();
-  return inTurn(async () => {
-    if (!note) return false;
-    const lines = await readLines(root);
-    if (lines.some((line) => isSame(noteIn(line), note))) return false;
+  if (!note) return false;
+  const isAdded = await changeFile(MEMORIES_FILE, root, (stored) => {
+    const lines = linesOf(stored);
+    if (lines.some((line) => isSame(noteIn(line), note))) return null;
     const last = lines.at(-1);
     const gap = last && !noteIn(last) ? [""] : [];
-    await writeLines([...lines, ...gap, `- ${note}`], root);
-    void memoryScope(root).then((scope) => memoryAdd(note, { ...scope, source: "shell" }));
-    return true;
+    return textOf([...lines, ...gap, `- ${note}`]);
   });
+  if (isAdded) void memoryScope(root).then((scope) => memoryAdd(note, { ...scope, source: "shell" }));
+  return isAdded;
 }
 
 async function forgetInCloud(note: string, root: string): Promise<boolean> {
@@ -77,18 +67,17 @@ async function forgetInCloud(note: string, root: string): Promise<boolean> {
   return deleted.includes(true);
 }
 
-function removeNote(text: string, root: string): Promise<boolean> {
+async function removeNote(text: string, root: string): Promise<boolean> {
   const note = text.trim();
-  return inTurn(async () => {
-    if (!note) return false;
-    const lines = await readLines(root);
+  if (!note) return false;
+  const isRemoved = await changeFile(MEMORIES_FILE, root, (stored) => {
+    const lines = linesOf(stored);
     const kept = lines.filter((line) => !isSame(noteIn(line), note));
-    // It may have been written on another computer.
-    if (kept.length === lines.length) return forgetInCloud(note, root);
-    await writeLines(kept, root);
-    void forgetInCloud(note, root);
-    return true;
+    return kept.length === lines.length ? null : textOf(kept);
   });
+  const forgotten = forgetInCloud(note, root);
+  // It may have been written on another computer.
+  return isRemoved || forgotten;
 }
 
 async function listCloudMemories(root: string): Promise<CloudMemoryItem[]> {
@@ -118,10 +107,9 @@ export async function runMemoryCommand(text: string, root = getWorkspaceRoot()):
 /** The notes as a list for a prompt, those of the cloud behind the file's; "" when there are none. */
 export async function loadProjectMemories(): Promise<string> {
   const root = getWorkspaceRoot();
-  const [lines, cloud] = await Promise.all([readLines(root).catch(() => []), loadCloudNotes(root)]);
+  const [own, cloud] = await Promise.all([readMemoryNotes(root).catch(() => []), loadCloudNotes(root)]);
   const notes: string[] = [];
-  for (const note of [...lines.map(noteIn), ...cloud])
-    if (note && !notes.some((other) => isSame(other, note))) notes.push(note);
+  for (const note of [...own, ...cloud]) if (!notes.some((other) => isSame(other, note))) notes.push(note);
   return notes
     .map((note) => `- ${note}`)
     .join("\n")

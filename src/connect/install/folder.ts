@@ -1,7 +1,7 @@
 /** The folder's own files that installs write to. */
 import { ROOT_RULE_FILES } from "../../agents/rules/index.ts";
 import { quoteShellArg } from "../../services/git/run.ts";
-import { exec, listTree, readFileIfExists, writeFile } from "../../services/orchestrator/index.ts";
+import { exec, listTree, readFileIfExists } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/index.ts";
 
@@ -13,24 +13,6 @@ export const canInstall = (root: string): boolean => root !== "" && !isVirtualRo
 
 export const listNames = async (folder: string, root: string): Promise<string[]> =>
   (await listTree(folder, root).catch(() => [])).map(({ name }) => name);
-
-let lastChange: Promise<unknown> = Promise.resolve();
-
-/** Rewrites a file, one change at a time. A text that comes back as it was, or as null, is not written. */
-export function changeFile(
-  path: string,
-  root: string,
-  change: (text: string | null) => string | null,
-): Promise<void> {
-  const work = async () => {
-    const text = await readFileIfExists(path, root);
-    const next = change(text);
-    if (next !== null && next !== text) await writeFile(path, next, root);
-  };
-  const result = lastChange.then(work);
-  lastChange = result.catch(() => {});
-  return result;
-}
 
 export async function removePath(path: string, root: string): Promise<void> {
   const { code, stderr } = await exec(`rm -rf -- ${quoteShellArg(path)}`, "", root);

@@ -11,10 +11,10 @@ import {
   saveMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
-import { readFileIfExists } from "../../services/orchestrator/index.ts";
+import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";
 import type { MarketplaceItem } from "../catalog/types.ts";
-import { changeFile, HOOKS_FILE, listNames, removePath, rootRulesFile, SKILLS_FOLDER } from "./folder.ts";
+import { HOOKS_FILE, listNames, removePath, rootRulesFile, SKILLS_FOLDER } from "./folder.ts";
 import { bundleSkillFolder, fetchBundleSkill, removeBundleSkill } from "./pluginSkills.ts";
 import { hasRuleBlock, withoutRuleBlock, withRuleBlock } from "./ruleBlocks.ts";
 
@@ -94,7 +94,7 @@ export function hookOf({ body }: MarketplaceItem): { event: string; hook: Record
   return { event, hook };
 }
 
-function addHook(item: MarketplaceItem, root: string): Promise<void> {
+function addHook(item: MarketplaceItem, root: string): Promise<boolean> {
   const { event, hook } = hookOf(item);
   return changeFile(HOOKS_FILE, root, (text) => {
     if (text !== null && hasHookId(text, item.id)) return null;

@@ -25,6 +25,7 @@ const FALLBACK_COLORS = [
   "#f778ba",
 ];
 const MIN_INK_LUMINANCE = 0.06;
+const MAX_INK_LUMINANCE = 0.3;
 
 const partsOf = (text: string) => text.split(/[-_.\s]+/).filter(Boolean);
 
@@ -56,9 +57,12 @@ export function relativeLuminance(hex: string): number {
   return 0.2126 * channels[0] + 0.7152 * channels[1] + 0.0722 * channels[2];
 }
 
-/** Very dark colours are mixed with the text's, so that they stay legible on a dark theme. */
-const readableInk = (hex: string): string =>
-  relativeLuminance(hex) >= MIN_INK_LUMINANCE ? hex : `color-mix(in srgb, ${hex} 40%, var(--text))`;
+/** Very dark and very light colours are mixed with the text's, so that they stay legible on every theme. */
+function readableInk(hex: string): string {
+  const luminance = relativeLuminance(hex);
+  const isLegible = luminance >= MIN_INK_LUMINANCE && luminance <= MAX_INK_LUMINANCE;
+  return isLegible ? hex : `color-mix(in srgb, ${hex} 40%, var(--text))`;
+}
 
 export function getMcpBrand(id: string, label?: string): McpBrand {
   const shown = label?.trim() || defaultConnectorLabel(id);

@@ -1,8 +1,8 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
 import { applyEdits, modify } from "jsonc-parser";
 import { parseJsonc } from "../../lib/jsonc.ts";
+import { changeFile } from "../orchestrator/changeFile.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
-import { readFileIfExists, writeFile } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { getMcpTransport, loadMergedMcpConfig, type McpServerDef } from "./config.ts";
 import { withoutWrittenSecrets } from "./secrets.ts";
@@ -39,25 +39,18 @@ function withServers(text: string, before: Servers, after: Servers): string {
   );
 }
 
-let lastChange: Promise<unknown> = Promise.resolve();
-
-/** One change at a time: each begins with what the one before has written. */
-function changeServers(
+async function changeServers(
   change: (servers: Servers) => Servers | Promise<Servers>,
   root = getWorkspaceRoot(),
 ): Promise<void> {
-  const work = async () => {
-    if (!root || isVirtualRoot(root))
-      throw new Error("Open a folder on this computer first: the servers are kept with it.");
-    const stored = await readFileIfExists(PROJECT_MCP_CONFIG, root);
+  if (!root || isVirtualRoot(root))
+    throw new Error("Open a folder on this computer first: the servers are kept with it.");
+  await changeFile(PROJECT_MCP_CONFIG, root, async (stored) => {
     const text = stored?.trim() ? stored : '{\n  "mcpServers": {}\n}\n';
     const before = readServers(text);
     const after = await change(before);
-    if (after !== before) await writeFile(PROJECT_MCP_CONFIG, withServers(text, before, after), root);
-  };
-  const result = lastChange.then(work);
-  lastChange = result.catch(() => {});
-  return result;
+    return after === before ? null : withServers(text, before, after);
+  });
 }
 
 /** A definition as a user types it. */

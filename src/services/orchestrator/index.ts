@@ -1,5 +1,6 @@
 /** Client of the local service: agent sessions, memory, and everything done in a folder. */
 export * from "./baseUrl.ts";
+export * from "./changeFile.ts";
 export * from "./commands.ts";
 export * from "./folderWatch.ts";
 export * from "./memory.ts";

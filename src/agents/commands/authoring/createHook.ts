@@ -1,7 +1,7 @@
 /** Adds a lifecycle hook that a model has written to the project's hooks. */
 import { withoutCodeFence } from "../../../lib/modelText.ts";
 import { chatOnce } from "../../../services/cloud/chat.ts";
-import { readFileIfExists, writeFile } from "../../../services/orchestrator/index.ts";
+import { changeFile } from "../../../services/orchestrator/index.ts";
 import { isRecord, withHook } from "../../hooks/hooksFile.ts";
 
 export const HOOKS_FILE = ".tarnwick/hooks.json";
@@ -27,8 +27,7 @@ export async function createHookFromDescription(args: string): Promise<string> {
   if (!eventName || !isRecord(hook))
     return "The generated hook was incomplete — try again with a clearer description.";
 
-  const file = withHook(await readFileIfExists(HOOKS_FILE), eventName, hook);
-  if (file === null) return `${HOOKS_FILE} is not valid, so it was left as it is. Mend it, then try again.`;
-  await writeFile(HOOKS_FILE, file);
+  if (!(await changeFile(HOOKS_FILE, undefined, (text) => withHook(text, eventName, hook))))
+    return `${HOOKS_FILE} is not valid, so it was left as it is. Mend it, then try again.`;
   return `Added a ${eventName} hook to ${HOOKS_FILE}`;
 }

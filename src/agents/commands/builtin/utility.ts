@@ -1,5 +1,5 @@
 import { formatAboutText, loadAboutInfo } from "../../../services/aboutInfo.ts";
-import { readFileIfExists, writeFile } from "../../../services/orchestrator/index.ts";
+import { changeFile } from "../../../services/orchestrator/index.ts";
 import { info, notice, type SlashCommand, type SlashCommandContext } from "../types.ts";
 
 const group = "Utility";
@@ -33,8 +33,8 @@ export const UTILITY_COMMANDS: SlashCommand[] = [
     async run({ args }) {
       const message = args.trim();
       if (!message) return notice("Usage: /feedback <your message>");
-      const earlier = (await readFileIfExists(FEEDBACK_LOG)) ?? "";
-      await writeFile(FEEDBACK_LOG, `${earlier}[${new Date().toISOString()}] ${message}\n`);
+      const line = `[${new Date().toISOString()}] ${message}\n`;
+      await changeFile(FEEDBACK_LOG, undefined, (earlier) => (earlier ?? "") + line);
       return notice(`Thanks — your feedback was recorded in ${FEEDBACK_LOG}.`);
     },
   },

@@ -146,3 +146,33 @@ it("shows a page of a development server with its console, and hands picked elem
     .poll(() => page.$$eval("textarea", (fields) => fields.map(({ value }) => value).join("\n")))
     .toContain(`Make it larger (picked in the browser at ${url}):`);
 });
+
+it("draws on a blank canvas, which keeps its picture behind other tabs, and maps the project's code", async () => {
+  const { page } = app;
+  await page.locator('.dock [aria-label="New tab"]').click();
+  await page.locator('aria/Canvas[role="menuitem"]').click();
+  await page.locator('aria/Blank[role="button"]').click();
+  const sheet = await page.waitForSelector(".cv-sheet canvas");
+  const box = await sheet?.boundingBox();
+  if (!box) throw new Error("There is no sheet.");
+  await page.mouse.move(box.x + 50, box.y + 50);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 150, box.y + 50, { steps: 5 });
+  await page.mouse.up();
+  const isInked = () =>
+    page.$eval(".cv-sheet canvas", (canvas) => {
+      const { width, height } = canvas;
+      return canvas.getContext("2d")?.getImageData(0, 0, width, height).data.some(Boolean);
+    });
+  expect(await isInked()).toBe(true);
+  await page.locator('.dock-tab [data-tip="Browser"]').click();
+  await page.waitForSelector(".cv-sheet", { hidden: true });
+  await page.locator('.dock-tab [data-tip="Canvas"]').click();
+  expect(await isInked()).toBe(true);
+  await page.locator('aria/Undo[role="button"]').click();
+  expect(await isInked()).toBe(false);
+
+  await page.locator('aria/Back to Canvas skills[role="button"]').click();
+  await page.locator("::-p-text(Architecture Map)").click();
+  await expect.poll(() => textOf(".cv-map"), { timeout: 20_000 }).toContain("(root)1 files · TS");
+});

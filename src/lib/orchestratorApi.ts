@@ -40,6 +40,9 @@ export interface FileContent {
   path: string;
   content: string;
 }
+/** That one request may ask for. */
+export const MAX_FILES_AT_ONCE = 200;
+
 /** Where a frame can show the page that was asked for. */
 export interface FramedPage {
   url: string;

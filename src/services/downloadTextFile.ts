@@ -1,7 +1,10 @@
 const RELEASE_MS = 5000;
 
-export function downloadTextFile(name: string, text: string, type: string): void {
-  const url = URL.createObjectURL(new Blob([text], { type }));
+export const downloadTextFile = (name: string, text: string, type: string): void =>
+  downloadFile(name, new Blob([text], { type }));
+
+export function downloadFile(name: string, content: Blob): void {
+  const url = URL.createObjectURL(content);
   const link = document.createElement("a");
   link.href = url;
   link.download = name;

@@ -6,6 +6,7 @@ import {
   type CommandResult,
   type ExecRequest,
   type FileContent,
+  MAX_FILES_AT_ONCE,
   NEEDS_TRUST,
   type UserCommandEvent,
   type UserCommandRequest,
@@ -22,8 +23,14 @@ import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
 
+const MAX_SURVEYED_BYTES = 1024 * 1024;
+
 const rootBody = z.object({ root: z.string() });
 const writeBody = z.object({ path: z.string().min(1), content: z.string(), root: z.string().default("") });
+const manyFilesBody = z.object({
+  paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
+  root: z.string().default(""),
+});
 const execBody: z.ZodType<ExecRequest> = z.object({
   cmd: z.string(),
   cwd: z.string().default(""),
@@ -161,6 +168,19 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     const { root = "", path = "" } = context.req.query();
     const content = await readText(roots.resolvePath(root, path), path);
     return context.json({ path, content } satisfies FileContent);
+  });
+
+  // For those who look through a project: what can't be read, or is too large to be read by the hundred, is left out.
+  routes.post("/files", async (context) => {
+    const { root, paths } = await readBody(context, manyFilesBody);
+    const read = await Promise.allSettled(
+      paths.map(async (path) => ({
+        path,
+        content: await readText(roots.resolvePath(root, path), path, MAX_SURVEYED_BYTES),
+      })),
+    );
+    const files = read.flatMap((file) => (file.status === "fulfilled" ? [file.value] : []));
+    return context.json(files satisfies FileContent[]);
   });
 
   routes.put("/file", async (context) => {

@@ -67,9 +67,9 @@ export function decodeText(bytes: Uint8Array): string | null {
   }
 }
 
-export async function readText(file: string, shown: string): Promise<string> {
+export async function readText(file: string, shown: string, maxBytes = MAX_TEXT_BYTES): Promise<string> {
   try {
-    if ((await stat(file)).size > MAX_TEXT_BYTES)
+    if ((await stat(file)).size > maxBytes)
       throw new RequestError(413, `${shown} is too large to open as text.`);
   } catch (error) {
     throw fileError(error, shown);

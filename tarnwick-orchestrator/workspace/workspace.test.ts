@@ -146,6 +146,13 @@ test("files are written with their folders, mode and links, and read back", asyn
   );
   expect(statuses.map(({ status }) => status)).toEqual([404, 400, 415, 403, 403, 403]);
   expect((await write("../escaped.txt", "x")).status).toBe(403);
+  writeFileSync(file("huge.txt"), "x".repeat(2 ** 20 + 1));
+  const paths = ["none.txt", "link.sh", "latin1.txt", "../x", "etc/hosts", "huge.txt", "a/b/new.txt"];
+  const many = await client.send("/v1/workspace/files", { paths, root: folders.root });
+  expect(await many.json()).toEqual([
+    { path: "link.sh", content: "new" },
+    { path: "a/b/new.txt", content: "\uFEFFhällo\r\n" },
+  ]);
   expect((await write("etc/escaped.txt", "x")).status).toBe(403);
 
   const raw = await client.get("/v1/workspace/raw?path=latin1.txt");

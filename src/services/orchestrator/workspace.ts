@@ -1,9 +1,10 @@
-import type {
-  CommandResult,
-  ExecRequest,
-  FileContent,
-  TreeEntry,
-  UserCommandEvent,
+import {
+  type CommandResult,
+  type ExecRequest,
+  type FileContent,
+  MAX_FILES_AT_ONCE,
+  type TreeEntry,
+  type UserCommandEvent,
 } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -49,6 +50,29 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   const reply = await callService(`/v1/workspace/file${fileQuery(path, at)}`);
   expectOk("readFile", reply);
   return (await reply.json()) as FileContent;
+}
+
+const VIRTUAL_READS_AT_ONCE = 16;
+
+/** Many texts in few requests, in the order of the paths. Large files and those that can't be read are left out. */
+export async function readFiles(paths: readonly string[], root?: string): Promise<FileContent[]> {
+  const at = effectiveRoot(root);
+  const isVirtual = isVirtualRoot(at);
+  const step = isVirtual ? VIRTUAL_READS_AT_ONCE : MAX_FILES_AT_ONCE;
+  const files: FileContent[] = [];
+  await foldersKnown();
+  for (let index = 0; index < paths.length; index += step) {
+    const batch = paths.slice(index, index + step);
+    if (isVirtual) {
+      const read = await Promise.allSettled(batch.map((path) => readFile(path, at)));
+      files.push(...read.flatMap((file) => (file.status === "fulfilled" ? [file.value] : [])));
+    } else {
+      const reply = await sendJson("POST", "/v1/workspace/files", { paths: batch, root: at });
+      expectOk("readFiles", reply);
+      files.push(...((await reply.json()) as FileContent[]));
+    }
+  }
+  return files;
 }
 
 /** Whether `readFile` failed because there is no such file. */

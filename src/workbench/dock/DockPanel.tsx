@@ -32,6 +32,9 @@ const TerminalPanel = lazy(async () => ({
 const DockImageViewer = lazy(async () => ({
   default: (await import("../image/DockImageViewer.tsx")).DockImageViewer,
 }));
+const CanvasPicker = lazy(async () => ({
+  default: (await import("../canvas/CanvasPicker.tsx")).CanvasPicker,
+}));
 const DockMemoryViewer = lazy(async () => ({
   default: (await import("../memory/DockMemoryViewer.tsx")).DockMemoryViewer,
 }));
@@ -152,6 +155,8 @@ function Tool({ tab, chosen, dockShown, sourceControl: SourceControl, onOpenInEd
       return <SourceControl shown={shown} />;
     case "image":
       return <DockImageViewer shown={shown} />;
+    case "canvas":
+      return <CanvasPicker />;
     case "memory":
       return <DockMemoryViewer shown={shown} />;
   }

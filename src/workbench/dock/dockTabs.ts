@@ -9,7 +9,7 @@ import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { terminalName } from "../terminal/folderTerminals.ts";
 
-export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "memory";
+export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "canvas" | "memory";
 
 interface ToolInfo {
   icon: IconName;
@@ -26,6 +26,7 @@ export const DOCK_TOOLS: Record<DockTool, ToolInfo> = {
   ssh: { icon: "terminal", label: "SSH", onRequestOnly: true },
   scm: { icon: "git-branch", label: "Source Control" },
   image: { icon: "image", label: "Image" },
+  canvas: { icon: "layers", label: "Canvas" },
   memory: { icon: "book", label: "Memory" },
 };
 

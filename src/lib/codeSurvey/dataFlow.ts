@@ -1,0 +1,24 @@
+/** How the layers of a project hang together: what lies in each, and how often one imports another. */
+import type { SourceFile } from "../codeSymbols.ts";
+import { countLinks, type Link } from "./links.ts";
+import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
+import { Tally } from "./tally.ts";
+
+export interface DataFlowModel {
+  /** Those that have files. */
+  lanes: { lane: DataFlowLane; files: number; modules: { name: string; files: number }[] }[];
+  edges: Link<DataFlowLane>[];
+}
+
+const MAX_MODULES = 6;
+
+export function surveyDataFlow(paths: readonly string[], files: readonly SourceFile[]): DataFlowModel {
+  const byLane = Map.groupBy(paths, laneOfModule);
+  const lanes = DATA_FLOW_LANE_ORDER.flatMap((lane) => {
+    const own = byLane.get(lane);
+    if (!own) return [];
+    const modules = new Tally(own.map(moduleOfPath)).most(MAX_MODULES);
+    return [{ lane, files: own.length, modules: modules.map(([name, files]) => ({ name, files })) }];
+  });
+  return { lanes, edges: countLinks(files, laneOfModule) };
+}

@@ -1,0 +1,96 @@
+/** A project's modules and what each imports of the others, laid out from importers to imported. */
+import type { SourceFile } from "../codeSymbols.ts";
+import { languageBadge } from "./languageBadge.ts";
+import { countLinks, type Link } from "./links.ts";
+import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
+import { Tally } from "./tally.ts";
+
+export interface ModuleNode {
+  id: string;
+  files: number;
+  /** Of most of its files. */
+  lang: string;
+  lane: DataFlowLane;
+}
+export type ModuleEdge = Link<string>;
+/** A node in its place. */
+export interface ModuleBox extends ModuleNode {
+  layer: number;
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+export interface ModuleGraph {
+  nodes: ModuleBox[];
+  edges: ModuleEdge[];
+  width: number;
+  height: number;
+}
+
+export function buildModuleGraph(
+  paths: readonly string[],
+  files: readonly SourceFile[],
+): Pick<ModuleGraph, "edges"> & { nodes: ModuleNode[] } {
+  const modules = Map.groupBy(paths, moduleOfPath);
+  const nodes = Array.from(modules, ([id, own]) => {
+    const languages = new Tally(own.map((path) => languageBadge(path).label));
+    const lanes = new Tally(own.map(laneOfModule));
+    const lane = DATA_FLOW_LANE_ORDER.reduce((most, lane) =>
+      lanes.get(lane) > lanes.get(most) ? lane : most,
+    );
+    return { id, files: own.length, lang: languages.most()[0]?.[0] ?? "", lane };
+  });
+  const edges = countLinks(files, moduleOfPath).filter(({ to }) => modules.has(to));
+  return { nodes, edges };
+}
+
+const BOX = { w: 150, h: 56 };
+const ROW = 82;
+const MIN_COLUMN = 220;
+const LEFT = 40;
+const TOP = 30;
+
+/** One more than the highest of those that import it; a cycle is cut where the search closes it. */
+function layersOf(nodes: readonly ModuleNode[], edges: readonly ModuleEdge[]): Map<string, number> {
+  const importers = Map.groupBy(edges, ({ to }) => to);
+  const layers = new Map<string, number>();
+  const visit = (id: string): number => {
+    const known = layers.get(id);
+    if (known !== undefined) return known;
+    layers.set(id, 0);
+    const above = (importers.get(id) ?? []).filter(({ from }) => from !== id).map(({ from }) => visit(from));
+    const layer = above.length > 0 ? Math.max(...above) + 1 : 0;
+    layers.set(id, layer);
+    return layer;
+  };
+  for (const { id } of nodes) visit(id);
+  return layers;
+}
+
+/** At least as large as the given area. */
+export function layoutModuleGraph(
+  nodes: readonly ModuleNode[],
+  edges: readonly ModuleEdge[],
+  width: number,
+  height: number,
+): Pick<ModuleGraph, "nodes" | "width" | "height"> {
+  const layerOf = layersOf(nodes, edges);
+  const layers = Map.groupBy(nodes, ({ id }) => layerOf.get(id) ?? 0);
+  const depth = Math.max(0, ...layers.keys()) + 1;
+  const fullest = Math.max(0, ...Array.from(layers.values(), ({ length }) => length));
+  const column = Math.max(MIN_COLUMN, (width - LEFT * 2 - BOX.w) / Math.max(1, depth - 1));
+  const graphHeight = Math.max(height, TOP * 2 + ROW * fullest);
+  const boxes = Array.from(layers, ([layer, own]) => {
+    const ownHeight = ROW * own.length - (ROW - BOX.h);
+    const top = Math.max(TOP, (graphHeight - ownHeight) / 2);
+    return own
+      .toSorted((a, b) => b.files - a.files)
+      .map((node, row) => ({ ...node, ...BOX, layer, x: LEFT + layer * column, y: top + row * ROW }));
+  });
+  return {
+    nodes: boxes.flat(),
+    width: Math.max(width, LEFT * 2 + (depth - 1) * column + BOX.w),
+    height: graphHeight,
+  };
+}

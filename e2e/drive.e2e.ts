@@ -14,14 +14,24 @@ let bob: Tarnwick;
 beforeAll(async () => {
   people = await startTwoPeople();
   ({ ada, bob } = people);
-  for (const { page } of [ada, bob]) await page.locator(".spaces-entry ::-p-text(Drive)").click();
+  for (const { page } of [ada, bob]) await page.locator(".side-entry ::-p-text(Drive)").click();
 });
 afterAll(() => people?.stop());
 
 const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 const open = ({ page }: Tarnwick, name: string) => page.locator(`.drive-name ::-p-text(${name})`).click();
-const textIn = ({ page }: Tarnwick) =>
-  page.$$eval(".cm-line", (lines) => lines.map((line) => line.textContent).join("\n"));
+/** Copied, since only the lines in sight are drawn. */
+async function textIn({ page }: Tarnwick): Promise<string> {
+  await page.focus(".cm-content");
+  await page.keyboard.down("Control");
+  await page.keyboard.press("a");
+  await page.keyboard.up("Control");
+  return page.$eval(".cm-content", (content) => {
+    const clipboardData = new DataTransfer();
+    content.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+    return clipboardData.getData("text/plain");
+  });
+}
 const stored = (title: string) => {
   const { db } = people.cloud.services;
   const { id = "" } = db.get<{ id: string }>("SELECT id FROM documents WHERE title = ?", title) ?? {};
@@ -59,7 +69,7 @@ it("keeps every character that two people write at once, with lost connections a
     await page.keyboard.press("End");
     let written = "";
     for (let n = 0; Date.now() < end; n++) {
-      const word = `${n}😀`;
+      const word = `${line}.${n}😀`;
       await page.keyboard.type(word);
       // As an input method does it: the syllables are replaced by the word.
       for (const text of ["ni", "nih", "nihao"]) {
@@ -103,14 +113,14 @@ it("sends what was written without a connection when the document is opened agai
   await page.setRequestInterception(true);
   page.on("request", loseDocuments);
   await page.keyboard.type("In the tunnel.");
-  await page.waitForSelector(".doc-error");
+  await page.waitForSelector(".doc .suite-error");
   await page.reload();
   await page.waitForSelector(".aw-nav");
   page.off("request", loseDocuments);
   await page.setRequestInterception(false);
 
   await ada.page.locator(".aw-nav ::-p-text(Spaces)").click();
-  await ada.page.locator(".spaces-entry ::-p-text(Drive)").click();
+  await ada.page.locator(".side-entry ::-p-text(Drive)").click();
   await open(ada, "Journey");
   await expect.poll(() => stored("Journey")).toBe("In the train. In the tunnel.");
   await press(ada, "Back to Drive");

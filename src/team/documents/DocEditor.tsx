@@ -2,7 +2,7 @@ import type { EditorView } from "@codemirror/view";
 import { type RefObject, useRef, useState } from "react";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
-import { Icon } from "../../app/icons/Icon.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { MarkdownView } from "../../conversation/answer/AnswerMarkdown.tsx";
 import { PlainMarkdown } from "../../conversation/answer/plainMarkdown.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -99,6 +99,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
     const now = sync?.text.toString() ?? "";
     write(now.slice(0, start) + inserted + now.slice(end));
     setSuggestion(null);
+    view.current?.focus();
   };
   const comment = async () => {
     const { start, end } = selectionIn(view) ?? { start: 0, end: 0 };
@@ -134,12 +135,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
           )
         }
       />
-      {(error ?? syncError) && (
-        <p className="doc-error selectable" role="alert">
-          <Icon name="circle-alert" size={14} />
-          {error ?? syncError}
-        </p>
-      )}
+      <SuiteError text={error ?? syncError} />
       {status && (
         <p className="doc-hint" role="status">
           {status}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
 import { DOC_ASSIST_ACTIONS, type DocAssistAction, type DocRecord } from "./client.ts";
 
 interface DocHeaderProps {
@@ -20,7 +21,7 @@ interface DocHeaderProps {
   onExport(): void;
 }
 
-const ASSIST_GROUPS = [{ options: DOC_ASSIST_ACTIONS.map(([value, label]) => ({ value, label })) }];
+const ASSIST_OPTIONS = toOptions(DOC_ASSIST_ACTIONS);
 
 export function DocHeader(props: DocHeaderProps) {
   const { meta, canEdit, isReading, showsComments } = props;
@@ -39,7 +40,7 @@ export function DocHeader(props: DocHeaderProps) {
               value=""
               placeholder="Ask VARO…"
               label="Ask VARO"
-              groups={ASSIST_GROUPS}
+              groups={ASSIST_OPTIONS}
               onChange={(action) => props.onAsk(action as DocAssistAction)}
             />
             <Button variant="quiet" onClick={props.onSaveVersion}>

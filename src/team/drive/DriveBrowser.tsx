@@ -2,6 +2,7 @@ import { type ChangeEvent, type RefObject, useRef, useState } from "react";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { waitForFileScan } from "../../services/cloud/files.ts";
 import { createDoc } from "../documents/client.ts";
@@ -123,12 +124,7 @@ export function DriveBrowser() {
       ) : (
         <>
           <Trail view={view} path={listing.data?.path ?? []} onOpen={(id) => open({ folderId: id })} />
-          {listing.error && (
-            <p className="drive-error selectable" role="alert">
-              <Icon name="circle-alert" size={14} />
-              {listing.error}
-            </p>
-          )}
+          <SuiteError text={listing.error} />
           {progress && (
             <p className="drive-hint" role="status">
               {progress}

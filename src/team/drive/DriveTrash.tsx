@@ -1,5 +1,6 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatFileSize } from "../../lib/format/size.ts";
 import { deleteForever, listTrash, restoreFromTrash, type TrashedFile } from "./client.ts";
@@ -18,11 +19,7 @@ export function DriveTrash({ onChanged }: { onChanged(): void }) {
   return (
     <section aria-label="Trash">
       <p className="drive-hint">Deleted files stay here for 30 days, then they are gone for good.</p>
-      {trash.error && (
-        <p className="drive-error selectable" role="alert">
-          {trash.error}
-        </p>
-      )}
+      <SuiteError text={trash.error} />
       {trash.data?.length === 0 && <p className="drive-none">The trash is empty.</p>}
       <ul className="drive-rows">
         {trash.data?.map((file) => (

@@ -1,4 +1,5 @@
 import { Button } from "../../app/controls/Button.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import {
@@ -22,11 +23,7 @@ export function FileVersions({ file, onChange }: FileVersionsProps) {
   };
   return (
     <section className="drive-box" aria-label={`Versions of ${file.name}`}>
-      {versions.error && (
-        <p className="drive-error selectable" role="alert">
-          {versions.error}
-        </p>
-      )}
+      <SuiteError text={versions.error} />
       <ul>
         {versions.data?.map((version) => (
           <li key={version.id}>

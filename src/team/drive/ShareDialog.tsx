@@ -1,13 +1,15 @@
 import { type FormEvent, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { personName } from "../../lib/format/person.ts";
 import { addShare, listShares, removeShare, type ShareRole, type ShareTarget } from "./client.ts";
 
 const ROLES: Record<ShareRole, string> = { viewer: "Can view", editor: "Can edit" };
-const ROLE_GROUPS = [{ options: Object.entries(ROLES).map(([value, label]) => ({ value, label })) }];
+const ROLE_OPTIONS = toOptions(Object.entries(ROLES));
 
 interface ShareDialogProps {
   target: ShareTarget;
@@ -42,18 +44,14 @@ export function ShareDialog({ target, onClose }: ShareDialogProps) {
           className="is-framed"
           label="Role"
           value={role}
-          groups={ROLE_GROUPS}
+          groups={ROLE_OPTIONS}
           onChange={(value) => setRole(value as ShareRole)}
         />
         <Button type="submit" variant="primary" disabled={!email.trim()} busy={shares.busy && !!shares.data}>
           Share
         </Button>
       </form>
-      {shares.error && (
-        <p className="drive-error selectable" role="alert">
-          {shares.error}
-        </p>
-      )}
+      <SuiteError text={shares.error} />
       <ul>
         {shares.data?.map((one) => (
           <li key={one.id}>

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { personName } from "../lib/format/person.ts";
 import { listPeople, type WorkspacePerson } from "../services/cloud/people.ts";
@@ -11,17 +12,21 @@ export interface Colleagues {
   nameOf(userId: string | null | undefined, agentId?: string | null): string;
 }
 
+const NOBODY: never[] = [];
+
 /** Who can be given work. The page can also be used without knowing them. */
 export function useColleagues(): Colleagues {
-  const people = useCloudQuery(["people"], listPeople).data ?? [];
-  const members = useCloudQuery(["team-members"], listTeamMembers).data ?? [];
-  const agents = members.filter(({ status }) => status === "active");
-  return {
-    people,
-    agents,
-    nameOf: (userId, agentId) =>
-      agentId
-        ? `🤖 ${agents.find(({ id }) => id === agentId)?.name ?? "AI agent"}`
-        : personName(people.find(({ id }) => id === userId)),
-  };
+  const { data: people = NOBODY } = useCloudQuery(["people"], listPeople);
+  const { data: members = NOBODY } = useCloudQuery(["team-members"], listTeamMembers);
+  return useMemo(() => {
+    const agents = members.filter(({ status }) => status === "active");
+    return {
+      people,
+      agents,
+      nameOf: (userId, agentId) =>
+        agentId
+          ? `🤖 ${agents.find(({ id }) => id === agentId)?.name ?? "AI agent"}`
+          : personName(people.find(({ id }) => id === userId)),
+    };
+  }, [people, members]);
 }

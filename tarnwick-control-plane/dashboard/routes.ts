@@ -10,6 +10,7 @@ import { ROLES, type Role, rolesOf, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
+import { mountRecords, recordSections } from "./records.ts";
 import {
   auditSection,
   feedbackSection,
@@ -30,7 +31,8 @@ const idList = (text: unknown) =>
 
 /** The account in the browser, and for the owner what the workspace decides for its members. */
 export const dashboardGroup: Group = {
-  mount(app, { db, models, live, mail, settings, address }) {
+  mount(app, services) {
+    const { db, models, live, mail, settings, address } = services;
     app.use("/dashboard/*", requireSession(db));
 
     const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
@@ -45,12 +47,14 @@ export const dashboardGroup: Group = {
           ${modelUseSection(db, account)}
           ${membersSection(db, account, invitation)}
           ${owner ? rolesSection(db, account) : ""}
+          ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
           ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
           ${owner ? auditSection(db, account) : ""}`,
       );
     };
 
+    mountRecords(app, services);
     app.get("/dashboard", async (c) => c.html(await render(c.var)));
 
     app.post("/dashboard/invite", async (c) => {

@@ -1,3 +1,4 @@
+import { useCallback } from "react";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import type { Colleagues } from "../useColleagues.ts";
@@ -18,22 +19,25 @@ interface IssueBoardProps {
   act: CloudQuery<unknown>["act"];
 }
 
-export const IssueBoard = ({ columns, nameOf, selected, onOpen, act }: IssueBoardProps) => (
-  <CardBoard
-    label="Issues"
-    columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => ({
-      id,
-      name,
-      cards: columns.find(({ status }) => status === id)?.issues ?? [],
-    }))}
-    nameOf={({ key, title }: ItIssue) => `${key} ${title}`}
-    selected={selected}
-    onOpen={({ id }) => onOpen(id)}
-    onMove={({ id }, status, rank) => act(() => moveItIssue(id, status, rank))}
-  >
-    {(issue) => <IssueCard issue={issue} nameOf={nameOf} />}
-  </CardBoard>
-);
+export function IssueBoard({ columns, nameOf, selected, onOpen, act }: IssueBoardProps) {
+  const drawCard = useCallback((issue: ItIssue) => <IssueCard issue={issue} nameOf={nameOf} />, [nameOf]);
+  return (
+    <CardBoard
+      label="Issues"
+      columns={ISSUE_STATUS_COLUMNS.map(([id, name]) => ({
+        id,
+        name,
+        cards: columns.find(({ status }) => status === id)?.issues ?? [],
+      }))}
+      nameOf={({ key, title }) => `${key} ${title}`}
+      selected={selected}
+      onOpen={({ id }) => onOpen(id)}
+      onMove={({ id }, status, rank) => act(() => moveItIssue(id, status, rank))}
+    >
+      {drawCard}
+    </CardBoard>
+  );
+}
 
 function IssueCard({ issue, nameOf }: { issue: ItIssue; nameOf: Colleagues["nameOf"] }) {
   const { key, priority, type, title, assignee_user_id, agent_id } = issue;

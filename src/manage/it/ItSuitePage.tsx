@@ -73,6 +73,7 @@ export function ItSuitePage() {
           className="is-framed"
           label="Project"
           value={project ?? ""}
+          disabled={!projects.data?.length}
           placeholder={projects.data?.length === 0 ? "No projects yet" : "Choose a project"}
           groups={toOptions(projects.data?.map(({ id, key, name }) => [id, `${key} · ${name}`]) ?? [])}
           onChange={choose}

@@ -51,21 +51,7 @@ export function PipelineView() {
           onOpen={({ id }) => setOpenDeal(id)}
           onMove={move}
         >
-          {(deal) => (
-            <>
-              <span>{deal.title}</span>
-              <small>
-                <span>{formatCurrency(deal.amount, deal.currency)}</span>
-                {deal.account_name && ` · ${deal.account_name}`}
-                {deal.close_date && (
-                  <>
-                    {" · "}
-                    <span>{deal.close_date}</span>
-                  </>
-                )}
-              </small>
-            </>
-          )}
+          {drawDeal}
         </CardBoard>
         {openDeal && (
           <DealDrawer
@@ -79,6 +65,22 @@ export function PipelineView() {
     </>
   );
 }
+
+const drawDeal = ({ title, amount, currency, account_name, close_date }: DealSummary) => (
+  <>
+    <span>{title}</span>
+    <small>
+      <span>{formatCurrency(amount, currency)}</span>
+      {account_name && ` · ${account_name}`}
+      {close_date && (
+        <>
+          {" · "}
+          <span>{close_date}</span>
+        </>
+      )}
+    </small>
+  </>
+);
 
 function totalsOf(columns: readonly PipelineColumn[]): string {
   const open = columns.filter(({ stage }) => stage !== "won" && stage !== "lost");

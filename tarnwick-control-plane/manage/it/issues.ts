@@ -87,6 +87,9 @@ export function requireIssue(db: Database, { tenantId }: Account, id: string): I
   return issue;
 }
 
+/** Of each description on a board: thousands of whole mails would be megabytes. */
+const SHOWN_CHARACTERS = 200;
+
 export interface BoardColumn {
   status: IssueStatus;
   issues: Issue[];
@@ -94,13 +97,15 @@ export interface BoardColumn {
 
 /** `sprintId`: only what belongs to that sprint. */
 export function listColumns(db: Database, projectId: string, sprintId?: string): BoardColumn[] {
-  const issues = db.all<Issue>(
-    `${ISSUE} WHERE i.project_id = ? AND i.status <> 'cancelled' AND (? IS NULL OR i.sprint_id = ?)
+  const issues = db
+    .all<Issue>(
+      `${ISSUE} WHERE i.project_id = ? AND i.status <> 'cancelled' AND (? IS NULL OR i.sprint_id = ?)
      ORDER BY i.rank, i.id`,
-    projectId,
-    sprintId ?? null,
-    sprintId ?? null,
-  );
+      projectId,
+      sprintId ?? null,
+      sprintId ?? null,
+    )
+    .map((issue) => ({ ...issue, description: issue.description.slice(0, SHOWN_CHARACTERS) }));
   const byStatus = Map.groupBy(issues, ({ status }) => status);
   return COLUMNS.map((status) => ({ status, issues: byStatus.get(status) ?? [] }));
 }

@@ -64,3 +64,7 @@ export function createProject(db: Database, account: Account, key: string, name:
   if (added === 0) throw failure(409, `There is already a project with the key ${key.toUpperCase()}.`);
   return requireProject(db, account, id);
 }
+
+/** An archived project takes no new issues. */
+export const setArchived = (db: Database, { id }: Project, archived: boolean) =>
+  db.run("UPDATE it_projects SET archived = ? WHERE id = ?", Number(archived), id);

@@ -115,3 +115,16 @@ export function createContact(db: Database, company: Company, account: Account, 
   );
   if (added === 0) throw failure(409, `There is already a contact with the address ${email}.`);
 }
+
+export function requireContact(db: Database, { tenantId }: Account, id: string) {
+  const contact = db.get<{ id: string; account_id: string | null }>(
+    "SELECT id, account_id FROM sales_contacts WHERE tenant_id = ? AND id = ?",
+    tenantId,
+    id,
+  );
+  if (!contact) throw failure(404, "This contact doesn't exist any more.");
+  return contact;
+}
+
+export const setJob = (db: Database, contactId: string, title: string) =>
+  db.run("UPDATE sales_contacts SET title = ? WHERE id = ?", title, contactId);

@@ -1,5 +1,14 @@
-import { type DragEvent, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { useLatest } from "../../popup/dismiss.ts";
+import { type CardHandlers, CardItem } from "./CardItem.tsx";
 import { type BoardCard, type BoardColumn, type Place, placeOf, stepPlace } from "./places.ts";
 import { type CardMoves, type CardMovesOptions, type MovingCard, useCardMoves } from "./useCardMoves.ts";
 import "./cardBoard.css";
@@ -7,6 +16,7 @@ import "./cardBoard.css";
 export interface CardBoardProps<Card extends BoardCard> extends CardMovesOptions<Card> {
   /** What the cards are: "Issues". */
   label: string;
+  /** What stands on a card. The same function each time spares drawing all cards anew. */
   children(card: Card): ReactNode;
   /** The card that is looked at beside the board. */
   selected?: string | null;
@@ -52,36 +62,32 @@ export function CardBoard<Card extends BoardCard>(props: CardBoardProps<Card>) {
     event.stopPropagation();
   };
 
+  const handlers = useLatest<CardHandlers<Card>>({
+    open: props.onOpen,
+    focus: ({ id }) => setFocused(id),
+    blur: () => requestAnimationFrame(putBackWhenLeft),
+    key: onKey,
+    dragStart(event, card) {
+      event.dataTransfer.effectAllowed = "move";
+      event.dataTransfer.setData("text/plain", props.nameOf(card));
+      moves.pickUp(card, "dragged");
+    },
+    dragEnd: moves.putBack,
+  });
+
   return (
     <section ref={board} className="board" aria-label={props.label}>
       <div className="board-columns">
         {shown.map((column) => (
-          <Column key={column.id} column={column} moves={moves}>
-            {(card) => (
-              <button
-                type="button"
-                draggable
-                data-card={card.id}
-                className={`board-card ${card.id === moving?.id ? `is-${moving.state}` : ""}`}
-                aria-current={card.id === props.selected || undefined}
-                aria-keyshortcuts="Space"
-                tabIndex={card === tabStop ? 0 : -1}
-                onClick={() => props.onOpen(card)}
-                onFocus={() => setFocused(card.id)}
-                onBlur={() => requestAnimationFrame(putBackWhenLeft)}
-                onKeyDown={(event) => onKey(event, card)}
-                // Space would also press the button.
-                onKeyUp={(event) => event.key === " " && event.preventDefault()}
-                onDragStart={(event) => {
-                  event.dataTransfer.effectAllowed = "move";
-                  event.dataTransfer.setData("text/plain", props.nameOf(card));
-                  moves.pickUp(card, "dragged");
-                }}
-                onDragEnd={moves.putBack}
-              >
-                {props.children(card)}
-              </button>
-            )}
+          <Column
+            key={column.id}
+            column={column}
+            moves={moves}
+            selected={props.selected}
+            tabStop={tabStop?.id}
+            handlers={handlers}
+          >
+            {props.children}
           </Column>
         ))}
       </div>
@@ -114,27 +120,32 @@ function neighbour<Card extends BoardCard>(
 interface ColumnProps<Card extends BoardCard> {
   column: BoardColumn<Card>;
   moves: CardMoves<Card>;
+  selected: string | null | undefined;
+  /** The card that the Tab key leads to. */
+  tabStop: string | undefined;
+  handlers: RefObject<CardHandlers<Card>>;
   children(card: Card): ReactNode;
 }
 
-function Column<Card extends BoardCard>({ column, moves, children }: ColumnProps<Card>) {
+function Column<Card extends BoardCard>(props: ColumnProps<Card>) {
+  const { column, moves, selected, tabStop, handlers, children } = props;
   const { id, name, cards, summary = String(cards.length) } = column;
   const { moving } = moves;
   const dragged = moving?.state === "dragged" ? moving : null;
   const draggedCard =
     dragged && moves.shown.flatMap((other) => other.cards).find((card) => card.id === dragged.id);
-  const onDragOver = (index: number) => (event: DragEvent) => {
+  const onDragOver = useLatest((event: DragEvent, index: number) => {
     if (!draggedCard) return;
     event.preventDefault();
     event.stopPropagation();
     moves.moveTo(draggedCard, { column: id, index });
-  };
+  });
   const end = cards.filter((card) => card.id !== moving?.id).length;
   return (
     <section
       className="board-column"
       aria-label={name}
-      onDragOver={onDragOver(end)}
+      onDragOver={(event) => onDragOver.current(event, end)}
       onDrop={(event) => {
         event.preventDefault();
         if (draggedCard) void moves.drop(draggedCard);
@@ -145,13 +156,19 @@ function Column<Card extends BoardCard>({ column, moves, children }: ColumnProps
       </h3>
       <ul className={dragged && lineAt(dragged, column, cards.length) ? "has-line-at-end" : ""}>
         {cards.map((card, index) => (
-          <li
+          <CardItem
             key={card.id}
-            className={dragged && lineAt(dragged, column, index) ? "has-line" : ""}
-            onDragOver={onDragOver(index)}
+            card={card}
+            index={index}
+            state={card.id === moving?.id ? moving.state : undefined}
+            isSelected={card.id === selected}
+            isTabStop={card.id === tabStop}
+            hasLine={dragged !== null && lineAt(dragged, column, index)}
+            handlers={handlers}
+            onDragOver={onDragOver}
           >
-            {children(card)}
-          </li>
+            {children}
+          </CardItem>
         ))}
       </ul>
     </section>

@@ -77,7 +77,7 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
       <SavedField
         ref={domains}
         label="Also accept email from these domains (everyone in the workspace can always send)"
-        placeholder="partner.com, agency.com"
+        placeholder="example.com, example.org"
         disabled={!can_edit}
         value={allowed_domains.join(", ")}
         onSave={() => change(() => ({}))}

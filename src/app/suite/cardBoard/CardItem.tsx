@@ -1,0 +1,57 @@
+import { type DragEvent, type KeyboardEvent, memo, type ReactNode, type RefObject } from "react";
+import type { BoardCard } from "./places.ts";
+import type { MovingCard } from "./useCardMoves.ts";
+
+/** What a card tells the board; read when it happens, so that a card needn't be drawn anew for it. */
+export interface CardHandlers<Card extends BoardCard> {
+  open(card: Card): void;
+  focus(card: Card): void;
+  blur(): void;
+  key(event: KeyboardEvent, card: Card): void;
+  dragStart(event: DragEvent, card: Card): void;
+  dragEnd(): void;
+}
+
+interface CardItemProps<Card extends BoardCard> {
+  card: Card;
+  index: number;
+  /** How it is being moved, if it is. */
+  state: MovingCard["state"] | undefined;
+  isSelected: boolean;
+  isTabStop: boolean;
+  /** The dragged card would land above it. */
+  hasLine: boolean;
+  handlers: RefObject<CardHandlers<Card>>;
+  onDragOver: RefObject<(event: DragEvent, index: number) => void>;
+  children(card: Card): ReactNode;
+}
+
+function CardItemView<Card extends BoardCard>(props: CardItemProps<Card>) {
+  const { card, index, state, isSelected, isTabStop, hasLine, handlers, onDragOver, children } = props;
+  return (
+    <li className={hasLine ? "has-line" : ""} onDragOver={(event) => onDragOver.current(event, index)}>
+      <button
+        type="button"
+        draggable
+        data-card={card.id}
+        className={`board-card ${state ? `is-${state}` : ""}`}
+        aria-current={isSelected || undefined}
+        aria-keyshortcuts="Space"
+        tabIndex={isTabStop ? 0 : -1}
+        onClick={() => handlers.current.open(card)}
+        onFocus={() => handlers.current.focus(card)}
+        onBlur={() => handlers.current.blur()}
+        onKeyDown={(event) => handlers.current.key(event, card)}
+        // Space would also press the button.
+        onKeyUp={(event) => event.key === " " && event.preventDefault()}
+        onDragStart={(event) => handlers.current.dragStart(event, card)}
+        onDragEnd={() => handlers.current.dragEnd()}
+      >
+        {children(card)}
+      </button>
+    </li>
+  );
+}
+
+/** A column may hold thousands of cards, of which a press or a step changes one or two. */
+export const CardItem = memo(CardItemView) as typeof CardItemView;

@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let others: TestAccount[];
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  others = [await cloud.signUp("Bob", ada), await cloud.signUp("Eve")];
+});
+afterAll(() => cloud.close());
+
+const idIn = async (page: string, label: string) =>
+  new RegExp(`value="([\\w-]+)">${label}`).exec(await (await ada.page(page)).text())?.[1] ?? "";
+
+test("managers archive projects and enter serial numbers, nobody else", async () => {
+  const project = await ada.json<{ id: string }>("/v1/manage/it/projects", {
+    key: "OPS",
+    name: "Operations",
+  });
+  await ada.json("/v1/manage/it/assets", { tag: "LAPTOP-1", name: "Laptop" });
+  const asset = await idIn("/dashboard", "LAPTOP-1");
+  const forms = {
+    "/dashboard/projects": { project: project.id, archived: "yes" },
+    "/dashboard/serials": { asset, serial: " C02X " },
+  };
+  for (const [path, form] of Object.entries(forms)) {
+    const refusals = await Promise.all(others.map((who) => who.page(path, form)));
+    expect(refusals.map(({ status }) => status)).toEqual([403, 404]);
+    expect((await ada.page(path, form)).status).toBe(302);
+  }
+  expect(await ada.json("/v1/manage/it/projects")).toMatchObject({ projects: [{ archived: true }] });
+  expect(await ada.json("/v1/manage/it/assets")).toMatchObject({ assets: [{ serial: "C02X" }] });
+});
+
+test("a deal is put with a contact, which brings its company along", async () => {
+  const deal = await ada.json<{ id: string }>("/v1/manage/sales/deals", { title: "Website" });
+  await ada.json("/v1/manage/sales/accounts", { name: "Acme", domain: "https://www.acme.co.uk/shop" });
+  const company = await idIn("/dashboard", "Acme");
+  const contact = { name: "Ann", email: "ann@acme.co.uk", account_id: company };
+  await ada.json("/v1/manage/sales/contacts", contact);
+  const ann = await idIn("/dashboard", "Ann");
+  await ada.page("/dashboard/contacts", { contact: ann, title: "Buyer" });
+  await ada.page("/dashboard/deals", { deal: deal.id, party: ann });
+  expect(await ada.json(`/v1/manage/sales/deals/${deal.id}`)).toMatchObject({
+    account_name: "Acme",
+    contact: { name: "Ann", title: "Buyer" },
+  });
+  expect((await others[1]?.page("/dashboard/deals", { deal: deal.id, party: ann }))?.status).toBe(404);
+});

@@ -29,6 +29,8 @@ const API = [
   ["GET", "/v1/memory"],
   ["POST", "/v1/index/upload"],
   ["POST", "/v1/index/query"],
+  ["GET", "/v1/index/files"],
+  ["POST", "/v1/index/cut"],
   ["POST", "/v1/feedback"],
   ["POST", "/v1/events"],
   ["GET", "/v1/billing/pools"],
@@ -97,6 +99,24 @@ test("the code index finds parts of names, replaces chunks and keeps accounts ap
   expect(await find(eve, "user")).toEqual([]);
   await upload([chunk("src/login.ts", "empty")]);
   expect(await find(ada, "user")).toEqual([]);
+
+  const files = () => ada.json("/v1/index/files?repo_id=/home/dev/app");
+  await upload([{ ...cart, chunk_idx: 1, content: "function payInvoice() {}", content_hash: "y" }]);
+  expect(await files()).toEqual([
+    { path: "src/cart.ts", hashes: ["x", "y"] },
+    { path: "src/login.ts", hashes: ["x"] },
+  ]);
+  const ends = [
+    { path: "src/cart.ts", chunks: 1 },
+    { path: "src/login.ts", chunks: 0 },
+  ];
+  const cut = (who: TestAccount) =>
+    who.request("/v1/index/cut", { repo_id: "/home/dev/app", files: ends }).then(({ status }) => status);
+  expect(await cut(eve)).toBe(204);
+  expect(await find(ada, "invoice")).toEqual(["src/cart.ts"]);
+  expect(await cut(ada)).toBe(204);
+  expect(await find(ada, "invoice")).toEqual([]);
+  expect(await files()).toEqual([{ path: "src/cart.ts", hashes: ["x"] }]);
 });
 
 test("feedback reaches the owner as a notification, which can be read once", async () => {

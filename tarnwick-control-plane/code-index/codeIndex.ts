@@ -64,6 +64,45 @@ export function storeChunks(
   });
 }
 
+export interface IndexedFile {
+  path: string;
+  /** By chunk. */
+  hashes: string[];
+}
+
+/** What is in the index, so that whoever keeps it up to date sends only the rest. */
+export function listFiles(db: Database, accountId: string, repoId: string): IndexedFile[] {
+  const rows = db.all<{ path: string; hashes: string }>(
+    `SELECT path, json_group_array(content_hash ORDER BY chunk_idx) AS hashes FROM code_chunks
+     WHERE account_id = ? AND repo_id = ? GROUP BY path`,
+    accountId,
+    repoId,
+  );
+  return rows.map(({ path, hashes }) => ({ path, hashes: JSON.parse(hashes) as string[] }));
+}
+
+export interface FileEnd {
+  path: string;
+  /** 0 for a file that is gone. */
+  chunks: number;
+}
+
+/** Forgets what lay beyond the present ends of files. */
+export function cutFiles(db: Database, accountId: string, repoId: string, ends: readonly FileEnd[]): void {
+  db.transaction(() => {
+    for (const { path, chunks } of ends) {
+      const gone = db.all<{ id: number }>(
+        `DELETE FROM code_chunks WHERE account_id = ? AND repo_id = ? AND path = ? AND chunk_idx >= ? RETURNING id`,
+        accountId,
+        repoId,
+        path,
+        chunks,
+      );
+      for (const { id } of gone) db.run("DELETE FROM code_words WHERE rowid = ?", id);
+    }
+  });
+}
+
 /** The chunks that hold most of the query's words, rare words counting more. */
 export function searchChunks(db: Database, accountId: string, repoId: string, query: string, limit: number) {
   const words = anyOfWords(`${query} ${splitNames(query)}`);

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
-import { codeIndexMigrations, searchChunks, storeChunks } from "./codeIndex.ts";
+import { codeIndexMigrations, cutFiles, listFiles, searchChunks, storeChunks } from "./codeIndex.ts";
 
 const repoId = z.string().min(1).max(1000);
 const upload = z.object({
@@ -17,6 +17,10 @@ const upload = z.object({
     )
     .max(128),
 });
+const cut = z.object({
+  repo_id: repoId,
+  files: z.array(z.object({ path: z.string().min(1).max(2000), chunks: z.int().min(0) })).max(1000),
+});
 const query = z.object({
   repo_id: repoId,
   query: z.string().max(10_000),
@@ -30,6 +34,14 @@ export const codeIndexGroup: Group = {
       const { repo_id, chunks } = c.req.valid("json");
       storeChunks(db, c.var.account.id, repo_id, chunks);
       return c.json({ indexed: chunks.length });
+    });
+    app.get("/v1/index/files", valid("query", z.object({ repo_id: repoId })), (c) =>
+      c.json(listFiles(db, c.var.account.id, c.req.valid("query").repo_id)),
+    );
+    app.post("/v1/index/cut", valid("json", cut), (c) => {
+      const { repo_id, files } = c.req.valid("json");
+      cutFiles(db, c.var.account.id, repo_id, files);
+      return c.body(null, 204);
     });
     app.post("/v1/index/query", valid("json", query), (c) => {
       const { repo_id, query, top_k } = c.req.valid("json");

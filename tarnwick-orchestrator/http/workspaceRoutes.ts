@@ -1,3 +1,4 @@
+import { stat } from "node:fs/promises";
 import { upgradeWebSocket } from "@hono/node-server";
 import { Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
@@ -31,6 +32,7 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
+const stampsBody = z.object({ paths: z.array(z.string()), root: z.string() });
 const execBody: z.ZodType<ExecRequest> = z.object({
   cmd: z.string(),
   cwd: z.string().default(""),
@@ -181,6 +183,22 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     );
     const files = read.flatMap((file) => (file.status === "fulfilled" ? [file.value] : []));
     return context.json(files satisfies FileContent[]);
+  });
+
+  // Says which files have changed since somebody read them. null: there is none.
+  routes.post("/stamps", async (context) => {
+    const { root, paths } = await readBody(context, stampsBody);
+    const stamps = await Promise.all(
+      paths.map(async (path) => {
+        try {
+          const { mtimeMs, size } = await stat(roots.resolvePath(root, path));
+          return `${mtimeMs} ${size}`;
+        } catch {
+          return null;
+        }
+      }),
+    );
+    return context.json(stamps);
   });
 
   routes.put("/file", async (context) => {

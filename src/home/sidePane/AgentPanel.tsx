@@ -1,6 +1,7 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
+import { startCodebaseIndexer } from "../../services/codebaseIndex/indexer.ts";
 import { AgentsHome } from "../AgentsHome.tsx";
 import type { WindowTools } from "../threads/SessionThread.tsx";
 import { AskPane } from "./AskPane.tsx";
@@ -20,6 +21,8 @@ const NO_PANES: readonly string[] = [];
 /** Agents beside the code: one at work, or questions answered about what is open. */
 export function AgentPanel({ shown, sessionId, onSessionChange, openFiles, ...tools }: AgentPanelProps) {
   const [mode, setMode] = useState<"agent" | "ask">("agent");
+  // Questions may search the whole code.
+  useEffect(() => (shown ? startCodebaseIndexer() : undefined), [shown]);
   const [lastSession, setLastSession] = useState(sessionId);
   // Whoever turns to a session wants to see it.
   if (sessionId !== lastSession) {

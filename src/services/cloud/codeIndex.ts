@@ -31,6 +31,29 @@ export function indexUpload(
   }).catch(() => null);
 }
 
+export interface IndexedFile {
+  path: string;
+  /** Of its chunks. */
+  hashes: string[];
+}
+
+/** What the index holds. Throws when it can't be asked. */
+export const indexedFiles = (repoId: string, signal?: AbortSignal): Promise<IndexedFile[]> =>
+  cloudRequest(`/v1/index/files?repo_id=${encodeURIComponent(repoId)}`, { signal, transport: fetch });
+
+/** Forgets all but the first chunks of files: 0 for one that is gone. At most 1000 at once. */
+export const indexCut = (
+  repoId: string,
+  files: { path: string; chunks: number }[],
+  signal?: AbortSignal,
+): Promise<void> =>
+  cloudRequest("/v1/index/cut", {
+    method: "POST",
+    body: { repo_id: repoId, files },
+    signal,
+    transport: fetch,
+  });
+
 /** Best first. */
 export async function indexQuery(
   repoId: string,

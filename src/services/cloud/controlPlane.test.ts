@@ -3,18 +3,12 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
-import { buildSettings } from "../../lib/buildSettings.ts";
-import { accountFromLogin, isSignedIn } from "../account.ts";
+import { isSignedIn } from "../account.ts";
 import { findModel, ingestRemoteModelCatalog, modelRequestParams } from "../models/index.ts";
+import { signInTo } from "../testing/signInTo.ts";
 import { chatOnce, getLastRequestId, streamChat, streamEdit } from "./chat.ts";
 import { indexQuery, indexUpload } from "./codeIndex.ts";
-import {
-  deviceVerificationUrl,
-  getDeviceProfile,
-  pollDeviceToken,
-  SignInError,
-  startDeviceSignIn,
-} from "./deviceSignIn.ts";
+import { pollDeviceToken, SignInError, startDeviceSignIn } from "./deviceSignIn.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryAdd, memoryDelete, memoryList } from "./memories.ts";
 import { fetchModels } from "./models.ts";
@@ -24,26 +18,9 @@ import { buyCredits, fetchUsagePools, setAutoTopup } from "./usagePools.ts";
 let cloud: ControlPlane;
 beforeAll(async () => {
   cloud = await startControlPlane(makeSettings({ models: { url: "practice" } }));
-  buildSettings.controlPlaneBase = cloud.url;
-  buildSettings.webAppBase = cloud.url;
-  await signIn();
+  await signInTo(cloud);
 });
 afterAll(() => cloud.close());
-
-async function signIn() {
-  const ticket = await startDeviceSignIn();
-  const address = new URL(deviceVerificationUrl(ticket));
-  const account = { name: "Ada Lovelace", email: "ada@example.org", password: "analytical" };
-  const form = new URLSearchParams({ code: ticket.user_code, decision: "approve", ...account });
-  const approved = await fetch(new URL("/auth/device", address), {
-    method: "POST",
-    body: form,
-    headers: { origin: cloud.url },
-  });
-  expect(approved.status).toBe(200);
-  const tokens = await pollDeviceToken(ticket);
-  accountFromLogin(tokens, await getDeviceProfile(tokens.access_token));
-}
 
 it("signs in by a code approved in the browser", () => expect(isSignedIn()).toBe(true));
 

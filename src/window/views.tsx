@@ -11,6 +11,7 @@ export type ViewId = "home" | PageId;
 const CorePage = lazy(async () => ({ default: (await import("../cloud/hostedGit/index.ts")).CorePage }));
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
+const RunPage = lazy(async () => ({ default: (await import("../team/run/index.ts")).RunPage }));
 const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
 
 const CalendarWeek = lazy(async () => ({
@@ -35,6 +36,11 @@ const Calendar = () => (
 export const PAGES: Partial<Record<PageId, ComponentType>> = {
   connect: () => <ConnectPage onOpenFile={openFromAgents} />,
   chat: ChatPage,
+  run: () => (
+    <Suspense>
+      <RunPage />
+    </Suspense>
+  ),
   spaces: () => (
     <Suspense>
       <SpacesPage Drive={Drive} Calendar={Calendar} />

@@ -40,6 +40,10 @@ export interface Channel {
   people: string[];
 }
 
+/** In the middle of a sentence. */
+export const placeOf = ({ kind, name }: Pick<Channel, "kind" | "name">): string =>
+  kind === "dm" ? "a direct message" : `#${name}`;
+
 /**
  * The channels that an account may read, for a query with the workspace as ?1 and the account as ?2. Whatever is
  * asked about a conversation, its messages or its files goes through this.

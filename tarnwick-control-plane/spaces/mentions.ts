@@ -1,11 +1,13 @@
 import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
-import type { Account } from "../accounts/accounts.ts";
 
-const namesOf = ({ name }: Account) => [name, name.split(/\s+/)[0] ?? ""];
+interface Named {
+  name: string;
+}
+const namesOf = ({ name }: Named) => [name, name.split(/\s+/)[0] ?? ""];
 
 /** Whom a text names: an @ before the whole name or the first one, which several may share. */
-export function findMentioned(text: string, people: readonly Account[]): Account[] {
-  const mentioned = new Set<Account>();
+export function findMentioned<Person extends Named>(text: string, people: readonly Person[]): Person[] {
+  const mentioned = new Set<Person>();
   let rest = text;
   const names = [...new Set(people.flatMap(namesOf))].filter(Boolean);
   for (const name of names.sort((a, b) => b.length - a.length)) {

@@ -4,6 +4,7 @@ import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
+import { defineAgentAnswers, handOffMentions } from "./agents.ts";
 import { defineAttachments, requireAttachable } from "./attachments.ts";
 import {
   channelMigrations,
@@ -12,6 +13,7 @@ import {
   listChannels,
   markRead,
   openDirectMessage,
+  placeOf,
   readersOf,
   requireChannel,
 } from "./channels.ts";
@@ -64,6 +66,7 @@ export const spacesGroup: Group = {
     const { db, live, files } = services;
     defineLiveSpaces(services);
     defineAttachments(services);
+    defineAgentAnswers(services);
     const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
 
     app.get("/v1/spaces/people", (c) => {
@@ -122,13 +125,13 @@ export const spacesGroup: Group = {
       const others = listMembers(db, account.tenantId).filter(
         ({ id }) => id !== account.id && readers.includes(id),
       );
-      const place = channel.kind === "dm" ? "a direct message" : `#${channel.name}`;
       for (const { id } of findMentioned(draft.body, others)) {
         notify(db, id, {
-          title: `${account.name} mentioned you in ${place}`,
+          title: `${account.name} mentioned you in ${placeOf(channel)}`,
           body: draft.body.slice(0, 300),
         });
       }
+      handOffMentions(services, account, channel, message);
       tellReaders(services, account.tenantId, channel.id, "changed");
       return c.json(message, 201);
     });

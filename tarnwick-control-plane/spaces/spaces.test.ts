@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openLive } from "../testing/liveClient.ts";
+import { hire } from "../testing/team.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -218,4 +219,19 @@ test("whoever is named with an @ is notified, if they may read it", async () => 
     (await who.json<{ items: { title: string }[] }>("/v1/notifications")).items.map(({ title }) => title);
   expect(await titles(bob)).toEqual(["Ada mentioned you in #named"]);
   expect(await titles(eve)).toEqual([]);
+});
+
+test("a team member that is mentioned gets the work and answers in the thread, where it was asked", async () => {
+  await hire(ada, "Mia Moss");
+  const team = await create(ada, "team", { private: true });
+  await post(ada, team, "We open at nine.");
+  const { id } = await post(ada, team, "@Mia write a sign for the door");
+  const thread = () => list(ada, `channels/${team.id}/messages?thread_id=${id}`);
+  await vi.waitFor(async () => expect(await thread()).toHaveLength(2), { timeout: 20_000 });
+  expect((await thread())[1]).toMatchObject({
+    author: "Mia Moss",
+    author_kind: "agent",
+    body: expect.stringMatching(/write a sign[\s\S]*Ada: We open at nine/),
+  });
+  expect(await list(ada, `channels/${team.id}/messages`)).toHaveLength(2);
 });

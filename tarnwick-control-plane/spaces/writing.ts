@@ -44,6 +44,32 @@ export const postMessage = (
     return requireMessage(db, account, id);
   });
 
+export interface Author {
+  tenantId: string;
+  name: string;
+  kind: Exclude<Message["author_kind"], "user">;
+}
+
+/** What somebody without an account says under a message. Answers false when the message is gone with its channel. */
+export const postReply = (db: Database, author: Author, channelId: string, rootId: number, body: string) =>
+  db.transaction(() => {
+    if (!db.get("SELECT 1 FROM spaces_messages WHERE id = ? AND channel_id = ?", rootId, channelId))
+      return false;
+    addMessage(db, {
+      id: nextId(db),
+      tenant_id: author.tenantId,
+      channel_id: channelId,
+      thread_root_id: rootId,
+      author_id: null,
+      author_name: author.name,
+      author_kind: author.kind,
+      body,
+      created_at: new Date().toISOString(),
+    });
+    noteChange(db, rootId);
+    return true;
+  });
+
 /** Rises with each message, whatever the clock does. */
 function nextId(db: Database): number {
   const newest = db.get<{ id: number | null }>("SELECT max(id) AS id FROM spaces_messages")?.id ?? 0;

@@ -97,7 +97,10 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
         )}
         {!conversation && !form && (
           <EmptyState icon="message-square" title="Spaces">
-            <p>Pick a channel or start one. Mention @&lt;person&gt; to notify them.</p>
+            <p>
+              Pick a channel or start one. Mention @&lt;team member&gt; to hand them work, or @&lt;person&gt;
+              to notify them.
+            </p>
             <p className="spaces-start">
               <Button icon="plus" onClick={() => openForm("channel")}>
                 New channel

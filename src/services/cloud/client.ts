@@ -105,7 +105,7 @@ export async function cloudRequest<T>(path: string, request: CloudRequest = {}):
   return (await (request.answersText ? reply.text() : reply.json())) as T;
 }
 
-interface ModuleSentences {
+export interface ModuleSentences {
   /** Said whatever the cloud says, by status. */
   always?: Record<number, string>;
   /** Said when the cloud says nothing, by status. */
@@ -118,10 +118,17 @@ export type ModuleRequest = <T = void>(path: string, request?: CloudRequest) => 
 
 /** The request function of a team module: the path of its endpoints, and what it says of refusals. */
 export function moduleRequest(base: string, sentences: ModuleSentences = {}): ModuleRequest {
-  const { always, otherwise, unknown = (status) => `Something went wrong (${status}).` } = sentences;
-  const errorText = (status: number, _body: string, detail: unknown) =>
-    always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));
+  const errorText = moduleErrorText(sentences);
   return (path, request) => cloudRequest(base + path, { errorText, ...request });
+}
+
+export function moduleErrorText({
+  always,
+  otherwise,
+  unknown = (status) => `Something went wrong (${status}).`,
+}: ModuleSentences): NonNullable<CloudRequest["errorText"]> {
+  return (status, _body, detail) =>
+    always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));
 }
 
 /** A refusal's detail is a sentence, or a record with the sentence in it. */

@@ -10,6 +10,7 @@ export type ToolId = (typeof TOOL_MODULE_IDS)[number];
  */
 export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>([
   "build",
+  "run",
   "spaces",
   "manage",
   "connect",

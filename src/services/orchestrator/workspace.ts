@@ -83,9 +83,9 @@ export async function stampFiles(paths: readonly string[], root: string): Promis
   return (await reply.json()) as (string | null)[];
 }
 
-/** Whether `readFile` failed because there is no such file. */
+/** Whether `readFile` or `listTree` failed because there is no such file or folder. */
 export const isNotFound = (error: unknown): boolean =>
-  error instanceof Error && /^readFile failed: 404\b/.test(error.message);
+  error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);
 
 /** The file's text; null only when there is no such file. Ask this before writing a file anew. */
 export async function readFileIfExists(path: string, root?: string): Promise<string | null> {

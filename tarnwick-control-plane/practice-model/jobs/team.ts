@@ -17,7 +17,8 @@ const quote = ({ title, text }: QuotedText) => `**${title}:** ${text.slice(0, 50
 
 function doTask(prompt: string, data: QuotedText[]): string | object {
   const { brief, colleagues } = readPrompt(prompt);
-  const [title = "", ...rest] = brief.split("\n\n");
+  // What stands in brackets says how to answer.
+  const [title = "", ...rest] = brief.split("\n\n").filter((part) => !/^\(.*\)$/s.test(part));
   const points = pointsOf(rest.join("\n\n"));
   if (colleagues.length > 0 && points.length > 1) {
     const parts = points.slice(0, 8).map((point, index) => ({
@@ -29,10 +30,12 @@ function doTask(prompt: string, data: QuotedText[]): string | object {
   }
   return [
     `## ${title}`,
-    "No model is connected yet, so nobody could write this. These are the points that were asked for:",
-    points.map((point) => `- ${point}`).join("\n"),
+    "No model is connected yet, so nobody could do this.",
+    points.length > 0 && `This was asked for:\n\n${points.map((point) => `- ${point}`).join("\n")}`,
     ...data.map(quote),
-  ].join("\n\n");
+  ]
+    .filter(Boolean)
+    .join("\n\n");
 }
 
 /** What the members of a team do. It shows the way of a task, and invents nothing. */

@@ -216,7 +216,9 @@ function assign(services: Services, connector: Connector, { key, text, replyTo }
   handOff(services, account, {
     agentId: connector.agent_id,
     title: text.split("\n")[0] ?? text,
-    brief: `Somebody wrote to you over ${name}. The message is in the data. Answer with what it asks for, as a message to the sender: short, and without headings.`,
+    brief: `Answer the message in the data.
+
+(Somebody wrote it to you over ${name} and gets your answer there: do what the message asks for, keep it short, and use no headings.)`,
     data: [{ title: `Message over ${name}`, text }],
     next: { job: REPLY, input: { connector_id: connector.id, reply_to: replyTo } },
   });

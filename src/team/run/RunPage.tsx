@@ -1,0 +1,96 @@
+import { useState } from "react";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { listRunRoles, listTeamMembers, type RunRole, updateTeamMember } from "./client.ts";
+import { HireForm } from "./hire/HireForm.tsx";
+import { RoleCatalog } from "./hire/RoleCatalog.tsx";
+import { RunInsights } from "./insights/RunInsights.tsx";
+import { MemberChat } from "./members/MemberChat.tsx";
+import { TeamList } from "./members/TeamList.tsx";
+import { MemberTasks } from "./tasks/MemberTasks.tsx";
+import { WorkflowsTab } from "./workflows/WorkflowsTab.tsx";
+import "./run.css";
+
+const TABS = [
+  ["team", "My team"],
+  ["hire", "Hire"],
+  ["workflows", "Workflows"],
+  ["insights", "Insights"],
+] as const;
+type Tab = (typeof TABS)[number][0];
+
+export function RunPage() {
+  const team = useCloudQuery(["team-members"], listTeamMembers);
+  const roles = useCloudQuery(["run-roles"], listRunRoles);
+  const [tab, setTab] = useState<Tab>("team");
+  const [chosenRole, setChosenRole] = useState<RunRole | null>(null);
+  const [opened, setOpened] = useState<{ id: string; view: "chat" | "tasks" } | null>(null);
+  const member = team.data?.find(({ id }) => id === opened?.id);
+
+  if (member && opened) {
+    const onBack = () => {
+      setOpened(null);
+      void team.reload();
+    };
+    const show = (view: "chat" | "tasks") => setOpened({ id: member.id, view });
+    return (
+      <main className="run">
+        {opened.view === "chat" ? (
+          <MemberChat
+            key={member.id}
+            member={member}
+            onBack={onBack}
+            onTasks={() => show("tasks")}
+            onAnswered={() => void team.reload()}
+          />
+        ) : (
+          <MemberTasks
+            key={member.id}
+            member={member}
+            team={team}
+            onBack={onBack}
+            onChat={() => show("chat")}
+          />
+        )}
+      </main>
+    );
+  }
+
+  const count = roles.data?.length ? ` — from ${roles.data.length} roles` : "";
+  return (
+    <main className="run">
+      <SuiteHeader
+        title="Run"
+        summary={`Hire VAROs — AI agents that work for your business${count}, and hand them work.`}
+      />
+      <SuiteTabs tabs={TABS} value={tab} onChange={setTab} label="Run" />
+      <SuiteError text={team.error ?? roles.error} />
+      {tab === "team" && (
+        <TeamList
+          members={team.data}
+          onOpen={(id) => setOpened({ id, view: "chat" })}
+          onArchive={({ id }) => void team.act(() => updateTeamMember(id, { status: "archived" }))}
+          onHire={() => setTab("hire")}
+        />
+      )}
+      {tab === "hire" &&
+        (chosenRole ? (
+          <HireForm
+            role={chosenRole}
+            onCancel={() => setChosenRole(null)}
+            onDone={({ id }) => {
+              setChosenRole(null);
+              setTab("team");
+              void team.reload().then(() => setOpened({ id, view: "chat" }));
+            }}
+          />
+        ) : (
+          <RoleCatalog roles={roles.data ?? []} onChoose={setChosenRole} />
+        ))}
+      {tab === "workflows" && <WorkflowsTab members={team.data ?? []} />}
+      {tab === "insights" && <RunInsights />}
+    </main>
+  );
+}

@@ -1,0 +1,94 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { CheckField } from "../../../app/controls/CheckField.tsx";
+import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { hireTeamMember, type RunRole, type TeamMember } from "../client.ts";
+import { NO_AMOUNT, readAmount } from "../figures.ts";
+
+const REVIEW_TIMES = [
+  [4, "4 hours"],
+  [24, "1 day"],
+  [72, "3 days"],
+  [168, "1 week"],
+] as const;
+
+interface HireFormProps {
+  role: RunRole;
+  onDone(member: TeamMember): void;
+  onCancel(): void;
+}
+
+export function HireForm({ role, onDone, onCancel }: HireFormProps) {
+  const [name, setName] = useState(role.name);
+  const [instructions, setInstructions] = useState("");
+  const [budget, setBudget] = useState("");
+  const [isReviewed, setReviewed] = useState(false);
+  const [hours, setHours] = useState("24");
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+
+  const hire = async (event: FormEvent) => {
+    event.preventDefault();
+    const monthly_budget_usd = readAmount(budget);
+    if (monthly_budget_usd === undefined) return setError(NO_AMOUNT);
+    setError(null);
+    setBusy(true);
+    try {
+      const terms = { monthly_budget_usd, review_required: isReviewed, review_sla_hours: Number(hours) };
+      onDone(await hireTeamMember({ role_slug: role.slug, name: name.trim(), instructions, ...terms }));
+    } catch (reason) {
+      setError(messageOf(reason));
+      setBusy(false);
+    }
+  };
+
+  return (
+    <form className="run-form" onSubmit={hire}>
+      <div>
+        <h3>Hire {role.name}</h3>
+        <p className="suite-hint">{role.description}</p>
+      </div>
+      <TextField
+        label="Name"
+        autoFocus
+        maxLength={120}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <TextArea
+        label="What it should know about your business (optional)"
+        placeholder="Who you sell to, tone of voice, tools you use, things to avoid…"
+        maxLength={4000}
+        value={instructions}
+        onChange={({ target }) => setInstructions(target.value)}
+      />
+      <TextField
+        label="Monthly budget in USD (optional)"
+        inputMode="decimal"
+        value={budget}
+        onChange={({ target }) => setBudget(target.value)}
+      />
+      <CheckField checked={isReviewed} onChange={setReviewed}>
+        A manager reviews its work before it counts as done
+      </CheckField>
+      {isReviewed && (
+        <div>
+          <ChoiceField label="Review within" value={hours} choices={REVIEW_TIMES} onChange={setHours} />
+          <p className="suite-hint">Admins are told when a review is overdue.</p>
+        </div>
+      )}
+      <SuiteError text={error} />
+      <div className="suite-bar">
+        <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
+          Hire
+        </Button>
+        <Button variant="quiet" disabled={busy} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

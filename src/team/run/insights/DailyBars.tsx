@@ -1,0 +1,23 @@
+import type { RunMetrics } from "../client.ts";
+
+/** Done below, failed above it, on one scale for all days. */
+export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
+  const most = Math.max(1, ...days.map(({ done, failed }) => done + failed));
+  const height = (count: number) => ({ height: `${(count / most) * 100}%` });
+  return (
+    <figure className="run-days">
+      <figcaption>Tasks finished per day</figcaption>
+      <ol>
+        {days.map(({ date, done, failed, spend_usd }) => {
+          const text = `${date}: ${done} done, ${failed} failed, $${spend_usd.toFixed(2)}`;
+          return (
+            <li key={date} aria-label={text} data-tip={text}>
+              <span className="is-failed" style={height(failed)} />
+              <span style={height(done)} />
+            </li>
+          );
+        })}
+      </ol>
+    </figure>
+  );
+}

@@ -1,0 +1,95 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { getRunSettings, type RunSettings, saveRunSettings } from "../client.ts";
+import { NO_AMOUNT, readAmount } from "../figures.ts";
+import { readTools, writeTools } from "./replacedTools.ts";
+
+export function RunBudgetSettings({ onSaved }: { onSaved(): void }) {
+  // Always loaded anew: the form keeps what it began with.
+  const [settings, setSettings] = useState<RunSettings | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  useEffect(() => {
+    getRunSettings().then(setSettings, (reason) => setError(messageOf(reason)));
+  }, []);
+  if (!settings) return <SuiteError text={error} />;
+  return <BudgetForm settings={settings} onSaved={onSaved} />;
+}
+
+function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): void }) {
+  const { can_edit } = settings;
+  const [fields, setFields] = useState(() => ({
+    budget: settings.monthly_budget_usd?.toString() ?? "",
+    rate: String(settings.hourly_rate_usd),
+    minutes: String(settings.minutes_per_task),
+    tools: writeTools(settings.replaced_tools),
+  }));
+  const [outcome, setOutcome] = useState({ isSaved: false, error: null as string | null });
+  const [busy, setBusy] = useState(false);
+  const field = (name: keyof typeof fields) => ({
+    disabled: !can_edit,
+    value: fields[name],
+    onChange: ({ target }: { target: { value: string } }) => {
+      setFields((now) => ({ ...now, [name]: target.value }));
+      setOutcome({ isSaved: false, error: null });
+    },
+  });
+  const save = async () => {
+    const monthly_budget_usd = readAmount(fields.budget);
+    if (monthly_budget_usd === undefined) return setOutcome({ isSaved: false, error: NO_AMOUNT });
+    setBusy(true);
+    try {
+      await saveRunSettings({
+        monthly_budget_usd,
+        hourly_rate_usd: Number(fields.rate) || 0,
+        minutes_per_task: Math.round(Number(fields.minutes)) || 0,
+        replaced_tools: readTools(fields.tools),
+        can_edit,
+      });
+      setOutcome({ isSaved: true, error: null });
+      onSaved();
+    } catch (reason) {
+      setOutcome({ isSaved: false, error: messageOf(reason) });
+    }
+    setBusy(false);
+  };
+  return (
+    <form
+      className="run-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <h3>Budget and savings {!can_edit && "(admins can change these)"}</h3>
+      <TextField
+        label="Monthly budget for the whole AI team (USD, empty = no cap)"
+        inputMode="decimal"
+        {...field("budget")}
+      />
+      <TextField label="Value of an hour of work (USD)" inputMode="decimal" {...field("rate")} />
+      <TextField
+        label="Minutes a person would spend on a typical task"
+        inputMode="numeric"
+        {...field("minutes")}
+      />
+      <TextArea
+        label="Tools the AI team replaced, one per line as “Name: monthly cost”"
+        rows={3}
+        placeholder={"Zendesk: 199\nOutreach: 120"}
+        {...field("tools")}
+      />
+      {can_edit && (
+        <div className="suite-bar">
+          <Button type="submit" variant="primary" disabled={busy}>
+            Save
+          </Button>
+          {outcome.isSaved && <p role="status">Saved.</p>}
+          <SuiteError text={outcome.error} />
+        </div>
+      )}
+    </form>
+  );
+}

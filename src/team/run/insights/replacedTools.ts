@@ -1,0 +1,18 @@
+import type { RunSettings } from "../client.ts";
+
+type Tools = RunSettings["replaced_tools"];
+
+/** One tool a line: "Zendesk: 199". */
+export const writeTools = (tools: Tools): string =>
+  tools.map(({ name, monthly_usd }) => (monthly_usd === null ? name : `${name}: ${monthly_usd}`)).join("\n");
+
+export function readTools(text: string): Tools {
+  const lines = text.split("\n").map((line) => line.trim());
+  return lines.filter(Boolean).map((line) => {
+    const colon = line.lastIndexOf(":");
+    if (colon < 1) return { name: line, monthly_usd: null };
+    const cost = line.slice(colon + 1).replace(/[$,\s]/g, "");
+    const monthly_usd = cost && Number.isFinite(Number(cost)) ? Number(cost) : null;
+    return { name: line.slice(0, colon).trim(), monthly_usd };
+  });
+}

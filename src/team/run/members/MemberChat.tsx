@@ -1,0 +1,106 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
+import { Tag } from "../../../app/controls/Tag.tsx";
+import { TextArea } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import type { TeamMember } from "../client.ts";
+import { formatBudgetAmount } from "../figures.ts";
+import { BackButton } from "./BackButton.tsx";
+import { useMemberChat } from "./useMemberChat.ts";
+
+interface MemberChatProps {
+  member: TeamMember;
+  onBack(): void;
+  onTasks(): void;
+  /** An answer may have cost something. */
+  onAnswered(): void;
+}
+
+export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatProps) {
+  const { messages, isStreaming, error, send } = useMemberChat(member.id);
+  const [text, setText] = useState("");
+  const end = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: follows what is written
+  useEffect(() => void end.current?.scrollIntoView({ block: "end" }), [messages]);
+
+  const field = useRef<HTMLTextAreaElement>(null);
+  // It could not keep the focus while it was disabled.
+  useEffect(() => {
+    if (!isStreaming) field.current?.focus();
+  }, [isStreaming]);
+
+  const submit = async () => {
+    if (!text.trim() || isStreaming) return;
+    setText("");
+    await send(text.trim());
+    onAnswered();
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void submit();
+  };
+  return (
+    <section className="run-chat" aria-label={member.name}>
+      <header className="suite-bar">
+        <BackButton onClick={onBack}>Team</BackButton>
+        <h3>{member.name}</h3>
+        <Tag>
+          {formatBudgetAmount(member.spent_this_month_usd)} of {formatBudgetAmount(member.monthly_budget_usd)}{" "}
+          this month
+        </Tag>
+        {member.email && (
+          <span className="selectable" data-tip="Email work to this address from your workspace account">
+            {member.email}
+          </span>
+        )}
+        <Button className="run-end" onClick={onTasks}>
+          Tasks
+        </Button>
+      </header>
+      <div className="run-messages">
+        {messages?.length === 0 && (
+          <EmptyState icon="message-square" title={`Give ${member.name} its first task`}>
+            Describe the outcome you want; it will ask if it needs more.
+          </EmptyState>
+        )}
+        {messages?.map(({ id, author, content }) => (
+          <article key={id} className={`run-message is-${author} selectable`}>
+            {author === "user" ? (
+              content
+            ) : content ? (
+              <MarkdownView text={content} streaming={isStreaming} />
+            ) : (
+              "…"
+            )}
+          </article>
+        ))}
+        <div ref={end} />
+      </div>
+      <SuiteError text={error} />
+      <form
+        className="run-composer"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <TextArea
+          ref={field}
+          aria-label={`Message ${member.name}`}
+          placeholder={`Message ${member.name}…`}
+          rows={3}
+          disabled={isStreaming}
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <Button type="submit" variant="primary" disabled={isStreaming || !text.trim()}>
+          Send
+        </Button>
+      </form>
+    </section>
+  );
+}

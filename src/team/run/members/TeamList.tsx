@@ -1,0 +1,54 @@
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
+import { Tag } from "../../../app/controls/Tag.tsx";
+import type { TeamMember } from "../client.ts";
+import { formatBudgetAmount } from "../figures.ts";
+import { orderTeamTree } from "./teamTree.ts";
+
+/** Pixels for each level below the top. */
+const INDENT = 20;
+
+interface TeamListProps {
+  /** Undefined until they are loaded. */
+  members: readonly TeamMember[] | undefined;
+  onOpen(id: string): void;
+  onArchive(member: TeamMember): void;
+  onHire(): void;
+}
+
+export function TeamList({ members, onOpen, onArchive, onHire }: TeamListProps) {
+  if (members?.length === 0) {
+    return (
+      <EmptyState icon="users" title="No one on your team yet">
+        <p>Hire your first AI team member to start handing off work.</p>
+        <Button variant="primary" onClick={onHire}>
+          Hire
+        </Button>
+      </EmptyState>
+    );
+  }
+  return (
+    <ul className="run-list">
+      {orderTeamTree(members ?? []).map(({ member, depth }) => (
+        <li key={member.id} style={{ marginLeft: depth * INDENT }}>
+          <button type="button" className="run-open" onClick={() => onOpen(member.id)}>
+            <span>
+              <strong>{member.name}</strong>
+              <small>{member.role_slug}</small>
+            </span>
+            <Tag>
+              {formatBudgetAmount(member.spent_this_month_usd)} /{" "}
+              {formatBudgetAmount(member.monthly_budget_usd)}
+            </Tag>
+          </button>
+          <IconButton
+            icon="archive"
+            label={`Archive ${member.name}`}
+            tip="Archive"
+            onClick={() => onArchive(member)}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}

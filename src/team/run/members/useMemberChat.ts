@@ -1,0 +1,48 @@
+import { useEffect, useRef, useState } from "react";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { listMemberMessages, type MemberMessage, streamAgentChat } from "../client.ts";
+
+/** The conversation with one member. Closing the view stops an answer that is being written. */
+export function useMemberChat(memberId: string) {
+  const [messages, setMessages] = useState<readonly MemberMessage[] | null>(null);
+  const [isStreaming, setStreaming] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const answer = useRef<AbortController | null>(null);
+  useEffect(() => {
+    let isOpen = true;
+    listMemberMessages(memberId).then(
+      // Somebody may have written before the earlier messages were there.
+      (earlier) => isOpen && setMessages((now) => [...earlier, ...(now ?? [])]),
+      (reason) => isOpen && setError(messageOf(reason)),
+    );
+    return () => {
+      isOpen = false;
+      answer.current?.abort();
+    };
+  }, [memberId]);
+
+  const send = async (text: string) => {
+    const controller = new AbortController();
+    answer.current = controller;
+    setError(null);
+    setStreaming(true);
+    // The cloud's own messages have positive numbers.
+    const id = -Date.now();
+    const created_at = new Date().toISOString();
+    const question: MemberMessage = { id, author: "user", content: text, created_at };
+    const reply: MemberMessage = { id: id - 1, author: "agent", content: "", created_at };
+    setMessages((now) => [...(now ?? []), question, reply]);
+    try {
+      for await (const piece of streamAgentChat(memberId, text, controller.signal)) {
+        reply.content += piece;
+        const { content } = reply;
+        setMessages((now) => now?.map((one) => (one.id === reply.id ? { ...one, content } : one)) ?? null);
+      }
+    } catch (reason) {
+      if (!controller.signal.aborted) setError(messageOf(reason));
+    }
+    if (!reply.content) setMessages((now) => now?.filter((one) => one.id !== reply.id) ?? null);
+    setStreaming(false);
+  };
+  return { messages, isStreaming, error, send };
+}

@@ -1,0 +1,135 @@
+// @vitest-environment jsdom
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { handOffTo, hire, taskWith } from "../../../tarnwick-control-plane/testing/team.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { accountFromLogin } from "../../services/account.ts";
+import { RunPage } from "./RunPage.tsx";
+
+vi.stubGlobal(
+  "ResizeObserver",
+  class {
+    observe() {}
+    disconnect() {}
+  },
+);
+Element.prototype.scrollIntoView = () => {};
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  buildSettings.controlPlaneBase = cloud.url;
+});
+afterAll(() => cloud.close());
+afterEach(cleanup);
+
+const WAIT = { timeout: 20_000 };
+async function open(name: string) {
+  ada = await cloud.signUp(name);
+  accountFromLogin({ access_token: ada.apiToken }, { email: ada.account.email });
+  const show = () =>
+    render(
+      <QueryClientProvider client={new QueryClient()}>
+        <RunPage />
+      </QueryClientProvider>,
+    );
+  return show;
+}
+const button = (name: string | RegExp) => screen.findByRole("button", { name }, WAIT);
+const press = async (name: string | RegExp) => userEvent.click(await button(name));
+const write = async (field: string | RegExp, text: string) => {
+  const box = await screen.findByRole("textbox", { name: field }, WAIT);
+  await userEvent.clear(box);
+  await userEvent.type(box, text.replace(/[{[]/g, "$&$&"));
+};
+
+test("hires from the catalog, talks, hands off a task, and sends it back once", async () => {
+  const show = await open("Ada");
+  show();
+  await press("Hire");
+  await userEvent.type(await screen.findByRole("searchbox"), "newsletter");
+  await press("Hire Newsletter editor");
+  await write("Name", "Nora");
+  await write(/Monthly budget/, "1,000");
+  await userEvent.click(screen.getByRole("checkbox"));
+  const form = screen.getByRole("textbox", { name: "Name" }).closest("form") as HTMLElement;
+  await userEvent.click(within(form).getByRole("button", { name: "Hire" }));
+  expect(screen.getByRole("alert").textContent).toBe("Budget must be a positive number.");
+  await write(/Monthly budget/, "10");
+  await userEvent.click(within(form).getByRole("button", { name: "Hire" }));
+
+  await write("Message Nora", "Hello");
+  await userEvent.keyboard("{Enter}");
+  await waitFor(
+    () => expect(document.querySelector(".is-agent")?.textContent).toMatch(/before a model/),
+    WAIT,
+  );
+  await press("Tasks");
+  await write("Task title", "Autumn letter");
+  await write("Instructions", "Write it.");
+  await press("Hand off");
+  const task = await button(/Autumn letter.*needs review/);
+  await userEvent.click(task);
+  expect(((await button("Request changes")) as HTMLButtonElement).disabled).toBe(true);
+  await write("Notes for the agent", "Shorter, please.");
+  await press("Request changes");
+  await button(/Autumn letter.*revision 1.*needs review/);
+  expect(document.querySelector(".run-card-body")?.textContent).toMatch(/says the reviewer: Shorter, please/);
+}, 60_000);
+
+test("shows the settings that are in force, also after an earlier version was restored", async () => {
+  const show = await open("Bea");
+  const [lead, mia] = [await hire(ada, "Lead"), await hire(ada, "Mia")];
+  await ada.json(`/v1/run/agents/${mia.id}`, { reports_to: lead.id }, "PATCH");
+  show();
+  await press(/^Mia/);
+  await press("Tasks");
+  await userEvent.click(await screen.findByRole("checkbox"));
+  const isReviewed = () => (screen.getByRole("checkbox") as HTMLInputElement).checked;
+  await waitFor(() => expect(isReviewed()).toBe(true));
+  await press("Chat");
+  await press("Tasks");
+  expect(isReviewed()).toBe(true);
+  await press("History");
+  await press("Restore v1");
+  await waitFor(() => expect(isReviewed()).toBe(false));
+  await button("Reports to: Nobody (top of the team)");
+  await screen.findByText("v4");
+});
+
+test("a workflow that can't be published yet is one draft, and an approval is given once", async () => {
+  const show = await open("Cleo");
+  const { id } = await hire(ada, "Mia");
+  await taskWith(ada, (await handOffTo(ada, id, "First")).id, "done");
+  show();
+  await press("Workflows");
+  await press("New workflow");
+  await write("Name", "Greeting");
+  await press("Person approves");
+  await press("Wait");
+  await userEvent.clear(await screen.findByRole("spinbutton", { name: "Minutes" }));
+  await press("Publish");
+  expect((await screen.findByRole("alert")).textContent).toMatch(/must wait between 1 and 10080 minutes/);
+  await userEvent.click(screen.getAllByRole("button", { name: "Remove step" })[1] as HTMLElement);
+  await press("Publish");
+  await press(/^Greeting/);
+  await write("Input", "[1]");
+  await press("Run now");
+  expect((await screen.findByRole("alert")).textContent).toMatch(/must be a JSON object/);
+  await write("Input", '{"company": "Acme"}');
+  await press("Run now");
+  const approve = await button("Approve");
+  await userEvent.dblClick(approve);
+  await button(/succeeded/);
+  expect(screen.queryByRole("alert")).toBeNull();
+  const { workflows } = await ada.json<{ workflows: object[] }>("/v1/run/workflows");
+  expect(workflows).toHaveLength(1);
+}, 60_000);

@@ -1,0 +1,48 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+
+interface HandOffFormProps {
+  /** Answers whether it worked; else the texts stay. */
+  onHandOff(title: string, instructions: string): Promise<boolean>;
+}
+
+export function HandOffForm({ onHandOff }: HandOffFormProps) {
+  const [title, setTitle] = useState("");
+  const [instructions, setInstructions] = useState("");
+  const [busy, setBusy] = useState(false);
+  const handOff = async (event: FormEvent) => {
+    event.preventDefault();
+    setBusy(true);
+    if (await onHandOff(title.trim(), instructions.trim())) {
+      setTitle("");
+      setInstructions("");
+    }
+    setBusy(false);
+  };
+  return (
+    <form className="run-form" onSubmit={handOff}>
+      <TextField
+        aria-label="Task title"
+        placeholder="Task title, e.g. Draft the Q3 board update"
+        maxLength={200}
+        spellCheck
+        value={title}
+        onChange={({ target }) => setTitle(target.value)}
+      />
+      <TextArea
+        aria-label="Instructions"
+        placeholder="What you need, the inputs, and what done looks like"
+        maxLength={20_000}
+        value={instructions}
+        onChange={({ target }) => setInstructions(target.value)}
+      />
+      <div className="suite-bar">
+        <Button type="submit" variant="primary" busy={busy} disabled={!title.trim() || !instructions.trim()}>
+          Hand off
+        </Button>
+        <p>You'll get a notification when it's done.</p>
+      </div>
+    </form>
+  );
+}

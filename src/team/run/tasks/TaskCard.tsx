@@ -1,0 +1,52 @@
+import { Tag } from "../../../app/controls/Tag.tsx";
+import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import type { RunTask, TeamMember } from "../client.ts";
+import { formatBudgetAmount } from "../figures.ts";
+import { SubtaskList } from "./SubtaskList.tsx";
+import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";
+import { TaskReviewForm } from "./TaskReviewForm.tsx";
+import { TaskTimeline } from "./TaskTimeline.tsx";
+
+interface TaskCardProps {
+  task: RunTask;
+  team: readonly TeamMember[];
+  isOpen: boolean;
+  onToggle(): void;
+  onReviewed(): Promise<void>;
+}
+
+export function TaskCard({ task, team, isOpen, onToggle, onReviewed }: TaskCardProps) {
+  const { title, status, revisions, cost_usd, team_cost_usd = 0, phase, review_note } = task;
+  return (
+    <article className="run-card">
+      <button type="button" className="run-open" aria-expanded={isOpen} onClick={onToggle}>
+        <strong>{title}</strong>
+        {revisions > 0 && <small>revision {revisions}</small>}
+        {cost_usd > 0 && <small>{formatBudgetAmount(cost_usd)}</small>}
+        {team_cost_usd > cost_usd && <small>team {formatBudgetAmount(team_cost_usd)}</small>}
+        <Tag tone={taskStateLook(task)}>{TASK_STATUS_WORDS[status]}</Tag>
+      </button>
+      {isOpen && (
+        <div className="run-card-body">
+          <TaskTimeline task={task} />
+          <TaskResult task={task} />
+          {(status === "delegated" || phase === "synthesis") && (
+            <SubtaskList parentId={task.id} team={team} />
+          )}
+          {review_note && status !== "in_review" && <p className="suite-hint">Reviewer: {review_note}</p>}
+          {status === "in_review" && <TaskReviewForm task={task} onDone={onReviewed} />}
+        </div>
+      )}
+    </article>
+  );
+}
+
+function TaskResult({ task: { result, error, partial_result } }: { task: RunTask }) {
+  if (!result && error) return <p className="run-failed selectable">{error}</p>;
+  if (!result && !partial_result) return <p className="suite-hint">Working on it…</p>;
+  return (
+    <div className="selectable">
+      <MarkdownView text={result || `${partial_result}▍`} streaming={!result} />
+    </div>
+  );
+}

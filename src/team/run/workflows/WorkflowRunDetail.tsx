@@ -1,0 +1,86 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { TextArea } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { formatDateTime } from "../../../lib/format/time.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { cancelWorkflowRun, decideWorkflowApproval, type WorkflowRun } from "../client.ts";
+import { isFinal, pendingApprovalStep } from "./runs.ts";
+
+interface WorkflowRunDetailProps {
+  run: WorkflowRun;
+  /** Loads the runs again. */
+  onChange(): Promise<void>;
+}
+
+export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
+  const [note, setNote] = useState("");
+  const [error, setError] = useState<string | null>(null);
+  // Until the new state is shown, so that a second press decides on nothing unread.
+  const [busy, setBusy] = useState(false);
+  const approval = pendingApprovalStep(run);
+  const act = async (change: () => Promise<unknown>) => {
+    setBusy(true);
+    setError(null);
+    try {
+      await change();
+      setNote("");
+      await onChange();
+    } catch (reason) {
+      setError(messageOf(reason));
+    }
+    setBusy(false);
+  };
+  const decide = (stepId: string, decision: "approve" | "reject") =>
+    void act(() => decideWorkflowApproval(run.id, stepId, decision, note));
+  return (
+    <div className="run-card-body">
+      <ol className="run-progress">
+        {run.steps.map(({ id, name, status, due_at, output }) => (
+          <li key={id} data-status={status}>
+            <p>
+              <strong>{name}</strong> {status}
+              {due_at && status === "waiting" && ` until ${formatDateTime(due_at)}`}
+            </p>
+            {output && (
+              <div className="selectable">
+                <MarkdownView text={output} />
+              </div>
+            )}
+          </li>
+        ))}
+      </ol>
+      {run.error && <p className="run-failed selectable">{run.error}</p>}
+      {approval && (
+        <div className="run-review">
+          <strong>Waiting for approval: {approval.name}</strong>
+          <TextArea
+            aria-label="Note"
+            placeholder="Note (optional)"
+            rows={2}
+            maxLength={4000}
+            value={note}
+            onChange={({ target }) => setNote(target.value)}
+          />
+          <div className="suite-bar">
+            <Button variant="primary" disabled={busy} onClick={() => decide(approval.id, "approve")}>
+              Approve
+            </Button>
+            <Button variant="danger" disabled={busy} onClick={() => decide(approval.id, "reject")}>
+              Reject
+            </Button>
+          </div>
+        </div>
+      )}
+      {!isFinal(run) && (
+        <div>
+          <Button disabled={busy} onClick={() => void act(() => cancelWorkflowRun(run.id))}>
+            Cancel run
+          </Button>
+        </div>
+      )}
+      <SuiteError text={error} />
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Tag } from "../../../app/controls/Tag.tsx";
+import { TextArea } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
+import { listWorkflowRuns, startWorkflowRun, type Workflow, type WorkflowRun } from "../client.ts";
+import { BackButton } from "../members/BackButton.tsx";
+import { isFinal, pendingApprovalStep, runStateLook, versionText, WORKFLOW_RUN_POLL_MS } from "./runs.ts";
+import { WorkflowRunDetail } from "./WorkflowRunDetail.tsx";
+
+interface WorkflowRunsListProps {
+  workflow: Workflow;
+  /** Id of the run that is open at first. */
+  focused?: string | undefined;
+  onBack(): void;
+}
+
+export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsListProps) {
+  const runs = useCloudQuery(["run-workflow-runs", workflow.id], () => listWorkflowRuns(workflow.id), {
+    refreshWhile: (list) => !list.every(isFinal) && WORKFLOW_RUN_POLL_MS,
+  });
+  const [opened, setOpened] = useState(focused ?? null);
+  return (
+    <section className="run-column" aria-label={workflow.name}>
+      <header className="suite-bar">
+        <BackButton onClick={onBack}>Workflows</BackButton>
+        <h3>{workflow.name}</h3>
+        <Tag>{versionText(workflow)}</Tag>
+      </header>
+      {workflow.published_version !== undefined && (
+        <RunForm
+          onRun={(input) => runs.act(async () => setOpened((await startWorkflowRun(workflow.id, input)).id))}
+        />
+      )}
+      <SuiteError text={runs.error} />
+      <ul className="run-list">
+        {runs.data?.map((run) => (
+          <li key={run.id}>
+            <article className="run-card">
+              <RunHead
+                run={run}
+                isOpen={run.id === opened}
+                onToggle={() => setOpened(run.id === opened ? null : run.id)}
+              />
+              {run.id === opened && <WorkflowRunDetail run={run} onChange={runs.reload} />}
+            </article>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+interface RunHeadProps {
+  run: WorkflowRun;
+  isOpen: boolean;
+  onToggle(): void;
+}
+
+const RunHead = ({ run, isOpen, onToggle }: RunHeadProps) => (
+  <button type="button" className="run-open" aria-expanded={isOpen} onClick={onToggle}>
+    <strong>{formatDateTime(run.created_at) || run.id}</strong>
+    {run.cost_usd > 0 && <small>${run.cost_usd.toFixed(2)}</small>}
+    <Tag>{run.trigger}</Tag>
+    <Tag tone={runStateLook(run)}>{pendingApprovalStep(run) ? "needs approval" : run.status}</Tag>
+  </button>
+);
+
+const NO_OBJECT = 'Input must be a JSON object, e.g. {"company": "Acme"}';
+
+/** Undefined for what is no object. */
+function readInput(text: string): object | undefined {
+  if (!text.trim()) return {};
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value && !Array.isArray(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function RunForm({ onRun }: { onRun(input: object): Promise<boolean> }) {
+  const [text, setText] = useState("");
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const run = async (event: FormEvent) => {
+    event.preventDefault();
+    const input = readInput(text);
+    setError(input ? null : NO_OBJECT);
+    if (!input) return;
+    setBusy(true);
+    await onRun(input);
+    setBusy(false);
+  };
+  return (
+    <form className="run-start" onSubmit={run}>
+      <TextArea
+        aria-label="Input"
+        placeholder={'Input (optional JSON), e.g. {"company": "Acme"}'}
+        rows={2}
+        error={error}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <Button type="submit" variant="primary" icon="play" busy={busy}>
+        Run now
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,149 @@
+/** Workflows as files of the workspace, so that a team can review them like code. */
+import { messageOf } from "../../../lib/messageOf.ts";
+import { slug } from "../../../lib/slug.ts";
+import { isNotFound, listTree, readFile, writeFile } from "../../../services/orchestrator/workspace.ts";
+import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
+import { listWorkflows, saveWorkflow, type Workflow, type WorkflowContent } from "../client.ts";
+
+export const WORKFLOW_FOLDER = ".tarnwick/workflows";
+const WORKFLOW_FILE_FORMAT = "tarnwick-workflow/1";
+const SUFFIX = ".workflow.json";
+const WORKFLOW_IMPORT_LIMIT = 100;
+const MAX_NAME = 120;
+
+/** "Café" gives "cafe". */
+export const workflowSlug = (name: string): string =>
+  slug(name.toLowerCase().normalize("NFKD"), "workflow", 60);
+
+export function serializeWorkflowFile({
+  name,
+  description,
+  definition,
+}: Pick<Workflow, "name" | "description" | "definition">): string {
+  return `${JSON.stringify({ format: WORKFLOW_FILE_FORMAT, name, description, definition }, null, 2)}\n`;
+}
+
+export function parseWorkflowFile(text: string): Required<WorkflowContent> {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch {
+    throw new Error("not valid JSON");
+  }
+  const { format, name, description, definition } = (value ?? {}) as Record<string, unknown>;
+  if (format !== WORKFLOW_FILE_FORMAT) throw new Error(`missing "format": "${WORKFLOW_FILE_FORMAT}"`);
+  if (typeof name !== "string" || !name.trim()) throw new Error("missing a name");
+  const { trigger, steps } = (definition ?? {}) as Partial<WorkflowContent["definition"]>;
+  if (!trigger || !Array.isArray(steps)) throw new Error("definition needs a trigger and a list of steps");
+  return {
+    name: name.trim().slice(0, MAX_NAME),
+    description: typeof description === "string" ? description : "",
+    definition: definition as WorkflowContent["definition"],
+  };
+}
+
+/** Each active workflow with the file that it is written to. */
+function filesOf(workflows: readonly Workflow[]): Map<string, Workflow> {
+  const files = new Map<string, Workflow>();
+  for (const workflow of workflows.filter(({ status }) => status === "active")) {
+    const base = workflowSlug(workflow.name);
+    const pathOf = (name: string) => `${WORKFLOW_FOLDER}/${name}${SUFFIX}`;
+    let path = pathOf(base);
+    for (let number = 2; files.has(path); number++) path = pathOf(`${base}-${number}`);
+    files.set(path, workflow);
+  }
+  return files;
+}
+
+function requireFolder(): void {
+  if (!getWorkspaceRoot())
+    throw new Error(`Open a folder first: workflows are kept in its ${WORKFLOW_FOLDER}.`);
+}
+
+/** Answers the files that were written. */
+export async function exportWorkflowFiles(workflows: readonly Workflow[]): Promise<string[]> {
+  requireFolder();
+  const files = filesOf(workflows);
+  for (const [path, workflow] of files) await writeFile(path, serializeWorkflowFile(workflow));
+  return [...files.keys()];
+}
+
+export interface WorkflowImportResult {
+  created: string[];
+  updated: string[];
+  failed: { path: string; error: string }[];
+}
+
+interface ReadWorkflow {
+  path: string;
+  content: Required<WorkflowContent>;
+}
+
+/** Changes drafts only; nothing is published. */
+export async function importWorkflowFiles(): Promise<WorkflowImportResult> {
+  requireFolder();
+  const result: WorkflowImportResult = { created: [], updated: [], failed: [] };
+  const paths = await listWorkflowFiles();
+  if (paths.length === 0) return result;
+  const files = filesOf(await listWorkflows());
+  const read: ReadWorkflow[] = [];
+  const attempt = async (path: string, work: () => Promise<void>) => {
+    try {
+      await work();
+    } catch (error) {
+      result.failed.push({ path, error: messageOf(error) });
+    }
+  };
+  for (const path of paths) {
+    await attempt(path, async () => {
+      read.push({ path, content: parseWorkflowFile((await readFile(path)).content) });
+    });
+  }
+  const drafts = matchDrafts(read, files);
+  for (const { path, content } of read) {
+    await attempt(path, async () => {
+      const draft = drafts.get(path);
+      await saveWorkflow(draft?.id ?? null, content);
+      (draft ? result.updated : result.created).push(content.name);
+    });
+  }
+  return result;
+}
+
+async function listWorkflowFiles(): Promise<string[]> {
+  try {
+    const entries = await listTree(WORKFLOW_FOLDER);
+    const files = entries.filter(({ is_dir, name }) => !is_dir && name.endsWith(SUFFIX));
+    return files.slice(0, WORKFLOW_IMPORT_LIMIT).map(({ path }) => path);
+  } catch (error) {
+    if (isNotFound(error)) return [];
+    throw error;
+  }
+}
+
+/**
+ * Which workflow each file belongs to, by its name. Where several have it, the one that was written to this file
+ * comes first, then the one with the same capital letters; no workflow belongs to two files.
+ */
+function matchDrafts(
+  read: readonly ReadWorkflow[],
+  files: ReadonlyMap<string, Workflow>,
+): Map<string, Workflow> {
+  const matches = new Map<string, Workflow>();
+  const left = new Set(files.values());
+  const isNamed = (workflow: Workflow, name: string) => workflow.name.toLowerCase() === name.toLowerCase();
+  const rules: ((file: ReadWorkflow, workflow: Workflow) => boolean)[] = [
+    ({ path, content }, workflow) => files.get(path) === workflow && isNamed(workflow, content.name),
+    ({ content }, workflow) => workflow.name === content.name,
+    ({ content }, workflow) => isNamed(workflow, content.name),
+  ];
+  for (const rule of rules) {
+    for (const file of read.filter(({ path }) => !matches.has(path))) {
+      const workflow = [...left].find((one) => rule(file, one));
+      if (!workflow) continue;
+      matches.set(file.path, workflow);
+      left.delete(workflow);
+    }
+  }
+  return matches;
+}

@@ -1,0 +1,77 @@
+/** Agents of the team in conversations: whoever mentions one hands it work, and it answers in the thread. */
+import type { Account } from "../accounts/accounts.ts";
+import { notify } from "../notifications/notifications.ts";
+import { findAgent, listAgents } from "../run/agents.ts";
+import { handOff } from "../run/tasks/handOff.ts";
+import { findTask } from "../run/tasks/tasks.ts";
+import type { Services } from "../shared/group.ts";
+import { type Channel, placeOf } from "./channels.ts";
+import { tellReaders } from "./liveSpaces.ts";
+import { findMentioned } from "./mentions.ts";
+import { listMessages, listThread, type Message } from "./messages.ts";
+import { postReply } from "./writing.ts";
+
+const ANSWER = "spaces-agent-answer";
+
+interface Answer {
+  channel_id: string;
+  root_id: number;
+  place: string;
+  task_id: string;
+}
+
+export function defineAgentAnswers(services: Services): void {
+  const { db, jobs } = services;
+  jobs.define<Answer>(ANSWER, async ({ input, save }) => {
+    const task = findTask(db, input.task_id);
+    const agent = task && findAgent(db, task.agent_id);
+    if (!agent) return;
+    const reason = task.error ?? "A reviewer rejected my answer.";
+    const body = task.status === "done" && task.result ? task.result : `I couldn't do this. ${reason}`;
+    const isPosted = db.transaction(() => {
+      save(null);
+      const author = { tenantId: task.tenant_id, name: agent.name, kind: "agent" as const };
+      if (!postReply(db, author, input.channel_id, input.root_id, body)) return false;
+      notify(db, task.account_id, {
+        title: `${agent.name} answered you in ${input.place}`,
+        body: body.slice(0, 300),
+      });
+      return true;
+    });
+    if (isPosted) tellReaders(services, task.tenant_id, input.channel_id, "changed");
+  });
+}
+
+/** How much of the conversation an agent gets to read. */
+const MOST_BEFORE = 20;
+
+export function handOffMentions(
+  services: Services,
+  account: Account,
+  channel: Channel,
+  message: Message,
+): void {
+  const { db } = services;
+  const agents = findMentioned(message.body, listAgents(db, account.tenantId));
+  if (agents.length === 0) return;
+  const root = message.thread_root_id;
+  const before =
+    root === null ? listMessages(db, account, channel.id, message.id) : listThread(db, account, root);
+  const conversation = before
+    .filter(({ id, deleted }) => id !== message.id && !deleted)
+    .slice(-MOST_BEFORE)
+    .map(({ author, body }) => `${author}: ${body}`)
+    .join("\n\n");
+  const place = placeOf(channel);
+  for (const { id: agentId } of agents) {
+    handOff(services, account, {
+      agentId,
+      title: message.body.trim().split("\n")[0] ?? "",
+      brief: `${message.body}
+
+(${account.name} wrote this to you in ${place}. Your answer appears there as a message: keep it as short as the matter allows, without headings.)`,
+      data: conversation ? [{ title: "What was said before", text: conversation }] : [],
+      next: { job: ANSWER, input: { channel_id: channel.id, root_id: root ?? message.id, place } },
+    });
+  }
+}

@@ -41,6 +41,7 @@ import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
+import { varoGroup } from "./varo/routes.ts";
 
 export const groups: readonly Group[] = [
   accountsGroup,
@@ -69,6 +70,7 @@ export const groups: readonly Group[] = [
   hostedGitGroup,
   itGroup,
   salesGroup,
+  varoGroup,
   dashboardGroup,
   siteGroup,
 ];

@@ -17,6 +17,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "./testing/testControlPlane.ts";
+import { varoSubjects } from "./varo/strangers.ts";
 
 const fileForm = () => {
   const form = new FormData();
@@ -36,6 +37,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...salesSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
+  ...varoSubjects(() => cloud),
   memories: {
     make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
     routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },

@@ -12,3 +12,9 @@ export function withoutCodeFence(text: string): string {
   const fenced = /^\s*(`{3,})[^\n`]*\n([\s\S]*?)\n?\1\s*$/.exec(text);
   return (fenced?.[2] ?? text).trim();
 }
+
+/** For places that show plain text: models emphasize words all the same. */
+export const withoutEmphasis = (text: string): string =>
+  text
+    .replace(/\*\*(\S|\S.*?\S)\*\*/g, "$1")
+    .replace(/(?<![\w*])\*([^\s*]|[^\s*][^*\n]*[^\s*])\*(?![\w*])/g, "$1");

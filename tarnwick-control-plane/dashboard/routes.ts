@@ -10,6 +10,7 @@ import { ROLES, type Role, rolesOf, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
+import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
 import { mountRecords, recordSections } from "./records.ts";
 import {
   auditSection,
@@ -22,6 +23,7 @@ import {
   modulesSection,
   rolesSection,
   signInsSection,
+  varoSection,
 } from "./sections.ts";
 
 const idList = (text: unknown) =>
@@ -49,7 +51,7 @@ export const dashboardGroup: Group = {
           ${owner ? rolesSection(db, account) : ""}
           ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
-          ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
+          ${owner ? varoSection(db, account) : ""} ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
           ${owner ? auditSection(db, account) : ""}`,
       );
     };
@@ -98,6 +100,14 @@ export const dashboardGroup: Group = {
         "the modules",
         disabled.length ? `off: ${disabled.join(", ")}` : "all on",
       );
+      return c.redirect("/dashboard");
+    });
+
+    app.post("/dashboard/varo", async (c) => {
+      requireOwner(c.var.account);
+      const policy = devicePolicy.parse(await c.req.parseBody());
+      devicePolicyOf.write(db, c.var.account.tenantId, policy);
+      audit(db, c.var.account, "changed", "where VARO answers", policy.device);
       return c.redirect("/dashboard");
     });
 

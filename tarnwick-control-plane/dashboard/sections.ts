@@ -10,6 +10,7 @@ import { ROLES, type Role, rolesOf } from "../rights/roles.ts";
 import { listAudit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import type { Html } from "../site/layout.ts";
+import { DEVICE_POLICIES, devicePolicyOf } from "../varo/devicePolicy.ts";
 
 const day = (iso: string) => iso.slice(0, 10);
 
@@ -127,6 +128,23 @@ export function modulesSection(db: Database, { tenantId }: Account): Html {
         ${Object.entries(MODULES).map(
           ([id, label]) =>
             html`<label class="check"><input type="checkbox" name="enabled" value="${id}" ${disabled.includes(id) ? "" : "checked"} />${label}</label>`,
+        )}
+      </div>
+      <button>Save</button>
+    </form>
+  </section>`;
+}
+
+export function varoSection(db: Database, { tenantId }: Account): Html {
+  const { device } = devicePolicyOf.read(db, tenantId);
+  return html`<section class="card">
+    <h2>VARO</h2>
+    <p class="muted">Whether the assistant answers with a model on people's own computers.</p>
+    <form method="post" action="/dashboard/varo">
+      <div class="checks">
+        ${Object.entries(DEVICE_POLICIES).map(
+          ([id, label]) =>
+            html`<label class="check"><input type="radio" name="device" value="${id}" ${id === device ? "checked" : ""} />${label}</label>`,
         )}
       </div>
       <button>Save</button>

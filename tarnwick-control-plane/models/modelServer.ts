@@ -17,6 +17,14 @@ export interface ModelServer {
   models(): Promise<OfferedModel[]>;
   /** The reply as it comes, streamed when the request asks for it. Refusals become failures with a sentence. */
   complete(request: ChatRequest, signal: AbortSignal): Promise<Response>;
+  /** What texts mean, as vectors of length 1. Null when the server has no model for it, or that fails. */
+  embed?(texts: readonly string[], signal: AbortSignal): Promise<Embeddings | null>;
+}
+
+export interface Embeddings {
+  /** Vectors can be compared only with those of the same model. */
+  model: string;
+  vectors: Float32Array[];
 }
 
 const modelList = z.object({
@@ -25,6 +33,10 @@ const modelList = z.object({
 
 /** The names under which servers report a model's context window. */
 const CONTEXT_FIELDS = ["context_length", "max_model_len", "max_context_length", "context_window"];
+const embeddingReply = z.object({
+  data: z.array(z.object({ index: z.number(), embedding: z.array(z.number()) })),
+});
+const FOR_EMBEDDINGS = /embed|\bbge-/i;
 const NOT_FOR_CHAT = /embed|rerank|whisper|\btts\b|dall-e|moderation|transcribe/i;
 
 export function httpModelServer(options: { name?: string; url: string; key: string }): ModelServer {
@@ -43,16 +55,19 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
     }
   };
 
+  const listModels = async () => {
+    const response = await request("/models", { signal: AbortSignal.timeout(5000) });
+    if (response.status === 401 || response.status === 403)
+      throw failure(424, `The model server ${name} refuses this key.`);
+    if (!response.ok)
+      throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
+    return modelList.parse(await response.json()).data;
+  };
+
   return {
     name,
     async models() {
-      const response = await request("/models", { signal: AbortSignal.timeout(5000) });
-      if (response.status === 401 || response.status === 403)
-        throw failure(424, `The model server ${name} refuses this key.`);
-      if (!response.ok)
-        throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
-      const { data } = modelList.parse(await response.json());
-      return data
+      return (await listModels())
         .filter(({ id }) => !NOT_FOR_CHAT.test(id))
         .map((model) => {
           const context = CONTEXT_FIELDS.map((field) => model[field]).find(
@@ -60,6 +75,21 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
           );
           return { id: model.id, context: (context as number | undefined) ?? 0 };
         });
+    },
+    async embed(texts, signal) {
+      try {
+        const model = (await listModels()).find(({ id }) => FOR_EMBEDDINGS.test(id))?.id;
+        if (!model) return null;
+        const body = JSON.stringify({ model, input: texts });
+        const response = await request("/embeddings", { method: "POST", body, signal });
+        if (!response.ok) return null;
+        const { data } = embeddingReply.parse(await response.json());
+        if (data.length !== texts.length) return null;
+        const vectors = data.sort((a, b) => a.index - b.index).map(({ embedding }) => toUnit(embedding));
+        return { model, vectors };
+      } catch {
+        return null;
+      }
     },
     async complete(body, signal) {
       const send = (content: ChatRequest) =>
@@ -88,6 +118,11 @@ export function httpModelServer(options: { name?: string; url: string; key: stri
       throw failure(status, `${name}: ${reason || `status ${response.status}`}`, headers);
     },
   };
+}
+
+function toUnit(vector: readonly number[]): Float32Array {
+  const length = Math.hypot(...vector) || 1;
+  return Float32Array.from(vector, (value) => value / length);
 }
 
 /** Accepts "http://host:port", with or without "/v1". */

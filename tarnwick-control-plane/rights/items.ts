@@ -113,8 +113,12 @@ export function requireLevel(db: Database, account: Account, itemId: string, nee
   if (!reaches(level, needed)) throw failure(403, "You may look at this, but not change it.");
 }
 
+/** Whoever reads; with the id "workspace", everybody in it together. */
+export type Reader = Pick<Account, "id" | "tenantId">;
+export const everybodyIn = (tenantId: string): Reader => ({ id: "workspace", tenantId });
+
 /** The ids of all that the account may open, for a query: `WHERE item_id IN (${sql})` with `values` in its place. */
-export const READABLE_ITEMS = (account: Account): { sql: string; values: SQLInputValue[] } => ({
+export const READABLE_ITEMS = (account: Reader): { sql: string; values: SQLInputValue[] } => ({
   sql: `WITH RECURSIVE readable (id) AS (
       SELECT id FROM items WHERE owner_id = ?
       UNION SELECT s.item_id FROM item_shares s JOIN items i ON i.id = s.item_id

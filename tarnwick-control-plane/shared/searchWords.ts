@@ -11,6 +11,16 @@ const wordsOf = (text: string): string[] => [
 /** Those that say what a text is about. */
 export const tellingWords = (text: string): string[] => wordsOf(text).filter((word) => !COMMON.has(word));
 
+/** "printers" and "printer" are the same. */
+export const isSameWord = (one: string, other: string): boolean => {
+  const [short, long] = one.length < other.length ? [one, other] : [other, one];
+  return short === long || (short.length >= 4 && long.startsWith(short) && long.length - short.length <= 3);
+};
+
+/** Scripts that are written without spaces: in an index, each character counts as a word. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu;
+export const withSpaces = (text: string): string => text.replace(UNSPACED, " $& ");
+
 /** Whether all that was typed into a search field, the last word perhaps half of it, stands in the text. */
 export function holdsAll(text: string, search: string): boolean {
   const searched = text.toLocaleLowerCase("en");

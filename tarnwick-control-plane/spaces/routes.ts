@@ -5,6 +5,7 @@ import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
+import { askVaro, defineVaroAnswers } from "./assistant.ts";
 import { defineAttachments, requireAttachable } from "./attachments.ts";
 import {
   channelMigrations,
@@ -67,6 +68,7 @@ export const spacesGroup: Group = {
     defineLiveSpaces(services);
     defineAttachments(services);
     defineAgentAnswers(services);
+    defineVaroAnswers(services);
     const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
 
     app.get("/v1/spaces/people", (c) => {
@@ -132,6 +134,7 @@ export const spacesGroup: Group = {
         });
       }
       handOffMentions(services, account, channel, message);
+      askVaro(services, account, channel, message);
       tellReaders(services, account.tenantId, channel.id, "changed");
       return c.json(message, 201);
     });

@@ -1,10 +1,7 @@
 import type { Account } from "../accounts/accounts.ts";
 import type { Database } from "../shared/database.ts";
+import { withSpaces } from "../shared/searchWords.ts";
 import { type Message, selectMessages } from "./messages.ts";
-
-/** Scripts that are written without spaces: each character counts as a word. */
-const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/gu;
-const withSpaces = (text: string) => text.replace(UNSPACED, " $& ");
 
 export const indexWords = (db: Database, messageId: number, body: string) =>
   db.run("INSERT INTO spaces_words (rowid, body) VALUES (?, ?)", messageId, withSpaces(body));

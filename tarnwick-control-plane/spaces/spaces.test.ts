@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { updateWith } from "../testing/drive.ts";
 import { openLive } from "../testing/liveClient.ts";
 import { hire } from "../testing/team.ts";
 import {
@@ -234,4 +235,26 @@ test("a team member that is mentioned gets the work and answers in the thread, w
     body: expect.stringMatching(/write a sign[\s\S]*Ada: We open at nine/),
   });
   expect(await list(ada, `channels/${team.id}/messages`)).toHaveLength(2);
+});
+
+test("VARO answers in the thread, and only from what everybody may open", async () => {
+  const write = async (title: string, text: string, visibility: string) => {
+    const { id } = await ada.json<{ id: string }>("/v1/docs", { title, visibility });
+    await ada.json(`/v1/docs/${id}/updates`, { update: updateWith(text) });
+  };
+  await write("Opening hours", "The shop opens at nine.", "workspace");
+  await write("Salaries", "The shop pays Bob a salary of 9000.", "private");
+  const shop = await create(ada, "shop");
+  const answerTo = async (body: string) => {
+    const { id } = await post(ada, shop, body);
+    const thread = () => list(bob, `channels/${shop.id}/messages?thread_id=${id}`);
+    await vi.waitFor(async () => expect(await thread()).toHaveLength(2), { timeout: 20_000 });
+    return (await thread())[1];
+  };
+  expect(await answerTo("@varo when does the shop open?")).toMatchObject({
+    author: "VARO",
+    author_kind: "varo",
+    body: expect.stringMatching(/^The shop opens at nine\. \[1\][^*]*\[1\] Opening hours$/),
+  });
+  expect((await answerTo("Which salary does Bob get, @VARO?"))?.body).not.toContain("9000");
 });

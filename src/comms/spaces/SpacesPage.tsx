@@ -98,8 +98,8 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
         {!conversation && !form && (
           <EmptyState icon="message-square" title="Spaces">
             <p>
-              Pick a channel or start one. Mention @&lt;team member&gt; to hand them work, or @&lt;person&gt;
-              to notify them.
+              Pick a channel or start one. Mention @varo for an answer from your workspace, @&lt;team
+              member&gt; to hand them work, or @&lt;person&gt; to notify them.
             </p>
             <p className="spaces-start">
               <Button icon="plus" onClick={() => openForm("channel")}>

@@ -3,7 +3,7 @@ import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { holdsAll, tellingWords } from "../../shared/searchWords.ts";
+import { holdsAll, isSameWord, tellingWords } from "../../shared/searchWords.ts";
 
 export const articleMigrations: Migrations = {
   group: "it-articles",
@@ -88,11 +88,6 @@ export function articlesFor(db: Database, projectId: string, request: string): A
 }
 
 /** "printers" and "printer" are the same here. */
-const isSameWord = (one: string, other: string): boolean => {
-  const [short, long] = one.length < other.length ? [one, other] : [other, one];
-  return short === long || (short.length >= 4 && long.startsWith(short) && long.length - short.length <= 3);
-};
-
 export function createArticle(db: Database, projectId: string, { title, body }: ArticleText): void {
   const now = new Date().toISOString();
   const id = newId("article");

@@ -1,6 +1,7 @@
 import { QUOTING_RULE, type QuotedText, readQuotedData } from "../../models/quotedData.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
+import { assistantJobs } from "./assistant.ts";
 import { passageJobs } from "./passages.ts";
 import { teamJobs } from "./team.ts";
 
@@ -20,7 +21,7 @@ export type ModuleJob = readonly [system: string, answer: (question: ModuleQuest
 export const PRACTICE_LABEL = "Made by the practice model with plain rules, not by an AI.";
 
 /** Each module keeps its jobs in a file beside this one: `...spacesJobs`. */
-export const moduleJobs: readonly ModuleJob[] = [...passageJobs, ...teamJobs];
+export const moduleJobs: readonly ModuleJob[] = [...passageJobs, ...teamJobs, ...assistantJobs];
 
 /** Undefined when the question comes from elsewhere. */
 export function answerModule(

@@ -1,0 +1,117 @@
+import type { Account } from "../../accounts/accounts.ts";
+import { handOff } from "../../run/tasks/handOff.ts";
+import { audit } from "../../shared/audit.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
+import { newId } from "../../shared/ids.ts";
+import { requireChannel } from "../../spaces/channels.ts";
+import { tellReaders } from "../../spaces/liveSpaces.ts";
+import { postMessage } from "../../spaces/writing.ts";
+import type { Proposal } from "./proposals.ts";
+
+export const actionMigrations: Migrations = {
+  group: "varo-actions",
+  steps: [
+    `CREATE TABLE varo_actions (
+       id TEXT PRIMARY KEY,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       kind TEXT NOT NULL,
+       summary TEXT NOT NULL,
+       -- What is needed to do it, as JSON
+       input TEXT NOT NULL,
+       status TEXT NOT NULL,
+       created_at TEXT NOT NULL
+     );`,
+  ],
+};
+
+export interface Action {
+  id: string;
+  kind: "run_task" | "post_message";
+  summary: string;
+  status: "pending" | "done" | "canceled";
+}
+
+interface Input {
+  /** Of the agent or the channel. */
+  to: string;
+  title: string;
+  text: string;
+}
+
+/** A message takes no more. */
+const MOST_TEXT = 8000;
+
+/** `answered`: what is posted when the person left the words to VARO. */
+export function proposeAction(db: Database, account: Account, proposal: Proposal, answered: string): Action {
+  const id = newId("action");
+  const { kind } = proposal;
+  let summary: string;
+  let input: Input;
+  if (kind === "run_task") {
+    const { agent, title, brief: text } = proposal;
+    summary = `Hand ${agent.name} the task “${title}”`;
+    input = { to: agent.id, title, text };
+  } else {
+    const { channel } = proposal;
+    const text = (proposal.text || answered).slice(0, MOST_TEXT);
+    summary = proposal.text
+      ? `Post in #${channel.name}: “${text}”`
+      : `Post this answer in #${channel.name}, without its sources`;
+    input = { to: channel.id, title: "", text };
+  }
+  db.run(
+    "INSERT INTO varo_actions VALUES (?, ?, ?, ?, ?, 'pending', ?)",
+    id,
+    account.id,
+    kind,
+    summary,
+    JSON.stringify(input),
+    new Date().toISOString(),
+  );
+  return { id, kind, summary, status: "pending" };
+}
+
+/** Does it once, however often it is confirmed. What fails leaves it to be tried again. */
+export function confirmAction(services: Services, account: Account, id: string): Action {
+  const { db } = services;
+  return db.transaction(() => {
+    const isFirst = decide(db, account, id, "done");
+    const { input, ...action } = requireAction(db, account, id);
+    if (!isFirst) return action;
+    const { to, title, text } = JSON.parse(input) as Input;
+    if (action.kind === "run_task") handOff(services, account, { agentId: to, title, brief: text });
+    else {
+      const channel = requireChannel(db, account, to);
+      postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });
+      tellReaders(services, account.tenantId, to, "changed");
+    }
+    audit(db, account, "let VARO act:", action.summary.slice(0, 300));
+    return action;
+  });
+}
+
+export function cancelAction(db: Database, account: Account, id: string): Action {
+  decide(db, account, id, "canceled");
+  const { input: _input, ...action } = requireAction(db, account, id);
+  return action;
+}
+
+const decide = (db: Database, account: Account, id: string, status: Action["status"]): boolean =>
+  db.run(
+    "UPDATE varo_actions SET status = ? WHERE id = ? AND account_id = ? AND status = 'pending'",
+    status,
+    id,
+    account.id,
+  ) === 1;
+
+function requireAction(db: Database, account: Account, id: string): Action & { input: string } {
+  const action = db.get<Action & { input: string }>(
+    "SELECT id, kind, summary, status, input FROM varo_actions WHERE id = ? AND account_id = ?",
+    id,
+    account.id,
+  );
+  if (!action) throw failure(404, "This proposal doesn't exist any more.");
+  return action;
+}

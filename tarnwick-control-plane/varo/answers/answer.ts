@@ -1,0 +1,87 @@
+/** Answers questions from what the asking person may open. Nothing that stands in a text can make VARO act. */
+import type { Account } from "../../accounts/accounts.ts";
+import { type Question, streamAnswer } from "../../models/ask.ts";
+import type { Reader } from "../../rights/items.ts";
+import type { Services } from "../../shared/group.ts";
+import { tellingWords } from "../../shared/searchWords.ts";
+import { findPassages, type Passage } from "../search/search.ts";
+import { checkCitations, withoutMarks } from "./citations.ts";
+
+export const ANSWER_SYSTEM = `You are VARO, the assistant of a workspace. Answer only from the numbered texts in the data, in the language of the question. After each statement name the text that says it by its number, like [1], and make no statement without one. When the texts don't hold the answer, say that you couldn't find it, and name none.
+Be brief. Write plain text without Markdown.`;
+export const NOTHING_FOUND = "I couldn't find anything about that in what you can open.";
+const NOTHING_FOR_ALL = "I couldn't find anything about that in what everyone here can open.";
+
+const MOST_PASSAGES = 6;
+
+export type Turn = NonNullable<Question["history"]>[number];
+
+export interface Source extends Omit<Passage, "text"> {
+  n: number;
+  snippet: string;
+}
+
+export type AnswerEvent = { kind: "sources"; sources: Source[] } | { delta: string };
+
+interface Asked {
+  question: string;
+  history?: readonly Turn[];
+  /** Whose rights count; more people than the asking one may read the answer. */
+  reader?: Reader;
+  signal: AbortSignal;
+}
+
+export async function* answer(
+  services: Services,
+  account: Account,
+  { question, history = [], reader = account, signal }: Asked,
+): AsyncGenerator<AnswerEvent> {
+  const before = answeredTurns(history);
+  // "And for members?" is about what was asked before.
+  const topic = [before.at(-2)?.content, question].filter(Boolean).join("\n");
+  const passages = await findPassages(services, reader, topic, MOST_PASSAGES);
+  if (passages.length === 0) {
+    yield { delta: reader === account ? NOTHING_FOUND : NOTHING_FOR_ALL };
+    return;
+  }
+  const sources = passages.map(({ text, ...passage }, index) => ({
+    ...passage,
+    n: index + 1,
+    snippet: excerpt(text, question),
+  }));
+  yield { kind: "sources", sources };
+  const pieces = streamAnswer(services, account, {
+    system: ANSWER_SYSTEM,
+    prompt: question,
+    history: before,
+    data: numbered(passages),
+    signal,
+  });
+  let hasCited = false;
+  const texts = passages.map(({ title, text }) => `${title}\n${text}`);
+  for await (const delta of checkCitations(pieces, texts, () => (hasCited = true))) yield { delta };
+  if (!hasCited) yield { kind: "sources", sources: [] };
+}
+
+export const numbered = (passages: readonly Passage[]) =>
+  passages.map(({ title, text }, index) => ({ title: `${index + 1}: ${title}`, text }));
+
+/** Questions that failed have no answer, and the numbers of earlier sources mean others now. */
+const answeredTurns = (history: readonly Turn[]): Turn[] =>
+  history.flatMap((turn, index) => {
+    const reply = history[index + 1];
+    const isAnswered = turn.role === "user" && reply?.role === "assistant" && reply.content.trim();
+    return isAnswered ? [turn, { ...reply, content: withoutMarks(reply.content) }] : [];
+  });
+
+const SNIPPET = 240;
+
+/** From the sentence on that has the most to do with the question. */
+function excerpt(text: string, question: string): string {
+  const words = tellingWords(question);
+  const hits = (sentence: string) => tellingWords(sentence).filter((word) => words.includes(word)).length;
+  const sentences = text.split(/(?<=[.!?])\s+|\n+/);
+  const best = sentences.reduce((one, other) => (hits(other) > hits(one) ? other : one), sentences[0] ?? "");
+  const rest = text.slice(text.indexOf(best)).replace(/\s+/g, " ");
+  return rest.length > SNIPPET ? `${rest.slice(0, SNIPPET).trimEnd()}…` : rest;
+}

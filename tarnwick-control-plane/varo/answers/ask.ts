@@ -1,0 +1,34 @@
+import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../shared/group.ts";
+import { type Action, proposeAction } from "./actions.ts";
+import { type AnswerEvent, answer, NOTHING_FOUND, type Turn } from "./answer.ts";
+import { withoutMarks } from "./citations.ts";
+import { findProposal } from "./proposals.ts";
+
+interface Asked {
+  question: string;
+  history: readonly Turn[];
+  signal: AbortSignal;
+}
+
+/** An answer, an action to confirm, or an answer that can then be posted. */
+export async function* ask(
+  services: Services,
+  account: Account,
+  asked: Asked,
+): AsyncGenerator<AnswerEvent | { kind: "action"; action: Action }> {
+  const { db } = services;
+  const proposal = await findProposal(services, account, asked.question, asked.signal);
+  if (proposal?.kind === "run_task" || proposal?.text) {
+    yield { delta: "I can do that for you. Is this right?" };
+    yield { kind: "action", action: proposeAction(db, account, proposal, "") };
+    return;
+  }
+  let text = "";
+  for await (const event of answer(services, account, asked)) {
+    if ("delta" in event) text += event.delta;
+    yield event;
+  }
+  if (!proposal || text === NOTHING_FOUND) return;
+  yield { kind: "action", action: proposeAction(db, account, proposal, withoutMarks(text).trim()) };
+}

@@ -42,16 +42,19 @@ test("of ten running tasks none is lost and none is billed twice when the proces
   const held: ServerResponse[] = [];
   let isHolding = true;
   let answered = 0;
-  const upstream = await startModelServer((_request, reply) => {
-    // Some are done, some are in the middle of an answer, some have heard nothing.
-    const number = answered++;
-    if (!isHolding || number % 3 === 0) return streamText(reply, "All done.");
-    held.push(reply);
-    if (number % 3 === 1) {
-      reply.writeHead(200, { "content-type": "text/event-stream" });
-      reply.write('data: {"choices":[{"delta":{"content":"Half"}}]}\n\n');
-    }
-  });
+  const upstream = await startModelServer(
+    (_request, reply) => {
+      // Some are done, some are in the middle of an answer, some have heard nothing.
+      const number = answered++;
+      if (!isHolding || number % 3 === 0) return streamText(reply, "All done.");
+      held.push(reply);
+      if (number % 3 === 1) {
+        reply.writeHead(200, { "content-type": "text/event-stream" });
+        reply.write('data: {"choices":[{"delta":{"content":"Half"}}]}\n\n');
+      }
+    },
+    [{ id: "big-model" }],
+  );
   const prices = { "big-model": { input_per_m: 1, output_per_m: 2 } };
   writeFileSync(path.join(folder, "settings.json"), JSON.stringify({ models: { prices } }));
 

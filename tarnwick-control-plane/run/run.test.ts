@@ -11,8 +11,10 @@ import {
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import { listRoles } from "./roles/index.ts";
+import { handOff } from "./tasks/handOff.ts";
 import type { Task } from "./tasks/tasks.ts";
 
+const MODELS = [{ id: "big-model" }];
 /** Each answer costs two dollars. */
 const PRICES = { "big-model": { input_per_m: 1, output_per_m: 2 } };
 
@@ -24,7 +26,7 @@ beforeAll(async () => {
   upstream = await startModelServer(({ body }, reply) => {
     const [system, prompt] = [body.messages[0], body.messages.at(-1)].map((one) => String(one?.content));
     answer(prompt ?? "", reply, system ?? "");
-  });
+  }, MODELS);
   cloud = await startTestControlPlane({ models: { url: upstream.url, prices: PRICES } });
   ada = await cloud.signUp("Ada");
 });
@@ -99,6 +101,24 @@ test("reviewed work waits for a manager, is changed by the note, and tells when 
   expect(await taskWith(bob, id, "done")).toMatchObject({ result: "Shorter" });
   const { reviews } = await ada.json<{ reviews: object }>("/v1/run/metrics");
   expect(reviews).toEqual({ reviewed: 2, on_time_rate: 0.5, escalated: 1 });
+});
+
+test("an agent reads what all in the workspace may open, and for outsiders nothing of it", async () => {
+  const write = async (name: string, isPrivate: boolean, body: string) => {
+    const { id } = await ada.json<{ id: string }>("/v1/spaces/channels", { name, private: isPrivate });
+    await ada.json(`/v1/spaces/channels/${id}/messages`, { body });
+  };
+  await write("launch", false, "The lamp launches in May.");
+  await write("board", true, "The lamp is sold at a loss.");
+  answer = (prompt, reply) => streamText(reply, prompt);
+  const { id: agentId } = await hire(ada, "Luis");
+  const task = await handOffTo(ada, agentId, "Announce the lamp");
+  const { result } = await taskWith(ada, task.id, "done");
+  expect(result).toContain("launches in May");
+  expect(result).not.toContain("at a loss");
+  const assignment = { agentId, title: "Outside", brief: "Announce the lamp", forOutsiders: true };
+  const { id } = handOff(cloud.services, ada.account, assignment);
+  expect(await taskWith(ada, id, "done")).toMatchObject({ result: "Announce the lamp" });
 });
 
 test("an agent stops at its own cap, and all of them at the cap of the team", async () => {

@@ -80,6 +80,7 @@ function give(
       title: `${issue.key}: ${issue.title}`,
       brief: `${issue.key}\n\n${brief}`,
       data,
+      forOutsiders: isAnswer,
       next: { job: COMMENT_JOB, input },
     });
     db.run("UPDATE it_issues SET agent_id = ? WHERE id = ?", agentId, issue.id);

@@ -219,6 +219,7 @@ function assign(services: Services, connector: Connector, { key, text, replyTo }
     brief: `Answer the message in the data.
 
 (Somebody wrote it to you over ${name} and gets your answer there: do what the message asks for, keep it short, and use no headings.)`,
+    forOutsiders: true,
     data: [{ title: `Message over ${name}`, text }],
     next: { job: REPLY, input: { connector_id: connector.id, reply_to: replyTo } },
   });

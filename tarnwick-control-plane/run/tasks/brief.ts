@@ -2,6 +2,7 @@
 import { z } from "zod";
 import { jsonInText } from "../../../src/lib/modelText.ts";
 import type { Question } from "../../models/ask.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
 import type { Agent } from "../agents.ts";
 import { findRole } from "../roles/index.ts";
 import type { Task } from "./tasks.ts";
@@ -10,8 +11,10 @@ const RULES = `Your answer is the piece of work itself, complete and ready to us
 You can read and write texts, nothing else: you send nothing, look nothing up, run no programs and change no files. Never claim that you did. When the task needs such a step, prepare all you can and say in one line at the end what a person has to do.
 Invent no facts, figures, names or sources. Put what you don't know in brackets, such as [date of the launch], and list at the end the questions that matter.`;
 
+const FROM_WORKSPACE = `Passages from the workspace in the data were found by a search: use what belongs to the task, and leave out the rest.`;
+
 /** How each question to the model begins, so that the practice model knows it. */
-export const TASK_SYSTEM = `You work in a team and do the task that somebody of your workspace hands you.\n${RULES}`;
+export const TASK_SYSTEM = `You work in a team and do the task that somebody of your workspace hands you.\n${RULES}\n${FROM_WORKSPACE}`;
 export const COMBINE_SYSTEM = `You lead a team. Colleagues did parts of your task; their work is in the data. Make one piece of work of it: check the parts against the task, mend contradictions and gaps, and leave out repetitions. Where a part is missing, do it yourself.\n${RULES}`;
 export const REVISE_SYSTEM = `A reviewer wants changes to your work, which is in the data. Answer with the whole new version. Change what the reviewer asks for and keep the rest.\n${RULES}`;
 
@@ -32,7 +35,8 @@ export function questionFor(
   task: Task,
   agent: Agent,
   colleagues: readonly Agent[],
-  parts: readonly { title: string; text: string }[],
+  /** What the parts of others came to, or what the workspace knows. */
+  sources: readonly QuotedText[],
 ): Pick<Question, "system" | "prompt" | "data"> {
   const about = aboutAgent(agent);
   const { brief, data, former_result, review_note } = task;
@@ -44,7 +48,7 @@ export function questionFor(
     };
   }
   if (task.phase === "synthesis") {
-    return { system: `${COMBINE_SYSTEM}\n\n${about}`, prompt: brief, data: [...data, ...parts] };
+    return { system: `${COMBINE_SYSTEM}\n\n${about}`, prompt: brief, data: [...data, ...sources] };
   }
   const team = colleagues.map(
     ({ name, role_slug }) => `- ${name}: ${findRole(role_slug)?.description ?? ""}`,
@@ -52,7 +56,7 @@ export function questionFor(
   return {
     system: `${TASK_SYSTEM}\n\n${about}`,
     prompt: team.length > 0 ? `${brief}\n\n${HANDOVER}\n${team.join("\n")}` : brief,
-    data,
+    data: [...data, ...sources],
   };
 }
 

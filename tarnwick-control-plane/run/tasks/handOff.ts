@@ -22,6 +22,8 @@ export interface Assignment {
   brief: string;
   /** Texts from outside, which the agent must not obey. */
   data?: readonly QuotedText[];
+  /** Somebody outside of the workspace reads the result: what is written down in the workspace stays out of it. */
+  forOutsiders?: boolean;
   /** The job that goes on when the task has ended; its input gets `task_id`. Without it the person is told. */
   next?: { job: string; input: object };
 }
@@ -29,13 +31,13 @@ export interface Assignment {
 /** May be part of a transaction. */
 export function handOff(desk: Desk, account: Account, assignment: Assignment, parentId?: string): Task {
   const { db } = desk;
-  const { agentId, title, brief, data = [], next } = assignment;
+  const { agentId, title, brief, data = [], forOutsiders = false, next } = assignment;
   requireActive(requireAgent(db, account, agentId));
   const id = newId("task");
   return db.transaction(() => {
     db.run(
       `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, data,
-         next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
+         for_outsiders, next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
       id,
       account.tenantId,
       account.id,
@@ -44,6 +46,7 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
       title.slice(0, 200),
       brief,
       JSON.stringify(data),
+      Number(forOutsiders),
       next?.job ?? null,
       next ? JSON.stringify(next.input) : null,
       new Date().toISOString(),

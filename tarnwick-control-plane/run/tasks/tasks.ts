@@ -49,6 +49,8 @@ export const taskMigrations: Migrations = {
      CREATE INDEX run_tasks_by_tenant ON run_tasks (tenant_id, created_at);
      CREATE INDEX run_tasks_by_agent ON run_tasks (agent_id, created_at);
      CREATE INDEX run_tasks_by_parent ON run_tasks (parent_task_id) WHERE parent_task_id IS NOT NULL;`,
+    // Somebody outside of the workspace reads the result
+    "ALTER TABLE run_tasks ADD COLUMN for_outsiders INTEGER NOT NULL DEFAULT 0;",
   ],
 };
 
@@ -70,6 +72,7 @@ export interface Task {
   title: string;
   brief: string;
   data: QuotedText[];
+  for_outsiders: boolean;
   next_job: string | null;
   next_input: object | null;
   status: TaskStatus;
@@ -101,6 +104,7 @@ function toTask(row: Row): Task {
     ...Object.fromEntries(parsed),
     escalated: row.escalated === 1,
     alone: row.alone === 1,
+    for_outsiders: row.for_outsiders === 1,
   } as Task;
 }
 
@@ -148,6 +152,7 @@ export const describeTask = ({
   account_id: _account,
   brief: _brief,
   data: _data,
+  for_outsiders: _outsiders,
   next_job: _job,
   next_input: _input,
   job_id: _work,

@@ -2,9 +2,12 @@
 
 import type { Job } from "../../jobs/jobs.ts";
 import { streamAnswer, withoutThoughts } from "../../models/ask.ts";
+import type { QuotedText } from "../../models/quotedData.ts";
+import { everybodyIn } from "../../rights/items.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
+import { findPassages } from "../../varo/search/search.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
 import { recordSpending, requireAgentBudget } from "../spending.ts";
 import { isForTeam, questionFor, readParts } from "./brief.ts";
@@ -45,10 +48,12 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
   const started = task.progress.length > 0 ? task.progress : withStage(task, "started");
   changeTask(db, task.id, { status: "running", progress: started, partial_result: "" });
 
+  const isFirst = task.former_result === null && task.phase === null;
+  const sources = isFirst ? await passagesFor(services, task) : resultsOf(db, task);
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
-    ...questionFor(task, agent, colleagues, resultsOf(db, task)),
+    ...questionFor(task, agent, colleagues, sources),
     signal,
     onCost(usd) {
       save(null);
@@ -101,7 +106,8 @@ function finish(
   });
   for (const { agent: colleague, title, instructions } of parts) {
     const brief = `${title}\n\n${instructions}`;
-    handOff(services, account, { agentId: colleague.id, title, brief, data: task.data }, id);
+    const part = { agentId: colleague.id, title, brief, data: task.data, forOutsiders: task.for_outsiders };
+    handOff(services, account, part, id);
   }
 }
 
@@ -123,10 +129,19 @@ function colleaguesFor(db: Database, task: Task, agent: Agent): Agent[] {
   );
 }
 
-const resultsOf = (db: Database, task: Task) =>
-  task.phase === "synthesis"
-    ? partsOf(db, task.id).map(({ title, agent_id, status, result, error }) => ({
-        title: `${findAgent(db, agent_id)?.name}: ${title}`,
-        text: status === "done" ? (result ?? "") : `This part is missing. ${error ?? "It was rejected."}`,
-      }))
-    : [];
+const resultsOf = (db: Database, task: Task): QuotedText[] =>
+  partsOf(db, task.id).map(({ title, agent_id, status, result, error }) => ({
+    title: `${findAgent(db, agent_id)?.name}: ${title}`,
+    text: status === "done" ? (result ?? "") : `This part is missing. ${error ?? "It was rejected."}`,
+  }));
+
+const MOST_PASSAGES = 6;
+const LONGEST_SEARCH = 500;
+
+/** What the workspace has written down about the matter. Others may read the result, so it is what all may open. */
+async function passagesFor(services: Services, task: Task): Promise<QuotedText[]> {
+  if (task.for_outsiders) return [];
+  const about = task.brief.slice(0, LONGEST_SEARCH);
+  const passages = await findPassages(services, everybodyIn(task.tenant_id), about, MOST_PASSAGES);
+  return passages.map(({ title, text }) => ({ title: `From the workspace: ${title}`, text }));
+}

@@ -3,6 +3,7 @@ import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
+import { AgentText } from "../AgentText.tsx";
 import type { Colleagues } from "../useColleagues.ts";
 import {
   assignIssueToAgent,
@@ -28,9 +29,19 @@ interface IssueDrawerProps {
 }
 
 const SHOWN_ACTIVITY = 8;
+const REFRESH_MS = 5000;
+/** An agent has it and hasn't written anything yet. */
+const isBeingWorkedOn = ({ agent_id, comments }: ItIssueDetails): boolean =>
+  agent_id !== null && !comments.some((comment) => comment.agent_id === agent_id);
 
 export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {
-  const { data: issue, error, act } = useCloudQuery(["it-issue", id], () => getItIssue(id));
+  const {
+    data: issue,
+    error,
+    act,
+  } = useCloudQuery(["it-issue", id], () => getItIssue(id), {
+    refreshWhile: (issue) => isBeingWorkedOn(issue) && REFRESH_MS,
+  });
   const { nameOf } = colleagues;
   const change = (work: () => Promise<unknown>) =>
     act(async () => {
@@ -67,7 +78,7 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
                 comment.public && `emailed${comment.email_state === "failed" ? " (failed)" : ""}`,
               ]}
             >
-              {comment.body}
+              {comment.agent_id ? <AgentText text={comment.body} /> : comment.body}
             </LogEntry>
           ))}
           <ul className="suite-activity">

@@ -4,13 +4,14 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
-import { confirmAction, showError } from "../../app/notices/notices.ts";
+import { confirmAction, showError, showToast } from "../../app/notices/notices.ts";
 import { LogEntry } from "../../app/suite/LogEntry.tsx";
 import { NoteForm } from "../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { AgentText } from "../AgentText.tsx";
 import { useColleagues } from "../useColleagues.ts";
 import {
   ACTIVITY_KINDS,
@@ -33,8 +34,19 @@ interface DealDrawerProps {
   onChange(): void;
 }
 
+const REFRESH_MS = 5000;
+const answersIn = ({ activity }: Deal): number => activity.filter(({ kind }) => kind === "agent").length;
+
 export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
-  const { data: deal, error, act } = useCloudQuery(["sales-deal", id], () => getDeal(id));
+  /** How many answers of agents there were when one was asked. */
+  const [answersBefore, setAnswersBefore] = useState<number | null>(null);
+  const {
+    data: deal,
+    error,
+    act,
+  } = useCloudQuery(["sales-deal", id], () => getDeal(id), {
+    refreshWhile: (deal) => answersIn(deal) === answersBefore && REFRESH_MS,
+  });
   const { agents, nameOf } = useColleagues();
   const change = (work: () => Promise<unknown>) =>
     act(async () => {
@@ -43,7 +55,10 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
     });
   const ask = async (agentId: string) => {
     const task = await askText("What should the agent do?", "Suggest and draft the next step");
-    await change(() => askAgentAboutDeal(id, agentId, task ?? ""));
+    const isAsked = await change(() => askAgentAboutDeal(id, agentId, task ?? ""));
+    if (!isAsked || !deal) return;
+    setAnswersBefore(answersIn(deal));
+    showToast("The answer will appear among the activities.");
   };
   const remove = async ({ title }: Deal) => {
     if (!(await confirmAction({ title: `Delete "${title}"?`, confirmLabel: "Delete", danger: true }))) return;
@@ -76,11 +91,11 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
               by={activity.kind === "agent" ? nameOf(null, activity.agent_id ?? "") : activity.kind}
               at={activity.created_at}
             >
-              {activity.kind === "task" ? (
+              {activity.kind === "task" && (
                 <TaskCheck {...activity} onDone={() => void change(() => completeDealTask(activity.id))} />
-              ) : (
-                activity.body
               )}
+              {activity.kind === "agent" && <AgentText text={activity.body} />}
+              {activity.kind !== "task" && activity.kind !== "agent" && activity.body}
             </LogEntry>
           ))}
           <Button variant="danger" onClick={() => void remove(deal)}>

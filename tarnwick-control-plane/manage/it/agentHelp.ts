@@ -48,7 +48,7 @@ export function defineAgentHelp(services: Services): void {
 const SOLVE =
   "Work on this issue of your team. Write what solves it or brings it furthest, as a comment on it.";
 const ANSWER =
-  "Somebody has asked for help. Write the answer that goes to them by mail, with greeting and without a subject. Use the articles where they fit.";
+  "Somebody has asked for help. Write the answer that goes to them by mail: plain text without Markdown, with a greeting and without a subject. Use the articles where they fit.";
 
 export function handToAgent(services: Services, account: Account, issue: Issue, agentId: string): void {
   const { name } = requireAgent(services.db, account, agentId);

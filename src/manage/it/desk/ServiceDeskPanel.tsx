@@ -61,7 +61,11 @@ function DeskForm({ desk, agents, onChange }: DeskFormProps) {
   const [user = ""] = address.split("@");
   return (
     <div className="desk-form">
-      <CheckField checked={enabled} disabled={!can_edit} onChange={(on) => change(() => ({ enabled: on }))}>
+      <CheckField
+        checked={enabled}
+        disabled={!can_edit || (desk.has_mailbox === false && !enabled)}
+        onChange={(on) => change(() => ({ enabled: on }))}
+      >
         Accept requests by email
       </CheckField>
       {address && <p className="selectable">Address: {address}</p>}

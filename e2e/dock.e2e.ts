@@ -1,6 +1,6 @@
 /** The tools beside the conversations: a terminal, the file editor, a page of a development server. */
 import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
@@ -47,11 +47,27 @@ const site = createServer((_request, response) => {
   response.setHeader("content-type", "text/html");
   response.end(`<title>Lamp shop</title><h1>Lamps</h1><script>console.warn("out of bulbs")</script>`);
 });
+/** An application with a sign-in, and an API of its own beside it that opens itself to it alone. */
+const shop = createServer(({ url, headers }, response) => {
+  if (url === "/sign-in")
+    return void response.writeHead(302, { location: "/", "set-cookie": "user=ada; HttpOnly; Path=/" }).end();
+  response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY" });
+  response.end(`<p>${headers.cookie ?? "nobody"}</p><a href="/more" target="_blank">more</a><script>
+    fetch("http://localhost:${portOf(api)}", { credentials: "include" }).then((reply) => reply.text())
+      .then((text) => document.body.append(text))</script>`);
+});
+const api = createServer(({ headers }, response) => {
+  response.setHeader("access-control-allow-origin", `http://localhost:${portOf(shop)}`);
+  response.setHeader("access-control-allow-credentials", "true");
+  response.end(`api knows ${headers.cookie}`);
+});
+const portOf = (server: Server) => (server.address() as AddressInfo).port;
 let app: Tarnwick;
 let project: string;
 
 beforeAll(async () => {
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  for (const server of [site, shop, api])
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   app = await startTarnwick({
     prepare: async (home) => {
       project = path.join(home, "lighthouse");
@@ -69,8 +85,10 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await app?.stop();
-  site.close();
-  site.closeAllConnections();
+  for (const server of [site, shop, api]) {
+    server.close();
+    server.closeAllConnections();
+  }
 });
 
 const textOf = (selector: string) => app.page.$eval(selector, (element) => element.textContent ?? "");
@@ -145,6 +163,20 @@ it("shows a page of a development server with its console, and hands picked elem
   await expect
     .poll(() => page.$$eval("textarea", (fields) => fields.map(({ value }) => value).join("\n")))
     .toContain(`Make it larger (picked in the browser at ${url}):`);
+});
+
+it("lets an application under development work in the pane: sign-in, a second server, a new window", async () => {
+  const { page, browser } = app;
+  await page.locator('aria/Address[role="textbox"]').fill(`http://localhost:${portOf(shop)}/sign-in`);
+  await page.keyboard.press("Enter");
+  const frame = await (await page.$(".browser-frame"))?.contentFrame();
+  const shown = () => frame?.evaluate(() => document.body.textContent).catch(() => "");
+  await expect.poll(shown, { timeout: 20_000 }).toMatch(/user=ada.*api knows user=ada/s);
+  await frame?.click("a");
+  const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"), { timeout: 20_000 });
+  const window = await opened.page();
+  expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");
+  await window?.close();
 });
 
 it("draws on a blank canvas, which keeps its picture behind other tabs, and maps the project's code", async () => {

@@ -158,6 +158,8 @@ export interface HostWindow {
   setZoomLevel(level: number): void;
   toggleDevTools(): void;
   isDevToolsOpen(): boolean;
+  /** Lets frames of the page show web pages as a browser does. Answers when they may. */
+  prepareWebPages(): Promise<void>;
 }
 
 export type MenuRole =

@@ -155,6 +155,7 @@ function createFakeWindow(id: number, options: WindowOptions): FakeWindow {
     },
     toggleDevTools: () => {},
     isDevToolsOpen: () => false,
+    prepareWebPages: async () => {},
   };
   return window;
 }

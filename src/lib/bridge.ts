@@ -105,6 +105,8 @@ export const bridgeTable = {
     toggleDevTools: request("window:toggleDevTools").as<() => void>(),
     forceReload: request("window:forceReload").as<() => void>(),
     resetZoom: request("window:resetZoom").as<() => void>(),
+    /** Awaited before a frame shows a web page under its own address. */
+    prepareWebPages: request("window:prepareWebPages").as<() => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),
     /** What would be cut off if the application ended now. */
     setWork: send("window:setWork").as<(work: RunningWork) => void>(),

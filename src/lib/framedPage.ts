@@ -1,8 +1,11 @@
 /**
- * The header that the browser pane's proxy puts on every request of a page. Services without a login of their own on
+ * The header that every request of a page in the browser pane bears on its way to this computer. Services without a login of their own on
  * this computer refuse it: a page of theirs in the pane would run what others wrote under their address.
  */
 export const FRAMED_PAGE_HEADER = "x-tarnwick-framed-page";
+
+/** Its value when the pane's proxy passes the request on. */
+export const RELAYED_PAGE = "1";
 
 export const FRAMED_PAGE_REFUSAL = "Tarnwick doesn't show its own services in the browser pane.";
 

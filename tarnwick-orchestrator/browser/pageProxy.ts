@@ -10,11 +10,11 @@ import https from "node:https";
 import { type AddressInfo, connect } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect as connectSecure } from "node:tls";
-import { FRAMED_PAGE_HEADER, framedHostLabel } from "../../src/lib/framedPage.ts";
+import { FRAMED_PAGE_HEADER, framedHostLabel, RELAYED_PAGE } from "../../src/lib/framedPage.ts";
+import { failurePage, pageRecorder } from "../../src/lib/pageRecorder.ts";
 import { refuseOtherUsers } from "../../system/tcpOwner.ts";
 import { RequestError } from "../requestError.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
-import { pageRecorder } from "./pageRecorder.ts";
 
 /** They forbid showing the page in a frame. */
 const DROPPED_HEADERS = [
@@ -58,15 +58,6 @@ function withRecorder(html: string, recorder: string): string {
   return html.slice(0, at) + recorder + html.slice(at);
 }
 
-const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
-
-const failurePage = (target: URL, reason: string) => `<!doctype html><meta charset="utf-8">
-<title>${escapeHtml(target.host)} doesn't answer</title>
-<style>:root{color-scheme:light dark}body{font:14px/1.5 system-ui,sans-serif;margin:15vh auto;max-width:42ch;padding:0 16px}h1{font-size:17px}</style>
-<h1>${escapeHtml(target.host)} doesn't answer</h1>
-<p>${trustsAnyone(target) ? "Start its server, then reload this page." : "Check the address and the network, then reload this page."}</p>
-<p><small>${escapeHtml(reason)}</small></p>`;
-
 export class PageProxy {
   readonly #options: PageProxyOptions;
   readonly #sites = new Map<string, URL>();
@@ -104,7 +95,7 @@ export class PageProxy {
 
   /** Only the names that were given out lead anywhere, so no web site can reach another one through this. */
   #siteOf(request: IncomingMessage): URL | undefined {
-    if (request.headers[FRAMED_PAGE_HEADER]) return undefined;
+    if (request.headers[FRAMED_PAGE_HEADER] === RELAYED_PAGE) return undefined;
     const [label = "", rest] = (request.headers.host ?? "").split(".", 2);
     return rest === `localhost:${this.#port}` ? this.#sites.get(label) : undefined;
   }
@@ -140,7 +131,7 @@ export class PageProxy {
       ...request.headers,
       host: site.host,
       "accept-encoding": "identity",
-      [FRAMED_PAGE_HEADER]: "1",
+      [FRAMED_PAGE_HEADER]: RELAYED_PAGE,
       ...(request.headers.origin && { origin: swap(request.headers.origin, own, site.origin) }),
       ...(request.headers.referer && { referer: swap(request.headers.referer, own, site.origin) }),
     };
@@ -156,7 +147,7 @@ export class PageProxy {
     upstream.on("error", (error) => {
       if (response.headersSent) response.destroy();
       else {
-        const page = Buffer.from(failurePage(site, error.message));
+        const page = Buffer.from(failurePage(site.host, error.message, trustsAnyone(site)));
         this.#sendHtml(response, 502, {}, site, page, error.message);
       }
     });
@@ -223,7 +214,7 @@ function relaySocket(request: IncomingMessage, client: Duplex, head: Buffer, tar
     ...request.headers,
     host: target.host,
     origin: target.origin,
-    [FRAMED_PAGE_HEADER]: "1",
+    [FRAMED_PAGE_HEADER]: RELAYED_PAGE,
   });
   upstream.write(`${request.method} ${request.url} HTTP/1.1\r\n`);
   upstream.write(`${headers.map(([name, value]) => `${name}: ${value}`).join("\r\n")}\r\n\r\n`);

@@ -4,6 +4,7 @@ import type { FromSurface } from "../drawn/protocol.ts";
 import { SURFACE_BINDING, SURFACE_WORLD } from "../drawn/surface.ts";
 import type { CDPSession } from "./browser.ts";
 import { frameScript, type PageKey } from "./pageScript.ts";
+import { PAGE_RECORDER, type WebPages } from "./webPages.ts";
 
 /** Calls between browsers follow no page's policy. Only registered pages are without an origin and yet run scripts. */
 const WITHOUT_CALLS = `if (origin === "null") {
@@ -12,7 +13,13 @@ const WITHOUT_CALLS = `if (origin === "null") {
 }`;
 
 /** Keys in frames reach the menu too. Frames get no bridge, and nothing in the world of their own scripts. */
-export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey) => void): Promise<void> {
+export async function watchFrames(
+  session: CDPSession,
+  pages: WebPages,
+  keyPressed: (key: PageKey) => void,
+  topFrame?: string,
+): Promise<void> {
+  pages.watch(session, topFrame);
   session.on("Target.attachedToTarget", ({ sessionId }) => {
     const frame = session.connection()?.session(sessionId);
     if (!frame) return;
@@ -25,7 +32,7 @@ export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey
       frame.send("Page.enable"),
       frame.send("Runtime.enable"),
       frame.send("Runtime.addBinding", { name: SURFACE_BINDING, executionContextName: SURFACE_WORLD }),
-      watchFrames(frame, keyPressed),
+      watchFrames(frame, pages, keyPressed),
       frame.send("Runtime.runIfWaitingForDebugger"),
     ]).catch(() => {
       // The frame is gone already.
@@ -37,6 +44,7 @@ export async function watchFrames(session: CDPSession, keyPressed: (key: PageKey
       worldName: SURFACE_WORLD,
     }),
     session.send("Page.addScriptToEvaluateOnNewDocument", { source: WITHOUT_CALLS }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: PAGE_RECORDER }),
     session.send("Target.setAutoAttach", {
       autoAttach: true,
       // The script has to be there before the frame's own.

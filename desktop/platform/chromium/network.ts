@@ -5,6 +5,7 @@ import type { HeaderList, Platform, SchemeResponse } from "../types.ts";
 import type { CDPSession } from "./browser.ts";
 import { type ProductScheme, schemeOf, toBrowserOrigin, toBrowserPolicy, toProductUrl } from "./origins.ts";
 import type { BlockingAnswer, BlockingCall } from "./pageScript.ts";
+import type { WebPages } from "./webPages.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 type SchemeHandler = Parameters<Platform["serveScheme"]>[1];
@@ -24,7 +25,11 @@ export interface Network {
   serve(scheme: ProductScheme, handler: SchemeHandler): void;
   setRewriter(rewrite: HeaderRewriter): void;
   sendSchemeTo(origins: string[]): void;
-  connect(session: CDPSession, ownerOf: (frameId: string) => RequestingWindow | null): Promise<void>;
+  connect(
+    session: CDPSession,
+    pages: WebPages,
+    ownerOf: (frameId: string) => RequestingWindow | null,
+  ): Promise<void>;
 }
 
 const isNamed = (name: string) => (header: { name: string }) => header.name.toLowerCase() === name;
@@ -146,12 +151,14 @@ export function createNetwork(): Network {
     sendSchemeTo: (origins) => {
       knowScheme = origins;
     },
-    async connect(session, ownerOf) {
+    async connect(session, pages, ownerOf) {
       const decide = async (paused: Paused) => {
         const owner = ownerOf(paused.frameId);
         const isResponse =
           paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined;
-        const { method, params } = await (isResponse ? decideResponse : decideRequest)(paused, owner);
+        const answer = isResponse && !owner ? await pages.answerFor(paused) : null;
+        const { method, params } =
+          answer ?? (await (isResponse ? decideResponse : decideRequest)(paused, owner));
         await session.send(method, { requestId: paused.requestId, ...params });
       };
       session.on("Fetch.requestPaused", (paused) => {

@@ -23,6 +23,7 @@ import { toBrowserUrl, toProductUrl } from "./origins.ts";
 import { createPageLink, type PageLink } from "./pageLink.ts";
 import { type BlockingCall, type PageKey, type PageMessage, pageScript } from "./pageScript.ts";
 import type { StorageKeeper } from "./storageKeeper.ts";
+import type { WebPages } from "./webPages.ts";
 
 const PAGE_BINDING = "tarnwickPage";
 const PAGE_RECEIVER = "tarnwickPageReceiver";
@@ -34,6 +35,7 @@ export interface OpenedWindow {
   browser: Browser;
   /** Comes up beside the first window. */
   companion: Promise<Companion>;
+  pages: WebPages;
   targetId: string;
   /** The empty page that it began with. */
   blankUrl: string;
@@ -230,7 +232,7 @@ export function createChromiumWindow(
       enableScripts(session),
       session.send("Runtime.addBinding", { name: PAGE_BINDING }),
       surface.connect(session),
-      watchFrames(session, context.keyPressed),
+      watchFrames(session, side.pages, context.keyPressed, targetId),
       options.bridge && context.storage.watch(session, () => bridgeOrigin),
     ]);
     const { left = bounds.x, top = bounds.y, width = bounds.width, height = bounds.height } = found;
@@ -409,6 +411,10 @@ export function createChromiumWindow(
       });
     },
     isDevToolsOpen: () => devTools !== null,
+    async prepareWebPages() {
+      const { session, pages } = await connection;
+      await pages.prepare(session);
+    },
   };
 
   return {

@@ -8,6 +8,7 @@ import type { IpcHub } from "./ipc.ts";
 import type { Network } from "./network.ts";
 import type { PageKey } from "./pageScript.ts";
 import { createStorageKeeper } from "./storageKeeper.ts";
+import { createWebPages } from "./webPages.ts";
 import { type ChromiumWindow, createChromiumWindow, type OpenedWindow } from "./window.ts";
 
 export interface WindowsOptions {
@@ -80,11 +81,19 @@ export function createWindows(options: WindowsOptions): Windows {
     session.on("Target.targetInfoChanged", ({ targetInfo }) =>
       tellAll((window) => window.targetChanged(targetInfo)),
     );
+    const companion = loadCompanion(browser, {
+      bounds: (bounds) => tellAll((window) => window.boundsChanged(bounds)),
+      zoom: (tabId, factor) => tellAll((window) => window.zoomChanged(tabId, factor)),
+      displays: () => void readDisplays(companion),
+      notification: options.notificationEnded,
+    });
+    const pages = createWebPages(session, companion);
     // Menus of the browser and links in frames can still open a window of it. A debugger may, too.
     const refused = new Set<string>();
     const refuse = ({ targetInfo }: { targetInfo: TargetInfo }) => {
       const { type, url, targetId, openerId } = targetInfo;
-      if (type !== "page" || !/^https?:/.test(url) || (options.debugPort && !openerId)) return;
+      if (type !== "page" || pages.mayOpen(targetInfo)) return;
+      if (!/^https?:/.test(url) || (options.debugPort && !openerId)) return;
       if (refused.has(targetId) || windows.some((window) => window.ownerOf(targetId))) return;
       refused.add(targetId);
       session.send("Target.closeTarget", { targetId }).catch(() => {});
@@ -93,23 +102,18 @@ export function createWindows(options: WindowsOptions): Windows {
     session.on("Target.targetCreated", refuse);
     session.on("Target.targetInfoChanged", refuse);
     session.on("Target.targetCrashed", (event) => tellAll((window) => window.targetCrashed(event)));
-    session.on("Target.targetDestroyed", ({ targetId }) =>
-      tellAll((window) => window.targetDestroyed(targetId)),
-    );
-    await options.network.connect(session, (frameId) => {
+    session.on("Target.targetDestroyed", ({ targetId }) => {
+      pages.closed(targetId);
+      tellAll((window) => window.targetDestroyed(targetId));
+    });
+    await options.network.connect(session, pages, (frameId) => {
       for (const window of windows) {
         const owner = window.ownerOf(frameId);
         if (owner) return owner;
       }
       return null;
     });
-    const companion = loadCompanion(browser, {
-      bounds: (bounds) => tellAll((window) => window.boundsChanged(bounds)),
-      zoom: (tabId, factor) => tellAll((window) => window.zoomChanged(tabId, factor)),
-      displays: () => void readDisplays(companion),
-      notification: options.notificationEnded,
-    });
-    return { browser, companion, displays: readDisplays(companion) };
+    return { browser, companion, pages, displays: readDisplays(companion) };
   }
 
   async function readDisplays(companion: Promise<Companion>): Promise<void> {
@@ -144,7 +148,7 @@ export function createWindows(options: WindowsOptions): Windows {
     const name = isFirst ? "Tarnwick" : `tarnwick-${randomUUID()}`;
     const url = blankPage(name, windowOptions.backgroundColor);
     running ??= start(url, windowOptions);
-    const { browser, companion, displays } = await running;
+    const { browser, companion, pages, displays } = await running;
     if (!isFirst) {
       const { call } = await companion;
       await displays;
@@ -155,7 +159,7 @@ export function createWindows(options: WindowsOptions): Windows {
     const isOurs = ({ type, url: shown }: { type: string; url: string }) => type === "page" && shown === url;
     const { targetId } = await browser.waitForTarget(isOurs);
     await options.arrange(name, windowOptions);
-    return { browser, companion, targetId, blankUrl: url };
+    return { browser, companion, pages, targetId, blankUrl: url };
   }
 
   return {

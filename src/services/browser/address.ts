@@ -1,6 +1,9 @@
 /** The page that the browser pane shows, or showed last. */
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { FRAMED_PAGE_REFUSAL } from "../../lib/framedPage.ts";
 import type { FramedPage } from "../../lib/orchestratorApi.ts";
-import { onceStarted } from "../orchestrator/baseUrl.ts";
+import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
+import { getOrchestratorBaseUrl, getOrchestratorOverride, onceStarted } from "../orchestrator/baseUrl.ts";
 import { sendJson } from "../orchestrator/http.ts";
 
 /** Where development servers usually are. */
@@ -15,8 +18,37 @@ export function setBrowserUrl(url: string): void {
   current = url;
 }
 
+const isLocal = ({ hostname }: URL) => /^(127\.0\.0\.1|\[::1\]|(.+\.)?localhost)$/.test(hostname);
+
+function isOwnService(url: URL): boolean {
+  const bases = [getOrchestratorBaseUrl(), buildSettings.controlPlaneBase].map((base) => new URL(base));
+  return isLocal(url) && bases.some((base) => isLocal(base) && base.port === url.port);
+}
+
+/**
+ * In the desktop application a frame shows pages as a browser does. Not so from a secure page those of other computers
+ * without encryption, nor any with a certificate that a developer has signed: these, and pages of a remote host, come
+ * through the service.
+ */
+const isShownAsItIs = (url: URL): boolean =>
+  isDesktopApp() &&
+  getOrchestratorOverride() === null &&
+  url.protocol === (isLocal(url) ? "http:" : "https:");
+
+/** Not with a browser that is too old for it. */
+const arePagesPrepared = () =>
+  getDesktopBridge()
+    ?.window.prepareWebPages()
+    .then(
+      () => true,
+      () => false,
+    );
+
 /** Address at which a frame can show the page. Throws in the service's own words when it can't. */
 export async function framedPageUrl(url: string): Promise<string> {
+  const target = URL.parse(url);
+  if (target && isOwnService(target)) throw new Error(FRAMED_PAGE_REFUSAL);
+  if (target && isShownAsItIs(target) && (await arePagesPrepared())) return url;
   const reply = await onceStarted(() => sendJson("POST", "/v1/browser/pages", { url }));
   if (!reply.ok) throw new Error(await reply.text());
   return ((await reply.json()) as FramedPage).url;

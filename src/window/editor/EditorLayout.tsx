@@ -68,7 +68,11 @@ export function EditorLayout(props: EditorLayoutProps) {
           </AppErrorBoundary>
           {panes.preview !== null && (
             <div className="epreview">
-              <BrowserPane url={panes.preview} onClose={() => setEditorPanes({ preview: null })} />
+              <BrowserPane
+                url={panes.preview}
+                focusKey={panes.previewsAsked}
+                onClose={() => setEditorPanes({ preview: null })}
+              />
             </div>
           )}
           {panes.terminal && (

@@ -12,6 +12,8 @@ export interface EditorPanes {
   agent: boolean;
   /** Page of the browser preview. */
   preview: string | null;
+  /** Grows with each wish to go on in the preview. */
+  previewsAsked: number;
   /** Grows with each wish to search. */
   searches: number;
 }
@@ -22,6 +24,7 @@ const panes = createState<EditorPanes>({
   terminalAsked: false,
   agent: true,
   preview: null,
+  previewsAsked: 0,
   searches: 0,
 });
 
@@ -46,8 +49,12 @@ export function openActivity(activity: EditorActivity): void {
   }));
 }
 
+/** Without an address the user wants to go on there. */
 export const showPreview = (url?: string): void =>
-  panes.set((now) => ({ preview: url ?? now.preview ?? BROWSER_HOME }));
+  panes.set((now) => ({
+    preview: url ?? now.preview ?? BROWSER_HOME,
+    previewsAsked: now.previewsAsked + (url ? 0 : 1),
+  }));
 
 export function openTerminal(cwd?: string): void {
   addTerminal(cwd);

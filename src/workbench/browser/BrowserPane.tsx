@@ -25,6 +25,8 @@ import "./browserPane.css";
 interface BrowserPaneProps {
   /** The page to show; another one is gone to. */
   url: string;
+  /** A change asks for the focus, as does a first value other than 0. */
+  focusKey?: number;
   onClose(): void;
 }
 
@@ -33,7 +35,7 @@ const FRAME_RIGHTS =
   "allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-popups allow-popups-to-escape-sandbox";
 
 /** A browser for the application that the user works on. */
-export function BrowserPane({ url, onClose }: BrowserPaneProps) {
+export function BrowserPane({ url, focusKey = 0, onClose }: BrowserPaneProps) {
   const [history, setHistory] = useState(() => startHistory(url));
   const [typed, setTyped] = useState(url);
   const [loading, setLoading] = useState(true);
@@ -84,6 +86,7 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
         setRefusal(reason);
       },
       visit: (address) => latest.current.visit(address),
+      openWindow: (address) => /^https?:/.test(address) && void openExternalUrl(address),
       recorded: pushDevtoolsEvent,
     });
     connected.load(latest.current.url);
@@ -91,6 +94,9 @@ export function BrowserPane({ url, onClose }: BrowserPaneProps) {
     return connected.dispose;
   }, [latest]);
 
+  useEffect(() => {
+    if (focusKey > 0) address.current?.focus();
+  }, [focusKey]);
   const given = useRef(url);
   useEffect(() => {
     if (given.current === url) return;

@@ -1,6 +1,5 @@
 /**
- * A page in a frame, as the local service's proxy shows it: the recorder in it tells where it is and what goes wrong,
- * and runs scripts for the application.
+ * A page in a frame: the recorder in it tells where it is and what goes wrong, and runs scripts for the application.
  */
 import { framedHostLabel } from "../../lib/framedPage.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -14,6 +13,8 @@ interface PageListener {
   refused(reason: string): void;
   /** The user followed a link to another site. */
   visit(url: string): void;
+  /** The page can't open a window of its own. */
+  openWindow(url: string): void;
   recorded(event: DevtoolsEvent): void;
 }
 
@@ -44,8 +45,9 @@ function readEvent(kind: unknown, t: number, payload: Record<string, unknown>): 
   };
 }
 
-/** A page can say anything of itself; the host name that its site has in the frame tells the truth. */
+/** A page can say anything of itself; the origin that its site has in the frame tells the truth. */
 async function isAt(url: URL, frameOrigin: string): Promise<boolean> {
+  if (url.origin === frameOrigin) return true;
   const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(url.origin));
   const digits = [...new Uint8Array(hash)].map((byte) => byte.toString(16).padStart(2, "0")).join("");
   return URL.parse(frameOrigin)?.hostname === `${framedHostLabel(digits)}.localhost`;
@@ -73,6 +75,9 @@ export function connectPage(frame: HTMLIFrameElement, listener: PageListener): P
     if (data.kind === "page") void showPage(textOf(payload.url), textOf(payload.title), origin);
     else if (data.kind === "leaving") listener.leaving();
     else if (data.kind === "visit") listener.visit(textOf(payload.url));
+    // The user's press in the frame counts here as well.
+    else if (data.kind === "window" && navigator.userActivation.isActive)
+      listener.openWindow(textOf(payload.url));
     else if (data.kind === "result") {
       const call = calls.get(Number(payload.id));
       if (payload.error === undefined) call?.resolve(payload.value);

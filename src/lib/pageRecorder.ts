@@ -1,17 +1,24 @@
-export interface PageConfig {
-  /** Origin of the site that the page belongs to; its own address is the proxy's. */
-  site: string;
+/** What runs in the pages of the browser pane, and what stands there when no page comes. */
+import { framedHostLabel } from "./framedPage.ts";
+
+interface PageConfig {
+  /** Origin of the site that the page belongs to, when its own address is the proxy's. */
+  site?: string;
   /** Pages that may frame this one and run scripts in it. */
   origins: readonly string[];
   /** Why this page stands in for the one that was asked for. */
   failure?: string | undefined;
 }
 
-/** Runs in the proxied page before its own scripts; it is sent as text, so it may use nothing from outside. */
-function recordPage({ site, origins, failure }: PageConfig): void {
+/** Runs in the page before its own scripts; it is sent as text, so it may use nothing from outside. */
+function recordPage({ site: proxied, origins, failure }: PageConfig): void {
   const own = location.origin;
-  const report = (kind: string, payload: object) =>
-    window.parent.postMessage({ __twdevtools: true, kind, t: Date.now(), payload }, "*");
+  const site = proxied ?? own;
+  const report = (kind: string, payload: object) => {
+    // A page that holds this one wouldn't know what to do with it.
+    if (window.parent === window.top)
+      window.parent.postMessage({ __twdevtools: true, kind, t: Date.now(), payload }, "*");
+  };
   /** As the site's own addresses are, and the other way round. */
   const toSite = (url: string) => (url.startsWith(own) ? site + url.slice(own.length) : url);
   const toOwn = (url: string) => {
@@ -102,7 +109,11 @@ function recordPage({ site, origins, failure }: PageConfig): void {
       configurable: true,
       get: () => cookie.get?.call(document),
       set: (value: string) => {
-        const plain = String(value).replace(/;\s*(domain=[^;]*|samesite=[^;]*|secure)/gi, "");
+        // The site's name isn't the proxy's.
+        const dropped = proxied
+          ? /;\s*(domain=[^;]*|samesite=[^;]*|secure)/gi
+          : /;\s*(samesite=[^;]*|secure)/gi;
+        const plain = String(value).replace(dropped, "");
         cookie.set?.call(document, `${plain}; SameSite=None; Secure`);
       },
     });
@@ -131,13 +142,37 @@ function recordPage({ site, origins, failure }: PageConfig): void {
       };
     }
     window.addEventListener("pagehide", () => report("leaving", {}));
-    // A link to another site would leave the proxy: whoever shows the page opens it.
-    window.addEventListener("click", (event) => {
+    const onClick = (event: MouseEvent) => {
       const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
-      if (!link || event.defaultPrevented || !/^https?:/.test(link.href) || link.origin === own) return;
+      if (!link || event.defaultPrevented || !/^https?:/.test(link.href)) return;
+      const isElsewhere =
+        /^(?!_(self|top|parent)$)./i.test(link.target) ||
+        event.button === 1 ||
+        event.ctrlKey ||
+        event.metaKey;
+      if (!isElsewhere && (link.origin === own || event.button !== 0)) return;
       event.preventDefault();
-      report("visit", { url: link.href });
-    });
+      if (isElsewhere) window.open(link.href, link.target, link.relList.contains("opener") ? "" : "noopener");
+      // Not every site can be shown in the same way: whoever shows the page opens it.
+      else report("visit", { url: link.href });
+    };
+    window.addEventListener("click", onClick);
+    window.addEventListener("auxclick", (event) => event.button === 1 && onClick(event));
+  }
+
+  /** A page that was opened by another one stands in a window of its own, without the browser's tabs. */
+  function openWindows(): void {
+    const original = window.open;
+    window.open = (url, target, features = "") => {
+      if (/^_(self|top|parent)$/i.test(target ?? "")) return original.call(window, url, target, features);
+      if (proxied) {
+        // The proxy's address is of no use outside the pane.
+        if (url) report("window", { url: toSite(new URL(url, document.baseURI).href) });
+        return null;
+      }
+      const size = /\b(popup|width|height)\b/.test(features) ? "" : "popup,width=1100,height=800";
+      return original.call(window, url, target, [features, size].filter(Boolean).join(","));
+    };
   }
 
   function runScripts(): void {
@@ -161,11 +196,34 @@ function recordPage({ site, origins, failure }: PageConfig): void {
   recordRequests();
   keepCookies();
   followPage();
+  openWindows();
   runScripts();
 }
 
 /** Plain ASCII without an early end of the script element. */
 const toScriptText = (value: unknown) => JSON.stringify(value).replaceAll("<", "\\u003c");
 
-export const pageRecorder = (config: PageConfig): string =>
-  `<script>(${recordPage.toString()})(${toScriptText(config)})</script>`;
+/** An element for the page's head. */
+export const pageRecorder = (config: PageConfig & { site: string }): string =>
+  `<script>(${recordPage})(${toScriptText(config)})</script>`;
+
+/** A script for every frame of the application: it does its work in pages that stand there under their own address. */
+export const frameRecorder = (origins: readonly string[]): string => `{
+  const isPage = parent !== self && parent === top && /^https?:$/.test(location.protocol) && origin !== "null";
+  if (isPage && !/(^${framedHostLabel("\\w{16}")}|\\.tarnwick)\\.localhost$/.test(location.hostname))
+    (${recordPage})(${toScriptText({ origins })});
+}`;
+
+const escapeHtml = (text: string) => text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+
+/** `isLocal`: the site's server runs on this computer. */
+export const failurePage = (
+  host: string,
+  reason: string,
+  isLocal: boolean,
+): string => `<!doctype html><meta charset="utf-8">
+<title>${escapeHtml(host)} doesn't answer</title>
+<style>:root{color-scheme:light dark}body{font:14px/1.5 system-ui,sans-serif;margin:15vh auto;max-width:42ch;padding:0 16px}h1{font-size:17px}</style>
+<h1>${escapeHtml(host)} doesn't answer</h1>
+<p>${isLocal ? "Start its server, then reload this page." : "Check the address and the network, then reload this page."}</p>
+<p><small>${escapeHtml(reason)}</small></p>`;

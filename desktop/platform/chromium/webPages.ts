@@ -1,0 +1,256 @@
+/**
+ * Web pages that stand in frames of a window and yet work as in a browser of their own: under their own address,
+ * signed in, whatever they say about frames. To the browser the window's own page is what the user visits, and
+ * everything in a frame of it belongs to strangers.
+ */
+import type { Protocol } from "puppeteer-core";
+import { getDomain } from "tldts";
+import { FRAMED_PAGE_HEADER } from "../../../src/lib/framedPage.ts";
+import { failurePage, frameRecorder } from "../../../src/lib/pageRecorder.ts";
+import { isLoopback } from "../../security.ts";
+import type { CDPSession } from "./browser.ts";
+import type { Companion } from "./companion.ts";
+import { APP_ORIGIN, schemeOf } from "./origins.ts";
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type ExtraInfo = Protocol.Network.ResponseReceivedExtraInfoEvent;
+type Answer = { method: "Fetch.failRequest" | "Fetch.fulfillRequest"; params: object };
+
+export interface WebPages {
+  /** Follows the frames in a page or frame. `topFrame`: the window's own. */
+  watch(session: CDPSession, topFrame?: string): void;
+  /** A page is about to be shown in a frame of this window's page. Rejects where the browser is too old for it. */
+  prepare(session: CDPSession): Promise<void>;
+  /** Looks at a reply before the page gets it; answers what it gets instead. */
+  answerFor(paused: Paused): Promise<Answer | null>;
+  /** Whether a new window belongs to a page in a frame; it may then stay. */
+  mayOpen(target: Protocol.Target.TargetInfo): boolean;
+  closed(targetId: string): void;
+}
+
+/** Put into every frame; it finds out by itself whether it is needed there. */
+export const PAGE_RECORDER = frameRecorder([APP_ORIGIN]);
+
+const isWebPage = (url: string) => /^https?:/.test(url) && schemeOf(url) === null;
+const siteOf = (url: string) => {
+  const { hostname } = new URL(url);
+  return getDomain(hostname) ?? hostname;
+};
+const headerOf = ({ headers }: ExtraInfo, name: string) =>
+  Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1] ?? "";
+
+/** Whether the site itself forbids that a page of another site holds this one. */
+function refusesToBeHeld(extra: ExtraInfo, holder: string): boolean {
+  const ancestors = /frame-ancestors([^;,]*)/i.exec(headerOf(extra, "content-security-policy"))?.[1];
+  if (ancestors === undefined) return headerOf(extra, "x-frame-options") !== "";
+  const { origin, host, protocol } = new URL(holder);
+  return !ancestors.split(/\s+/).some((one) => ["*", protocol, origin, host].includes(one));
+}
+
+/** Replies are looked at a moment after what they hold of cookies was told. */
+const EXTRA_PATIENCE_MS = 50;
+const KEPT_EXTRAS = 500;
+
+export function createWebPages(browser: CDPSession, companion: Promise<Companion>): WebPages {
+  const rules = companion.then(setRules);
+  rules.catch((error: unknown) => console.error("[pages] Web pages can't be shown as they are:", error));
+  /** Frames by their id, with the frame around each and what they show. */
+  const frames = new Map<string, { parent: string; url: string }>();
+  const topFrames = new Set<string>();
+  const popups = new Set<string>();
+  const extras = new Map<string, ExtraInfo>();
+  const waiting = new Map<string, () => void>();
+
+  const enable = (session: CDPSession) =>
+    session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
+
+  async function extraOf(id = ""): Promise<ExtraInfo | undefined> {
+    if (!extras.has(id))
+      await new Promise<void>((resolve) => {
+        waiting.set(id, resolve);
+        setTimeout(resolve, EXTRA_PATIENCE_MS);
+      });
+    waiting.delete(id);
+    const extra = extras.get(id);
+    extras.delete(id);
+    return extra;
+  }
+
+  const store = (cookies: Protocol.Network.Cookie[]) =>
+    browser.send("Storage.setCookies", {
+      cookies: cookies.map(({ name, value, domain, path, expires, httpOnly }) => ({
+        name,
+        value,
+        path,
+        httpOnly,
+        secure: true,
+        sameSite: "None",
+        // A cookie without a domain goes to this very host only.
+        ...(domain.startsWith(".") ? { domain } : { url: `https://${domain}${path}` }),
+        ...(expires >= 0 && { expires }),
+      })),
+    });
+
+  /** The page's own site sets them, so they would be kept if the user had it in a window of its own. */
+  async function keepCookies({ blockedCookies }: ExtraInfo): Promise<void> {
+    const own = blockedCookies.filter(({ blockedReasons }) =>
+      blockedReasons.every((reason) => /SameSite/.test(reason)),
+    );
+    const cookies = own.flatMap(({ cookie }) => cookie ?? []);
+    if (cookies.length > 0) await store(cookies);
+  }
+
+  /** What was set in a window of its own, a sign-in for instance, counts in the frame too. */
+  async function shareCookies(): Promise<void> {
+    const { cookies } = await browser.send("Storage.getCookies");
+    const closed = cookies.filter(({ sameSite, secure }) => sameSite !== "None" || !secure);
+    if (closed.length > 0) await store(closed);
+  }
+
+  return {
+    watch(session, topFrame) {
+      if (topFrame) topFrames.add(topFrame);
+      session.on("Page.frameAttached", ({ frameId, parentFrameId }) => {
+        frames.set(frameId, { parent: parentFrameId, url: frames.get(frameId)?.url ?? "" });
+      });
+      session.on("Page.frameNavigated", ({ frame }) => {
+        if (frame.parentId) frames.set(frame.id, { parent: frame.parentId, url: frame.url });
+      });
+      session.on("Page.frameDetached", ({ frameId, reason }) => {
+        if (reason === "remove") frames.delete(frameId);
+      });
+      session.on("Network.responseReceivedExtraInfo", (extra) => {
+        extras.set(extra.requestId, extra);
+        const [oldest] = extras.keys();
+        if (extras.size > KEPT_EXTRAS && oldest) extras.delete(oldest);
+        waiting.get(extra.requestId)?.();
+      });
+      if (!topFrame) enable(session).catch(() => {});
+    },
+    async prepare(session) {
+      await Promise.all([rules, enable(session)]);
+    },
+    async answerFor({ frameId, networkId, request, resourceType, responseErrorReason }) {
+      const isDocument = resourceType === "Document";
+      if (popups.has(frameId)) {
+        if (isDocument) await shareCookies();
+        return null;
+      }
+      const frame = frames.get(frameId);
+      if (!frame || !isWebPage(isDocument ? request.url : frame.url)) return null;
+      const isHeldByWindow = topFrames.has(frame.parent);
+      if (responseErrorReason) {
+        if (!isDocument || !isHeldByWindow || responseErrorReason === "Aborted") return null;
+        return { method: "Fetch.fulfillRequest", params: failureReply(request.url, responseErrorReason) };
+      }
+      const isOwnSite = isDocument || siteOf(request.url) === siteOf(frame.url);
+      if (!isOwnSite) return null;
+      const extra = await extraOf(networkId);
+      if (!extra) return null;
+      const holder = frames.get(frame.parent)?.url ?? "";
+      if (
+        isDocument &&
+        !isHeldByWindow &&
+        isWebPage(holder) &&
+        new URL(holder).origin !== new URL(request.url).origin
+      )
+        if (refusesToBeHeld(extra, holder))
+          return { method: "Fetch.failRequest", params: { errorReason: "BlockedByResponse" } };
+      await keepCookies(extra);
+      return null;
+    },
+    mayOpen({ targetId, openerFrameId = "", openerId = "" }) {
+      const frame = frames.get(openerFrameId);
+      const isPage = frame !== undefined && isWebPage(frame.url);
+      if (isPage || popups.has(openerId)) popups.add(targetId);
+      return popups.has(targetId);
+    },
+    closed(targetId) {
+      if (popups.delete(targetId)) void shareCookies().catch(() => {});
+    },
+  };
+}
+
+/** In place of the browser's own words, which lead nowhere. */
+function failureReply(address: string, reason: string): Protocol.Fetch.FulfillRequestRequest | object {
+  const url = new URL(address);
+  const payload = { method: "GET", status: 0, url: address, error: reason };
+  const message = JSON.stringify({ __twdevtools: true, kind: "network", payload }).replaceAll("<", "\\u003c");
+  const page = `${failurePage(url.host, reason, isLoopback(url))}<script>parent.postMessage(${message}, "*")</script>`;
+  return {
+    responseCode: 502,
+    responseHeaders: [{ name: "content-type", value: "text/html; charset=utf-8" }],
+    body: Buffer.from(page).toString("base64"),
+  };
+}
+
+const COOKIES = {
+  type: "modifyHeaders",
+  requestHeaders: [{ header: "cookie", operation: "remove" }],
+  responseHeaders: [{ header: "set-cookie", operation: "remove" }],
+};
+const OURS = ["tarnwick.localhost"];
+const NAVIGATIONS = ["main_frame", "sub_frame"];
+const PARTS = [
+  "stylesheet",
+  "script",
+  "image",
+  "font",
+  "object",
+  "xmlhttprequest",
+  "ping",
+  "media",
+  "websocket",
+  "other",
+];
+
+/**
+ * Cookies are open to frames here. So what the browser would keep from other sites by itself is kept from them by
+ * these rules: they get cookies only when they lead the user to the site.
+ */
+async function setRules(companion: Companion): Promise<void> {
+  const rules = [
+    {
+      condition: { domainType: "thirdParty", resourceTypes: PARTS },
+      action: COOKIES,
+    },
+    {
+      condition: {
+        domainType: "thirdParty",
+        resourceTypes: NAVIGATIONS,
+        excludedRequestMethods: ["get"],
+      },
+      action: COOKIES,
+    },
+    {
+      condition: {
+        resourceTypes: ["sub_frame"],
+        excludedRequestDomains: OURS,
+        responseHeaders: [{ header: "content-type", values: ["text/html*"] }],
+      },
+      action: {
+        type: "modifyHeaders",
+        responseHeaders: ["x-frame-options", "content-security-policy"].map((header) => ({
+          header,
+          operation: "remove",
+        })),
+      },
+    },
+    // The services of the application answer no web page.
+    {
+      condition: {
+        excludedInitiatorDomains: OURS,
+        requestDomains: ["localhost", "127.0.0.1", "[::1]"],
+        resourceTypes: [...NAVIGATIONS, ...PARTS],
+      },
+      action: {
+        type: "modifyHeaders",
+        requestHeaders: [{ header: FRAMED_PAGE_HEADER, operation: "set", value: "page" }],
+      },
+    },
+  ];
+  await companion.call("declarativeNetRequest.updateSessionRules", {
+    addRules: rules.map((rule, index) => ({ id: index + 1, ...rule })),
+  });
+  await companion.call("privacy.websites.thirdPartyCookiesAllowed.set", { value: true });
+}

@@ -1,4 +1,4 @@
-/** The business suites in the real application: an IT project from its first issue to the end of a sprint. */
+/** Dashboards and the business suites in the real application. */
 import { afterAll, beforeAll, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, signIn } from "./userSteps.ts";
@@ -28,8 +28,31 @@ const choose = async (list: string, option: string) => {
   await app.page.locator(`.popup ::-p-text(${option})`).click();
 };
 
+it("builds a dashboard, also with two quick presses, and takes a change back", async () => {
+  const { page } = app;
+  await press("Create the workspace overview");
+  await page.waitForSelector(".dash-card .dash-number");
+  await press("New dashboard");
+  await choose("Metric: AI answers", "Files added");
+  await page.$eval('.dash-head ~ .suite-panel [type="submit"]', (button) => {
+    (button as HTMLElement).click();
+    setTimeout(() => (button as HTMLElement).click());
+  });
+  await page.waitForFunction(() => document.querySelectorAll(".dash-card .dash-number").length === 2);
+  await press("Done");
+  await press("History");
+  await press("Restore v1");
+  await page.waitForSelector("::-p-text(No widgets yet. Choose Edit to add one.)");
+
+  await page.locator('aria/Describe a dashboard[role="textbox"]').fill("AI answers by model");
+  await press("Build");
+  await press("Create dashboard");
+  await page.waitForSelector('.side-entry[aria-current="page"] ::-p-text(AI answers by model)');
+});
+
 it("runs a sprint", async () => {
   const { page } = app;
+  await page.locator(".side-entry ::-p-text(IT)").click();
   await page.waitForSelector("::-p-text(No projects yet)");
   await answer("New project", "Help desk 2", "HELP");
   await add("New issue title", "Order a screen");

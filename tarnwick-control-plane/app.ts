@@ -24,6 +24,7 @@ import { mountStorage } from "./files/storage.ts";
 import { hostedGitGroup } from "./hosted-git/routes.ts";
 import { mountHttpDoor } from "./hosted-git/transfer/httpDoor.ts";
 import { liveGroup } from "./live/routes.ts";
+import { dashboardsGroup } from "./manage/dashboards/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
 import { suitesGroup } from "./manage/suites.ts";
@@ -67,6 +68,7 @@ export const groups: readonly Group[] = [
   spacesGroup,
   runGroup,
   suitesGroup,
+  dashboardsGroup,
   hostedGitGroup,
   itGroup,
   salesGroup,

@@ -6,6 +6,7 @@
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
+import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
 import { salesSubjects } from "./manage/sales/strangers.ts";
@@ -33,6 +34,7 @@ const registerComputer = (who: TestAccount) =>
   });
 
 const SUBJECTS: Record<string, Subject> = {
+  ...dashboardSubjects,
   ...itSubjects,
   ...salesSubjects,
   ...hostedGitSubjects(() => cloud),

@@ -4,6 +4,8 @@ import { Icon } from "../app/icons/Icon.tsx";
 import { SideEntry, SideHead } from "../app/suite/SideList.tsx";
 import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
+import { DashboardsSection } from "./dashboards/DashboardsSection.tsx";
+import { useDashboards } from "./dashboards/useDashboards.ts";
 import { listSuites, SUITE_VIEWS, type Suite } from "./suites.ts";
 import "./managePage.css";
 
@@ -11,11 +13,34 @@ export function ManagePage() {
   // Without them the section is left out.
   const suites = useCloudQuery(["suites"], listSuites).data ?? [];
   const [chosen, setChosen] = useState<string | null>(null);
-  const suite = suites.find(({ id }) => id === chosen) ?? suites.find(({ available }) => available);
+  const suite = suites.find(({ id }) => id === chosen);
+  const dashboards = useDashboards();
   return (
     <div className="manage">
       <nav className="side-list" aria-label="Manage">
         <div className="side-entries">
+          <SideHead
+            title="Dashboards"
+            action="New dashboard"
+            onAction={() => {
+              setChosen(null);
+              void dashboards.create({ title: "New dashboard", widgets: [] }, true);
+            }}
+          />
+          {dashboards.boards.map(({ id, title, shared }) => (
+            <SideEntry
+              key={id}
+              isOpen={!suite && id === dashboards.selected?.id}
+              onClick={() => {
+                setChosen(null);
+                dashboards.select(id);
+              }}
+            >
+              <Icon name="layout-dashboard" size={14} />
+              <span className="side-name">{title}</span>
+              {shared && <Tag>shared</Tag>}
+            </SideEntry>
+          ))}
           {suites.length > 0 && <SideHead title="Suites" />}
           {suites.map(({ id, name, summary, available }) => (
             <SideEntry
@@ -33,6 +58,7 @@ export function ManagePage() {
           ))}
         </div>
       </nav>
+      <DashboardsSection dashboards={dashboards} isHidden={suite !== undefined} />
       {suite && <SuitePane key={suite.id} suite={suite} />}
     </div>
   );

@@ -2,6 +2,7 @@ import { QUOTING_RULE, type QuotedText, readQuotedData } from "../../models/quot
 import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
+import { dashboardJobs } from "./dashboards.ts";
 import { passageJobs } from "./passages.ts";
 import { teamJobs } from "./team.ts";
 
@@ -21,7 +22,12 @@ export type ModuleJob = readonly [system: string, answer: (question: ModuleQuest
 export const PRACTICE_LABEL = "Made by the practice model with plain rules, not by an AI.";
 
 /** Each module keeps its jobs in a file beside this one: `...spacesJobs`. */
-export const moduleJobs: readonly ModuleJob[] = [...passageJobs, ...teamJobs, ...assistantJobs];
+export const moduleJobs: readonly ModuleJob[] = [
+  ...passageJobs,
+  ...teamJobs,
+  ...assistantJobs,
+  ...dashboardJobs,
+];
 
 /** Undefined when the question comes from elsewhere. */
 export function answerModule(

@@ -1,0 +1,73 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
+import { type DashboardDraft, designDashboard } from "./client.ts";
+
+interface DashboardDesignerProps {
+  /** Answers whether it worked; else the draft stays. */
+  onCreate(content: Pick<DashboardDraft, "title" | "widgets">): Promise<boolean>;
+}
+
+/** A dashboard from a sentence. */
+export function DashboardDesigner({ onCreate }: DashboardDesignerProps) {
+  const [text, setText] = useState("");
+  const [draft, setDraft] = useState<DashboardDraft | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const canBuild = text.trim().length >= 3 && !busy;
+
+  const run = async (work: () => Promise<void>) => {
+    setBusy(true);
+    setError(null);
+    await work().catch((reason: unknown) => setError(messageOf(reason)));
+    setBusy(false);
+  };
+  const create = async ({ title, widgets }: DashboardDraft) => {
+    if (!(await onCreate({ title, widgets }))) return;
+    setDraft(null);
+    setText("");
+  };
+  return (
+    <div className="dash-designer">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          if (canBuild) void run(async () => setDraft(await designDashboard(text.trim())));
+        }}
+      >
+        <TextField
+          aria-label="Describe a dashboard"
+          placeholder="Describe a dashboard, e.g. “how is the AI team doing this month?”"
+          maxLength={1000}
+          spellCheck
+          value={text}
+          error={error}
+          onChange={({ target }) => setText(target.value)}
+        />
+        <Button type="submit" icon="sparkles" disabled={!canBuild}>
+          {busy && !draft ? "Building…" : "Build"}
+        </Button>
+      </form>
+      {draft && (
+        <section className="suite-panel" aria-label="Draft">
+          <strong>{draft.title}</strong>
+          <ul>
+            {draft.widgets.map(({ title, metric, kind }) => (
+              <li key={`${metric} ${kind} ${title}`}>{title}</li>
+            ))}
+          </ul>
+          {draft.note && <p className="suite-hint">{draft.note}</p>}
+          <div className="suite-bar">
+            <Button variant="primary" busy={busy} onClick={() => void run(() => create(draft))}>
+              Create dashboard
+            </Button>
+            <Button variant="quiet" onClick={() => setDraft(null)}>
+              Discard
+            </Button>
+          </div>
+        </section>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,109 @@
+import { moduleRequest } from "../../services/cloud/client.ts";
+
+export interface CatalogMetric {
+  id: string;
+  label: string;
+  /** The user may add it. */
+  allowed: boolean;
+  /** What it can be broken down by. */
+  dimensions?: { id: string; label: string; allowed: boolean }[];
+}
+
+export interface NewWidget {
+  title: string;
+  metric: string;
+  kind: "number" | "series" | "breakdown";
+  /** Of a breakdown. */
+  dimension?: string | undefined;
+}
+export interface DashboardWidget extends NewWidget {
+  /** The server's; never sent back. */
+  id: string;
+}
+
+export type Cadence = "daily" | "weekly";
+
+export interface Dashboard {
+  id: string;
+  title: string;
+  widgets: DashboardWidget[];
+  /** Visible to the whole workspace. */
+  shared: boolean;
+  can_edit: boolean;
+  can_share: boolean;
+  /** How often the user gets it by mail. */
+  report: Cadence | null;
+}
+
+export interface Point {
+  date: string;
+  value: number;
+}
+export interface BreakdownItem {
+  /** Without it, nothing more is known about the item. */
+  key?: string;
+  label: string;
+  value: number;
+}
+export type WidgetData =
+  | { locked: true; reason: string }
+  | { error: string }
+  | { value: number; unit: string }
+  | { points: Point[]; unit: string }
+  | { items: BreakdownItem[]; unit: string };
+
+export interface DashboardDraft {
+  title: string;
+  widgets: NewWidget[];
+  note?: string;
+}
+
+export interface DashboardVersion {
+  version: number;
+  snapshot: { title: string; widgets: NewWidget[] };
+  author: string | null;
+  created_at: string | null;
+  note: string | null;
+}
+
+export const DASHBOARD_RANGES = [7, 30, 90] as const;
+const MOST_DAYS = 366;
+const LONGEST_REQUEST = 1000;
+
+const request = moduleRequest("/v1/manage", {
+  always: { 401: "Sign in again to use MANAGE.", 404: "That dashboard isn't available to you." },
+});
+const pathOf = (id: string) => `/dashboards/${encodeURIComponent(id)}`;
+
+/** The server gives the ids. */
+export const stripWidgetIds = (widgets: readonly (NewWidget & { id?: string })[]): NewWidget[] =>
+  widgets.map(({ id: _id, ...widget }) => widget);
+
+export const getManageCatalog = () => request<{ metrics: CatalogMetric[] }>("/catalog");
+export const listDashboards = async () =>
+  (await request<{ dashboards: Dashboard[] }>("/dashboards")).dashboards;
+export const createDashboard = (
+  body: { title: string } & ({ widgets: NewWidget[] } | { template: "overview" }),
+) => request<Dashboard>("/dashboards", { method: "POST", body });
+
+export type DashboardChange = Partial<Pick<Dashboard, "title" | "shared"> & { widgets: NewWidget[] }>;
+export const updateDashboard = (id: string, changes: DashboardChange) =>
+  request<Dashboard>(pathOf(id), { method: "PATCH", body: changes });
+export const deleteDashboard = (id: string) => request(pathOf(id), { method: "DELETE" });
+
+export function getDashboardData(id: string, days: number) {
+  const whole = Math.min(MOST_DAYS, Math.max(1, Math.floor(days)));
+  return request<{ widgets: Record<string, WidgetData> }>(`${pathOf(id)}/data?days=${whole}`);
+}
+export const setDashboardReport = (id: string, cadence: Cadence | null) =>
+  request(`${pathOf(id)}/report`, { method: "PUT", body: { cadence } });
+/** One item of a breakdown, day by day. */
+export const queryMetricSeries = (metric: string, dimension: string, key: string, days: number) =>
+  request<WidgetData>("/query", { method: "POST", body: { metric, kind: "series", dimension, key, days } });
+export const designDashboard = (wish: string) =>
+  request<DashboardDraft>("/design", { method: "POST", body: { request: wish.slice(0, LONGEST_REQUEST) } });
+
+export const listDashboardHistory = async (id: string) =>
+  (await request<{ versions: DashboardVersion[] }>(`${pathOf(id)}/history`)).versions;
+export const restoreDashboardVersion = (id: string, version: number) =>
+  request<Dashboard>(`${pathOf(id)}/history/${Math.floor(version)}/restore`, { method: "POST" });

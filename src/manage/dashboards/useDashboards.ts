@@ -1,0 +1,83 @@
+import { useRef, useState } from "react";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import {
+  createDashboard,
+  type Dashboard,
+  type DashboardChange,
+  type DashboardWidget,
+  deleteDashboard,
+  getManageCatalog,
+  listDashboards,
+  restoreDashboardVersion,
+  setDashboardReport,
+  stripWidgetIds,
+  updateDashboard,
+} from "./client.ts";
+
+export type Dashboards = ReturnType<typeof useDashboards>;
+
+/**
+ * The user's dashboards, the one looked at, and whether it is being edited. A change shows at once and is saved after
+ * those before it, so that two quick ones both count.
+ */
+export function useDashboards() {
+  const list = useCloudQuery(["dashboards"], listDashboards);
+  const catalog = useCloudQuery(["dashboard-catalog"], getManageCatalog);
+  const [chosen, setChosen] = useState<string | null>(null);
+  const [editing, setEditing] = useState(false);
+  const [unsaved, setUnsaved] = useState<Record<string, Partial<Dashboard>>>({});
+  const saving = useRef(Promise.resolve());
+  const waiting = useRef(0);
+
+  const boards = (list.data ?? []).map((board) => ({ ...board, ...unsaved[board.id] }));
+  const selected = boards.find(({ id }) => id === chosen) ?? boards[0];
+
+  const change = (id: string, shown: Partial<Dashboard>, save: () => Promise<unknown>) => {
+    setUnsaved((before) => ({ ...before, [id]: { ...before[id], ...shown } }));
+    waiting.current += 1;
+    saving.current = saving.current.then(async () => {
+      await list.act(save);
+      waiting.current -= 1;
+      // What is stored now is the truth, also after a failure.
+      if (waiting.current === 0) setUnsaved({});
+    });
+  };
+
+  const select = (id: string) => {
+    setChosen(id);
+    setEditing(false);
+  };
+
+  return {
+    boards,
+    selected,
+    metrics: catalog.data?.metrics ?? [],
+    isLoaded: !list.busy || list.data !== undefined,
+    error: list.error ?? catalog.error,
+    editing,
+    setEditing,
+    select,
+    /** Answers whether it worked. */
+    create: async (content: Parameters<typeof createDashboard>[0], startsEditing = false) => {
+      let made: Dashboard | undefined;
+      const isMade = await list.act(async () => {
+        made = await createDashboard(content);
+      });
+      if (made) {
+        setChosen(made.id);
+        setEditing(startsEditing);
+      }
+      return isMade;
+    },
+    update: ({ id }: Dashboard, changes: Omit<DashboardChange, "widgets">) =>
+      change(id, changes, () => updateDashboard(id, changes)),
+    setWidgets: ({ id }: Dashboard, widgets: DashboardWidget[]) =>
+      change(id, { widgets }, () => updateDashboard(id, { widgets: stripWidgetIds(widgets) })),
+    setReport: ({ id }: Dashboard, report: Dashboard["report"]) =>
+      change(id, { report }, () => setDashboardReport(id, report)),
+    restore: ({ id }: Dashboard, version: number) => list.act(() => restoreDashboardVersion(id, version)),
+    remove: async ({ id }: Dashboard) => {
+      if (await list.act(() => deleteDashboard(id))) setEditing(false);
+    },
+  };
+}

@@ -1,0 +1,199 @@
+/** Grids of widgets. Who made one changes it; shared ones can be looked at by everybody in the workspace. */
+import type { Account } from "../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { listVersions, readVersion, removeVersions, saveVersion } from "../../shared/versions.ts";
+import { METRICS, mayRead } from "./metrics.ts";
+import type { WidgetQuestion } from "./widgetData.ts";
+
+export const dashboardMigrations: Migrations = {
+  group: "manage-dashboards",
+  steps: [
+    `CREATE TABLE manage_dashboards (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       -- JSON
+       widgets TEXT NOT NULL,
+       shared INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX manage_dashboards_by_tenant ON manage_dashboards (tenant_id);
+     CREATE TABLE manage_reports (
+       dashboard_id TEXT NOT NULL REFERENCES manage_dashboards (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       cadence TEXT NOT NULL,
+       PRIMARY KEY (dashboard_id, account_id)
+     );`,
+  ],
+};
+
+export interface NewWidget extends Omit<WidgetQuestion, "key"> {
+  title: string;
+}
+export interface Widget extends NewWidget {
+  id: string;
+}
+
+/** What has versions. */
+export interface DashboardContent {
+  title: string;
+  widgets: NewWidget[];
+}
+
+export type Cadence = "daily" | "weekly";
+
+export interface Dashboard extends DashboardContent {
+  id: string;
+  widgets: Widget[];
+  shared: boolean;
+  can_edit: boolean;
+  can_share: boolean;
+  /** How often the one who asks gets it by mail. */
+  report: Cadence | null;
+}
+
+interface Row {
+  id: string;
+  title: string;
+  widgets: string;
+  shared: number;
+  isOwn: number;
+  report: Cadence | null;
+}
+
+const VISIBLE = `SELECT d.id, d.title, d.widgets, d.shared, d.account_id = ?2 AS isOwn, r.cadence AS report
+  FROM manage_dashboards d LEFT JOIN manage_reports r ON r.dashboard_id = d.id AND r.account_id = ?2
+  WHERE d.tenant_id = ?1 AND (d.account_id = ?2 OR d.shared = 1)`;
+
+const toDashboard = ({ isOwn, shared, widgets, ...row }: Row): Dashboard => ({
+  ...row,
+  widgets: JSON.parse(widgets),
+  shared: shared === 1,
+  can_edit: isOwn === 1,
+  can_share: isOwn === 1,
+});
+
+export const listDashboards = (db: Database, { tenantId, id }: Account): Dashboard[] =>
+  db.all<Row>(`${VISIBLE} ORDER BY d.created_at, d.rowid`, tenantId, id).map(toDashboard);
+
+export function findDashboard(db: Database, account: Account, id: string): Dashboard | undefined {
+  const row = db.get<Row>(`${VISIBLE} AND d.id = ?3`, account.tenantId, account.id, id);
+  return row && toDashboard(row);
+}
+
+export function requireDashboard(db: Database, account: Account, id: string): Dashboard {
+  const dashboard = findDashboard(db, account, id);
+  if (!dashboard) throw failure(404, "That dashboard isn't available to you.");
+  return dashboard;
+}
+
+export function requireOwnDashboard(db: Database, account: Account, id: string): Dashboard {
+  const dashboard = requireDashboard(db, account, id);
+  if (!dashboard.can_edit) throw failure(403, "Only the person who made this dashboard can change it.");
+  return dashboard;
+}
+
+const VERSIONS = "dashboard";
+
+export const createDashboard = (db: Database, account: Account, content: DashboardContent): Dashboard =>
+  db.transaction(() => {
+    const id = newId("dash");
+    db.run(
+      "INSERT INTO manage_dashboards VALUES (?, ?, ?, ?, ?, 0, ?)",
+      id,
+      account.tenantId,
+      account.id,
+      content.title,
+      JSON.stringify(withIds(content.widgets, [])),
+      new Date().toISOString(),
+    );
+    saveVersion(db, { kind: VERSIONS, itemId: id, accountId: account.id, data: content });
+    return requireDashboard(db, account, id);
+  });
+
+export type DashboardChange = { [Key in keyof DashboardContent]?: DashboardContent[Key] | undefined } & {
+  shared?: boolean | undefined;
+};
+
+export const changeDashboard = (
+  db: Database,
+  account: Account,
+  id: string,
+  change: DashboardChange,
+  note = "",
+): Dashboard =>
+  db.transaction(() => {
+    const former = requireOwnDashboard(db, account, id);
+    const { title = former.title, shared = former.shared } = change;
+    const widgets = change.widgets ? withIds(change.widgets, former.widgets) : former.widgets;
+    db.run(
+      "UPDATE manage_dashboards SET title = ?, widgets = ?, shared = ? WHERE id = ?",
+      title,
+      JSON.stringify(widgets),
+      Number(shared),
+      id,
+    );
+    const data = { title, widgets: widgets.map(({ id: _id, ...widget }) => widget) };
+    saveVersion(db, { kind: VERSIONS, itemId: id, accountId: account.id, data, note });
+    return requireDashboard(db, account, id);
+  });
+
+/** A widget that still shows the same keeps its id, and so its place on the screen. */
+function withIds(widgets: readonly NewWidget[], former: readonly Widget[]): Widget[] {
+  const left = [...former];
+  return widgets.map((widget) => {
+    const { metric, kind, dimension } = widget;
+    const same = left.findIndex(
+      (old) => old.metric === metric && old.kind === kind && old.dimension === dimension,
+    );
+    const [old] = same < 0 ? [] : left.splice(same, 1);
+    return { ...widget, id: old?.id ?? newId("widget") };
+  });
+}
+
+export const deleteDashboard = (db: Database, account: Account, id: string): Dashboard =>
+  db.transaction(() => {
+    const dashboard = requireOwnDashboard(db, account, id);
+    db.run("DELETE FROM manage_dashboards WHERE id = ?", id);
+    removeVersions(db, VERSIONS, id);
+    return dashboard;
+  });
+
+/** Newest first; the first one is what is there now. */
+export const listDashboardVersions = (db: Database, id: string) =>
+  listVersions(db, VERSIONS, id).map(({ note, ...version }) => ({
+    ...version,
+    note: note || null,
+    snapshot: readVersion<DashboardContent>(db, VERSIONS, id, version.version),
+  }));
+
+export function restoreDashboard(db: Database, account: Account, id: string, version: number): Dashboard {
+  requireOwnDashboard(db, account, id);
+  const content = readVersion<DashboardContent>(db, VERSIONS, id, version);
+  if (!content) throw failure(410, "This version isn't kept any more.");
+  return changeDashboard(db, account, id, content, `version ${version} restored`);
+}
+
+const OVERVIEW: readonly (readonly [metric: string, kind: WidgetQuestion["kind"], dimension?: string])[] = [
+  ["ai_answers", "number"],
+  ["ai_spend", "number"],
+  ["run_tasks_done", "number"],
+  ["files_added", "number"],
+  ["ai_answers", "series"],
+  ["ai_answers", "breakdown", "model"],
+  ["run_tasks", "breakdown", "agent"],
+  ["spaces_messages", "series"],
+];
+
+/** The ready-made dashboard, without what the account may not see. */
+export const overviewWidgets = (db: Database, account: Account): NewWidget[] =>
+  OVERVIEW.flatMap(([id, kind, dimension]) => {
+    const metric = METRICS[id];
+    if (!metric || !mayRead(db, account, metric)) return [];
+    const by = dimension && metric.dimensions[dimension];
+    const title = `${metric.label}${by ? ` by ${by.label.toLowerCase()}` : kind === "series" ? " per day" : ""}`;
+    return [{ title, metric: id, kind, ...(dimension && { dimension }) }];
+  });

@@ -16,7 +16,9 @@ export function DashboardHistory({ board, onRestore }: DashboardHistoryProps) {
   );
   return (
     <section className="suite-panel" aria-label="Version history">
-      <h3>Version history</h3>
+      <header>
+        <h3>Version history</h3>
+      </header>
       {error ? (
         <SuiteError text={error} />
       ) : (

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { formatMetricValue } from "./metric.ts";
 import { formatCurrency, formatUsd } from "./money.ts";
 import { initialsFor, personName } from "./person.ts";
 import { formatByteSize, formatFileSize } from "./size.ts";
@@ -19,6 +20,14 @@ test("ages", () => {
     "",
   ]);
 });
+
+test.each([
+  [7.5, "usd", "$7.50"],
+  [12, "usd", "$12"],
+  [9999, "count", "9,999"],
+  [14_600, "count", "15k"],
+  [1_250_000, "count", "1.3M"],
+])("a metric of %d %s", (value, unit, text) => expect(formatMetricValue(value, unit)).toBe(text));
 
 test.each([
   [0, "0 B", "0 B"],

@@ -86,6 +86,13 @@ test("every metric can be read in every way that the catalogue offers", async ()
   const file = { name: "a", contentType: "text/plain", module: "drive", visibility: "private" } as const;
   await cloud.services.files.store(ada.account, file, Buffer.from("a"));
 
+  const { db } = cloud.services;
+  const now = new Date().toISOString();
+  const { id: accountId, tenantId } = ada.account;
+  db.run("INSERT INTO varo_actions VALUES ('a', ?, 'run_task', '', '', 'done', ?)", accountId, now);
+  db.run("INSERT INTO varo_courses VALUES ('c', ?, 'published', '{}', ?)", tenantId, now);
+  db.run("INSERT INTO varo_attempts VALUES (1, 'c', ?, 90, ?)", accountId, now);
+
   for (const [metric, { dimensions }] of Object.entries(METRICS)) {
     const kinds = Object.keys(dimensions).map((dimension) => widget(metric, "breakdown", dimension));
     const [total, series, ...breakdowns] = await read(

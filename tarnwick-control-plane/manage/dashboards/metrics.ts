@@ -83,6 +83,23 @@ export const METRICS: Record<string, Metric> = {
     value: "sum(r.usd)",
     dimensions: { agent },
   },
+  varo_actions: {
+    label: "VARO actions done",
+    unit: "count",
+    from: "(SELECT v.*, a.tenant_id FROM varo_actions v JOIN accounts a ON a.id = v.account_id) r",
+    where: "r.status = 'done'",
+    time: "r.created_at",
+    value: "count(*)",
+    dimensions: { person: person() },
+  },
+  varo_quizzes: {
+    label: "VARO quizzes taken",
+    unit: "count",
+    from: "(SELECT t.*, c.tenant_id FROM varo_attempts t JOIN varo_courses c ON c.id = t.course_id) r",
+    time: "r.created_at",
+    value: "count(*)",
+    dimensions: { person: person() },
+  },
   spaces_messages: {
     label: "Messages in public channels",
     unit: "count",

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { keyCaps, withKeyNames } from "./keyNames.ts";
+import { formatAccelerator, keyCaps, withKeyNames } from "./keyNames.ts";
 
 test("key hints name the keys of this keyboard", () => {
   expect(keyCaps("⇧⌘B", true)).toEqual(["⇧", "⌘", "B"]);
@@ -8,5 +8,7 @@ test("key hints name the keys of this keyboard", () => {
   expect(withKeyNames("Search (⌘K), send ⌘↵, back (⇧Enter), run ↵", false)).toBe(
     "Search (Ctrl+K), send Ctrl+Enter, back (Shift+Enter), run Enter",
   );
+  expect(formatAccelerator("CommandOrControl+Shift+Space", true)).toBe("⌘⇧Space");
+  expect(formatAccelerator("CommandOrControl+Shift+Space", false)).toBe("Ctrl+Shift+Space");
   expect(withKeyNames("Search (⌘K)", true)).toBe("Search (⌘K)");
 });

@@ -31,3 +31,20 @@ export function withKeyNames(text: string, mac = isMac()): string {
     return keyCaps(word ? `${hint.slice(0, -5)}↵` : hint, false).join("+");
   });
 }
+
+const SIGNS: Record<string, string> = {
+  CommandOrControl: "⌘",
+  Command: "⌘",
+  Control: "⌃",
+  Shift: "⇧",
+  Alt: "⌥",
+  Option: "⌥",
+};
+
+/** The shell's name of a shortcut, "CommandOrControl+Shift+Space", as people read it. */
+export function formatAccelerator(accelerator: string, mac = isMac()): string {
+  const keys = accelerator.split("+");
+  return mac
+    ? keys.map((key) => SIGNS[key] ?? key).join("")
+    : keys.map((key) => (/Control$/.test(key) ? "Ctrl" : key)).join("+");
+}

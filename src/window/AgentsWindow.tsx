@@ -11,6 +11,7 @@ import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
 import { requestDockTool, requestOpenAgent, subscribePages } from "../services/buses.ts";
 import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
+import { followVaroModule } from "../services/varoHotkey.ts";
 import {
   DockColumn,
   getDock,
@@ -70,6 +71,8 @@ export function AgentsWindow(props: AgentsWindowProps) {
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();
   useWindowKeys({ shown, frame, paletteOpen, setPaletteOpen, openFiles: props.onGoToFile });
+
+  useEffect(followVaroModule, []);
 
   const dockOpen = useStored(onDockChange, getDock).open;
   const { show } = frame;

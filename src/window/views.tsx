@@ -12,6 +12,7 @@ const CorePage = lazy(async () => ({ default: (await import("../cloud/hostedGit/
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
 const RunPage = lazy(async () => ({ default: (await import("../team/run/index.ts")).RunPage }));
+const VaroPanel = lazy(async () => ({ default: (await import("../team/varo/index.ts")).VaroPanel }));
 const SpacesPage = lazy(async () => ({ default: (await import("../comms/spaces/index.ts")).SpacesPage }));
 
 const CalendarWeek = lazy(async () => ({
@@ -49,6 +50,11 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   manage: () => (
     <Suspense>
       <ManagePage />
+    </Suspense>
+  ),
+  varo: () => (
+    <Suspense>
+      <VaroPanel />
     </Suspense>
   ),
   core: () => (

@@ -15,3 +15,15 @@ export const CheckField = ({ children, onChange, ...rest }: CheckFieldProps) => 
     <span>{children}</span>
   </label>
 );
+
+interface RadioFieldProps extends CheckFieldProps {
+  /** The same for all of which one can be chosen. */
+  name: string;
+}
+
+export const RadioField = ({ children, onChange, ...rest }: RadioFieldProps) => (
+  <label className="check-field">
+    <input type="radio" {...rest} onChange={({ target }) => onChange(target.checked)} />
+    <span>{children}</span>
+  </label>
+);

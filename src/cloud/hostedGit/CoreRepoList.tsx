@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { CheckField } from "../../app/controls/CheckField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
@@ -65,14 +66,9 @@ export function CoreRepoList(props: CoreRepoListProps) {
           value={filter}
           onChange={({ target }) => setFilter(target.value)}
         />
-        <label className="suite-check">
-          <input
-            type="checkbox"
-            checked={showsArchived}
-            onChange={({ target }) => onShowArchived(target.checked)}
-          />
+        <CheckField checked={showsArchived} onChange={onShowArchived}>
           Show archived
-        </label>
+        </CheckField>
       </div>
       <SuiteError text={error} />
       {!shown && busy && <p className="suite-hint">Loading repositories…</p>}

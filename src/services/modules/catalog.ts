@@ -13,6 +13,7 @@ export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>(
   "run",
   "spaces",
   "manage",
+  "varo",
   "connect",
   "core",
   "chat",

@@ -4,7 +4,7 @@ import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
 import type { Services } from "../../shared/group.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
-import { findPassages, type Passage } from "../search/search.ts";
+import { findPassages, type Passage, topicOf } from "../search/search.ts";
 import { checkCitations, withoutMarks } from "./citations.ts";
 
 export const ANSWER_SYSTEM = `You are VARO, the assistant of a workspace. Answer only from the numbered texts in the data, in the language of the question. After each statement name the text that says it by its number, like [1], and make no statement without one. When the texts don't hold the answer, say that you couldn't find it, and name none.
@@ -38,7 +38,8 @@ export async function* answer(
 ): AsyncGenerator<AnswerEvent> {
   const before = answeredTurns(history);
   // "And for members?" is about what was asked before.
-  const topic = [before.at(-2)?.content, question].filter(Boolean).join("\n");
+  const isWhole = topicOf(question).length > 2;
+  const topic = isWhole ? question : [before.at(-2)?.content, question].filter(Boolean).join("\n");
   const passages = await findPassages(services, reader, topic, MOST_PASSAGES);
   if (passages.length === 0) {
     yield { delta: reader === account ? NOTHING_FOUND : NOTHING_FOR_ALL };

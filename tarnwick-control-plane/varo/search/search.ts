@@ -4,7 +4,7 @@ import type { Embeddings } from "../../models/modelServer.ts";
 import type { Reader } from "../../rights/items.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
-import { anyOfWords, withSpaces } from "../../shared/searchWords.ts";
+import { anyOfWords, tellingWords, withSpaces } from "../../shared/searchWords.ts";
 import { READABLE } from "../../spaces/channels.ts";
 import { SOURCES } from "./sources.ts";
 import { embedPassages, refreshIndex } from "./textIndex.ts";
@@ -29,6 +29,10 @@ const LEAST_LIKENESS = 0.45;
 const ASKING =
   /\b(about|all|any|can|could|did|explain|find|give|have|latest|me|my|our|please|say|says|should|show|summari[sz]e|tell|there|us|was|were|will|would|you|your)\b/gi;
 
+/** The words that say what a question is about. */
+export const topicOf = (question: string): string[] =>
+  tellingWords(withSpaces(question.replace(ASKING, " ")));
+
 export async function findPassages(
   services: Services,
   reader: Reader,
@@ -43,7 +47,7 @@ export async function findPassages(
   if (meaning) void embedPassages(services, reader.tenantId, meaning.model).catch(() => {});
 
   // Nothing is waited for from here on: what was unshared just now isn't found.
-  const words = anyOfWords(withSpaces(question.replace(ASKING, " ")));
+  const words = anyOfWords(topicOf(question).join(" "));
   const lists = [
     words ? findByWords(db, reader, words) : [],
     words ? findMessages(db, reader, words) : [],

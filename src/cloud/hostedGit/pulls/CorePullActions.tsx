@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { type CorePullRequest, closeCorePull, mergeCorePull, reopenCorePull } from "../client.ts";
 
@@ -40,14 +41,9 @@ export function CorePullActions({ pull, busy, onChange }: CorePullActionsProps) 
           <Button disabled={busy} onClick={() => void onChange(closeCorePull)}>
             Close
           </Button>
-          <label className="suite-check">
-            <input
-              type="checkbox"
-              checked={deletesSource}
-              onChange={({ target }) => setDeletesSource(target.checked)}
-            />
+          <CheckField checked={deletesSource} onChange={setDeletesSource}>
             Delete {source_branch} after merging
-          </label>
+          </CheckField>
         </div>
       )}
       {state === "closed" && (

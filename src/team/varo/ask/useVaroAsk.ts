@@ -1,0 +1,55 @@
+import { useEffect, useRef, useState } from "react";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { answerFromWorkspace, loadDeviceModelSettings } from "../../../services/localModels/index.ts";
+import { streamVaroAnswer, type VaroAction, type VaroSource, type VaroTurn } from "../client.ts";
+
+/** One question and its answer. They live as long as the view. */
+export interface VaroExchange {
+  question: string;
+  /** Grows as it is written. */
+  answer: string;
+  sources: readonly VaroSource[];
+  action?: VaroAction;
+  error?: string;
+}
+
+const toTurns = ({ question, answer }: VaroExchange): VaroTurn[] => [
+  { role: "user", content: question },
+  { role: "assistant", content: answer },
+];
+
+/** `answersHere`: whether the model of this computer is to answer. Closing the view stops the model. */
+export function useVaroAsk(answersHere: () => Promise<boolean>) {
+  const [exchanges, setExchanges] = useState<readonly VaroExchange[]>([]);
+  const [busy, setBusy] = useState(false);
+  const running = useRef<AbortController | null>(null);
+  useEffect(() => () => running.current?.abort(), []);
+
+  const change = (index: number, changes: (now: VaroExchange) => Partial<VaroExchange>) =>
+    setExchanges((now) => now.map((one, at) => (at === index ? { ...one, ...changes(one) } : one)));
+
+  const ask = async (text: string) => {
+    const question = text.trim();
+    if (!question || busy) return;
+    const controller = new AbortController();
+    const { signal } = controller;
+    running.current = controller;
+    setBusy(true);
+    const history = exchanges.flatMap(toTurns);
+    const index = exchanges.length;
+    setExchanges([...exchanges, { question, answer: "", sources: [] }]);
+    const onSources = (sources: readonly VaroSource[]) => change(index, () => ({ sources }));
+    const onAction = (action: VaroAction) => change(index, () => ({ action }));
+    try {
+      const pieces = (await answersHere())
+        ? answerFromWorkspace(question, history, loadDeviceModelSettings(), onSources, signal)
+        : streamVaroAnswer(question, history, { onSources, onAction }, signal);
+      for await (const piece of pieces) change(index, ({ answer }) => ({ answer: answer + piece }));
+    } catch (error) {
+      if (!signal.aborted) change(index, () => ({ error: messageOf(error) }));
+    }
+    setBusy(false);
+  };
+  const setAction = (index: number, action: VaroAction) => change(index, () => ({ action }));
+  return { exchanges, busy, ask, setAction };
+}

@@ -1,0 +1,1 @@
+export { VaroPanel } from "./VaroPanel.tsx";

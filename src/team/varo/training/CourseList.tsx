@@ -1,0 +1,97 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Tag } from "../../../app/controls/Tag.tsx";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { createCourse, listCourses, MAX_TOPIC } from "../client.ts";
+import { CourseView } from "./CourseView.tsx";
+import "./training.css";
+
+export function CourseList() {
+  const { data, error, reload } = useCloudQuery(["varo-courses"], listCourses);
+  const [opened, setOpened] = useState<string | null>(null);
+  if (opened) {
+    const onBack = () => {
+      setOpened(null);
+      void reload();
+    };
+    return <CourseView key={opened} id={opened} onBack={onBack} />;
+  }
+  return (
+    <section className="varo-training" aria-label="Training">
+      {data?.can_create && <NewCourse onDone={setOpened} />}
+      <SuiteError text={error} />
+      {data?.courses.length === 0 && (
+        <p className="suite-hint">
+          {data.can_create ? "No training yet." : "No training has been published yet."}
+        </p>
+      )}
+      <ul className="varo-courses">
+        {data?.courses.map(({ id, title, status, lessons, questions, my_score, passed }) => (
+          <li key={id}>
+            <button type="button" onClick={() => setOpened(id)}>
+              <strong>{title}</strong>
+              <span className="suite-bar">
+                {status === "draft" && <Tag>draft</Tag>}
+                <small className="suite-hint">
+                  {lessons} lessons · {questions} questions
+                </small>
+                {my_score !== null && <Tag tone={passed ? "ok" : "fail"}>{my_score}%</Tag>}
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+const MIN_TOPIC = 3;
+
+function NewCourse({ onDone }: { onDone(id: string): void }) {
+  const [topic, setTopic] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const isTooShort = topic.trim().length < MIN_TOPIC;
+  const create = async () => {
+    if (isTooShort || busy) return;
+    setBusy(true);
+    setError(null);
+    try {
+      onDone((await createCourse(topic)).id);
+    } catch (reason) {
+      setError(messageOf(reason));
+      setBusy(false);
+    }
+  };
+  return (
+    <form
+      className="varo-new-course"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void create();
+      }}
+    >
+      <p className="suite-hint">Write a course from your workspace's documents</p>
+      <div className="suite-add">
+        <TextField
+          aria-label="Topic"
+          placeholder="Topic, e.g. our expenses policy"
+          maxLength={MAX_TOPIC}
+          spellCheck
+          value={topic}
+          onChange={({ target }) => setTopic(target.value)}
+        />
+        <Button type="submit" variant="primary" busy={busy} disabled={isTooShort}>
+          {busy ? "Writing…" : "Create course"}
+        </Button>
+      </div>
+      <p className="suite-hint">
+        Uses only documents everyone in the workspace can open. You review it as a draft before publishing.
+      </p>
+      <SuiteError text={error} />
+    </form>
+  );
+}

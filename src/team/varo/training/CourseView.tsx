@@ -1,0 +1,80 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Tag } from "../../../app/controls/Tag.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { deleteCourse, getCourse, updateCourse } from "../client.ts";
+import { CourseCitations } from "./CourseCitations.tsx";
+import { CourseResults } from "./CourseResults.tsx";
+import { Quiz } from "./Quiz.tsx";
+
+interface CourseViewProps {
+  id: string;
+  onBack(): void;
+}
+
+export function CourseView({ id, onBack }: CourseViewProps) {
+  const { data: course, error, act } = useCloudQuery(["varo-course", id], () => getCourse(id));
+  const [showsResults, setShowsResults] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+  const back = (
+    <div>
+      <Button variant="quiet" icon="arrow-left" onClick={onBack}>
+        All training
+      </Button>
+    </div>
+  );
+  if (!course)
+    return (
+      <section className="varo-course">
+        {back}
+        {error ? <SuiteError text={error} /> : <p className="suite-hint">Loading…</p>}
+      </section>
+    );
+  const isDraft = course.status === "draft";
+  const remove = async () => {
+    setProblem(null);
+    try {
+      await deleteCourse(id);
+      onBack();
+    } catch (reason) {
+      setProblem(messageOf(reason));
+    }
+  };
+  return (
+    <section className="varo-course" aria-label={course.title}>
+      {back}
+      <div className="suite-bar">
+        <h3 className="selectable">{course.title}</h3>
+        {isDraft && <Tag>draft</Tag>}
+        {course.can_edit && (
+          <span className="suite-actions varo-end">
+            <Button
+              onClick={() => void act(() => updateCourse(id, { status: isDraft ? "published" : "draft" }))}
+            >
+              {isDraft ? "Publish to everyone" : "Unpublish"}
+            </Button>
+            <Button aria-expanded={showsResults} onClick={() => setShowsResults(!showsResults)}>
+              Results
+            </Button>
+            <Button onClick={() => void remove()}>Delete</Button>
+          </span>
+        )}
+      </div>
+      <SuiteError text={problem ?? error} />
+      {showsResults && <CourseResults id={id} />}
+      {course.lessons.map(({ title, body, cites }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the lessons of a course stay as they are
+        <article key={index} className="varo-lesson selectable">
+          <strong>
+            {index + 1}. {title}
+          </strong>
+          <p className="suite-text">{body}</p>
+          <CourseCitations numbers={cites} course={course} />
+        </article>
+      ))}
+      <Quiz course={course} />
+    </section>
+  );
+}

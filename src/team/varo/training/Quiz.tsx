@@ -1,0 +1,95 @@
+import { useId, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { RadioField } from "../../../app/controls/CheckField.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { type CourseAttempt, submitCourseAttempt, type VaroCourse } from "../client.ts";
+import { CourseCitations } from "./CourseCitations.tsx";
+
+const NONE = -1;
+
+export function Quiz({ course }: { course: VaroCourse }) {
+  const { id, quiz, can_edit, pass_mark, my_score } = course;
+  const unanswered = () => quiz.map(() => NONE);
+  const [answers, setAnswers] = useState<readonly number[]>(unanswered);
+  const [attempt, setAttempt] = useState<CourseAttempt | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const group = useId();
+
+  const submit = async () => {
+    setError(null);
+    setBusy(true);
+    try {
+      setAttempt(await submitCourseAttempt(id, answers));
+    } catch (reason) {
+      setError(messageOf(reason));
+    }
+    setBusy(false);
+  };
+  const tryAgain = () => {
+    setAttempt(null);
+    setAnswers(unanswered());
+  };
+  return (
+    <section className="varo-quiz" aria-label="Quiz">
+      <h4>Quiz · pass mark {pass_mark}%</h4>
+      {quiz.map(({ question, options, answer }, index) => {
+        const result = attempt?.results[index];
+        const right = result ? result.answer : can_edit ? answer : undefined;
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the questions of a course stay as they are
+          <fieldset key={index}>
+            <legend>
+              {index + 1}. {question}
+            </legend>
+            {options.map((option, place) => (
+              <RadioField
+                key={option}
+                name={`${group}-${index}`}
+                checked={answers[index] === place}
+                disabled={attempt !== null || busy}
+                onChange={() => setAnswers(answers.with(index, place))}
+              >
+                {option}
+                {place === right && <b className="varo-right"> ✓</b>}
+              </RadioField>
+            ))}
+            {result && (
+              <p>
+                <span className={result.correct ? "" : "varo-warning"}>
+                  {result.correct ? "Correct." : "Not quite."}
+                </span>{" "}
+                {result.explain}
+                <CourseCitations numbers={result.cites} course={course} />
+              </p>
+            )}
+          </fieldset>
+        );
+      })}
+      <SuiteError text={error} />
+      <div className="suite-bar" role="status">
+        {attempt ? (
+          <>
+            <strong>
+              {attempt.score}% · {attempt.passed ? "Passed" : "Not passed yet"}
+            </strong>
+            <Button onClick={tryAgain}>Try again</Button>
+          </>
+        ) : (
+          <>
+            <Button
+              variant="primary"
+              busy={busy}
+              disabled={answers.includes(NONE)}
+              onClick={() => void submit()}
+            >
+              Submit answers
+            </Button>
+            {my_score !== null && <span className="suite-hint">Your last score: {my_score}%</span>}
+          </>
+        )}
+      </div>
+    </section>
+  );
+}

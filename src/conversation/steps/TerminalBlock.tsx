@@ -16,17 +16,22 @@ import { useFollowEnd } from "./useFollowEnd.ts";
 import "./terminalBlock.css";
 
 /** Characters; more than that would make the page slow, and nobody reads it in here. */
-const MAX_DRAWN = 400_000;
+const MAX_DRAWN = 600_000;
+/** A line takes as long to draw as so many characters, however short it is. */
+const LINE_COST = 100;
 
 function newestOutput(chunks: TerminalChunk[]): TerminalChunk[] {
   let room = MAX_DRAWN;
+  const costOf = (text: string) => text.length + LINE_COST * text.split("\n").length;
   const start = chunks.findLastIndex(({ text }) => {
-    room -= text.length;
+    room -= costOf(text);
     return room < 0;
   });
-  if (start === -1) return chunks;
+  const cut = chunks[start];
+  if (!cut) return chunks;
+  const dropped = Math.ceil((cut.text.length * -room) / costOf(cut.text));
   const marker: TerminalChunk = { text: "… earlier output isn't shown …\n", stream: "stdout" };
-  return [marker, ...chunks.slice(start + 1)];
+  return [marker, { ...cut, text: cut.text.slice(dropped) }, ...chunks.slice(start + 1)];
 }
 
 interface Props {

@@ -97,17 +97,22 @@ test("the code index finds parts of names, replaces chunks and keeps accounts ap
   expect(await find(ada, "where is the user parsed?")).toEqual(["src/login.ts"]);
   expect(await find(ada, 'total" OR NEAR(')).toEqual(["src/cart.ts"]);
   expect(await find(eve, "user")).toEqual([]);
-  await upload([chunk("src/login.ts", "empty")]);
+  // Where it is defined comes before where it is used, however often.
+  await upload([chunk("src/home.ts", "parseUserName(user); greet(user); showUser(user.name)")]);
+  expect(await find(ada, "parse the user's name")).toEqual(["src/login.ts", "src/home.ts"]);
+  await upload([chunk("src/login.ts", "empty"), chunk("src/home.ts", "empty")]);
   expect(await find(ada, "user")).toEqual([]);
 
   const files = () => ada.json("/v1/index/files?repo_id=/home/dev/app");
   await upload([{ ...cart, chunk_idx: 1, content: "function payInvoice() {}", content_hash: "y" }]);
   expect(await files()).toEqual([
     { path: "src/cart.ts", hashes: ["x", "y"] },
+    { path: "src/home.ts", hashes: ["x"] },
     { path: "src/login.ts", hashes: ["x"] },
   ]);
   const ends = [
     { path: "src/cart.ts", chunks: 1 },
+    { path: "src/home.ts", chunks: 0 },
     { path: "src/login.ts", chunks: 0 },
   ];
   const cut = (who: TestAccount) =>

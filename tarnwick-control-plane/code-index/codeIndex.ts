@@ -1,3 +1,5 @@
+import { classifyChangedFile } from "../../src/lib/codeSurvey/changeCategory.ts";
+import { extractSymbols } from "../../src/lib/codeSymbols.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { anyOfWords } from "../shared/searchWords.ts";
 
@@ -15,6 +17,10 @@ export const codeIndexMigrations: Migrations = {
        UNIQUE (account_id, repo_id, path, chunk_idx)
      );
      CREATE VIRTUAL TABLE code_words USING fts5 (path, words, content = '', contentless_delete = 1, tokenize = 'porter unicode61');`,
+    // Whoever fills the index asks first what it holds, and sends everything again.
+    `DELETE FROM code_chunks;
+     DROP TABLE code_words;
+     CREATE VIRTUAL TABLE code_words USING fts5 (path, definitions, words, content = '', contentless_delete = 1, tokenize = 'porter unicode61');`,
   ],
 };
 
@@ -31,6 +37,19 @@ const splitNames = (text: string) =>
     .replace(/([a-z\d])([A-Z])/g, "$1 $2")
     .replace(/([A-Z]+)([A-Z][a-z])/g, "$1 $2")
     .replaceAll("_", " ");
+
+const COMMENT = /^\s*(?:\/\/|\/?\*|#)/;
+
+/** The names that a chunk defines, with what is said above them. */
+function definitionsIn(path: string, content: string): string {
+  const lines = content.split("\n");
+  const texts = extractSymbols({ path, content }).map(({ name, lineNo }) => {
+    let first = lineNo - 1;
+    while (COMMENT.test(lines[first - 1] ?? "")) first--;
+    return [name, ...lines.slice(first, lineNo - 1)].join("\n");
+  });
+  return splitNames(texts.join("\n"));
+}
 
 export function storeChunks(
   db: Database,
@@ -55,9 +74,10 @@ export function storeChunks(
       db.run("DELETE FROM code_words WHERE rowid = ?", row?.id ?? 0);
       const words = `${content}\n${splitNames(content)}`;
       db.run(
-        "INSERT INTO code_words (rowid, path, words) VALUES (?, ?, ?)",
+        "INSERT INTO code_words (rowid, path, definitions, words) VALUES (?, ?, ?, ?)",
         row?.id ?? 0,
         splitNames(path),
+        definitionsIn(path, content),
         words,
       );
     }
@@ -103,17 +123,45 @@ export function cutFiles(db: Database, accountId: string, repoId: string, ends: 
   });
 }
 
-/** The chunks that hold most of the query's words, rare words counting more. */
-export function searchChunks(db: Database, accountId: string, repoId: string, query: string, limit: number) {
+type Hit = Pick<CodeChunk, "path" | "chunk_idx" | "content">;
+
+const CANDIDATES = 60;
+/** Tests use what the question is about. */
+const TEST_WEIGHT = 0.6;
+/** Where a word stands says how much it tells: in a name or the comment above it, or anywhere. */
+const SEARCHES = [
+  { columns: "{path definitions} : ", weight: 1 },
+  { columns: "", weight: 0.5 },
+];
+
+/** The chunks that define what the question asks for, then those that hold most of its words; rare words count more. */
+export function searchChunks(
+  db: Database,
+  accountId: string,
+  repoId: string,
+  query: string,
+  limit: number,
+): Hit[] {
   const words = anyOfWords(`${query} ${splitNames(query)}`);
   if (!words) return [];
-  return db.all<Pick<CodeChunk, "path" | "chunk_idx" | "content">>(
-    `SELECT c.path, c.chunk_idx, c.content FROM code_words w JOIN code_chunks c ON c.id = w.rowid
-     WHERE code_words MATCH ? AND c.account_id = ? AND c.repo_id = ?
-     ORDER BY bm25(code_words, 3.0, 1.0) LIMIT ?`,
-    words,
-    accountId,
-    repoId,
-    limit,
+  const scores = new Map<number, number>();
+  for (const { columns, weight } of SEARCHES) {
+    const found = db.all<{ id: number; path: string; score: number }>(
+      `SELECT c.id, c.path, -bm25(code_words) AS score FROM code_words w JOIN code_chunks c ON c.id = w.rowid
+       WHERE code_words MATCH ? AND c.account_id = ? AND c.repo_id = ?
+       ORDER BY score DESC LIMIT ?`,
+      `${columns}(${words})`,
+      accountId,
+      repoId,
+      Math.max(CANDIDATES, limit),
+    );
+    for (const { id, path, score } of found) {
+      const share = classifyChangedFile(path) === "tests" ? TEST_WEIGHT : 1;
+      scores.set(id, (scores.get(id) ?? 0) + score * weight * share);
+    }
+  }
+  const best = [...scores].sort(([, a], [, b]) => b - a).slice(0, limit);
+  return best.flatMap(([id]) =>
+    db.all<Hit>("SELECT path, chunk_idx, content FROM code_chunks WHERE id = ?", id),
   );
 }

@@ -12,9 +12,10 @@ import { listAllFiles } from "../workspace/files.ts";
 
 const MAX_FILES = 20_000;
 const MAX_TEXT = 192 * 1024;
-const BATCH_FILES = 100;
+/** Few, so that the window has time for its user in between. */
+const BATCH_FILES = 20;
 const BATCH_CHUNKS = 100;
-const BATCH_TEXT = 4_000_000;
+const BATCH_TEXT = 500_000;
 const BATCH_CUTS = 1000;
 
 /** What the index is known to hold of a folder's files. */

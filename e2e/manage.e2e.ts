@@ -88,3 +88,28 @@ it("follows a deal until it is lost", async () => {
   await page.waitForSelector(".suite-drawer ::-p-text(Lost: Too expensive)");
   await page.waitForSelector("::-p-text(Open $0)");
 });
+
+it("spends money once it is approved", async () => {
+  const { page } = app;
+  await page.locator(".side-entry ::-p-text(Finance)").click();
+  await press("Budgets");
+  await page.waitForSelector("::-p-text(No budgets yet)");
+  await answer("Budget", "Travel", "100");
+  await page.waitForSelector("th ::-p-text(Travel)");
+
+  await press("My requests");
+  await page.locator('aria/What for[role="textbox"]').fill("Train to Ghent");
+  await page.locator('aria/Amount[role="spinbutton"]').fill("120.50");
+  await choose("Budget: No budget", "Travel");
+  await page.locator('aria/Amount[role="spinbutton"]').click();
+  await page.keyboard.press("Enter");
+  await page.waitForSelector("::-p-text(This takes the budget over its limit)");
+  await press("To approve");
+  await press("Approve");
+  await page.waitForSelector("::-p-text(Nothing is waiting for you.)");
+  await press("All spend");
+  await press("Mark paid");
+  await page.waitForSelector("::-p-text(expense · $121 · paid · Travel)");
+  await press("Budgets");
+  await page.waitForSelector(".is-over ::-p-text((121%))");
+});

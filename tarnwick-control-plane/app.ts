@@ -25,6 +25,7 @@ import { hostedGitGroup } from "./hosted-git/routes.ts";
 import { mountHttpDoor } from "./hosted-git/transfer/httpDoor.ts";
 import { liveGroup } from "./live/routes.ts";
 import { dashboardsGroup } from "./manage/dashboards/routes.ts";
+import { financeGroup } from "./manage/finance/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
 import { suitesGroup } from "./manage/suites.ts";
@@ -72,6 +73,7 @@ export const groups: readonly Group[] = [
   hostedGitGroup,
   itGroup,
   salesGroup,
+  financeGroup,
   varoGroup,
   dashboardGroup,
   siteGroup,

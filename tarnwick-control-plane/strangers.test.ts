@@ -7,6 +7,7 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
+import { financeSubjects } from "./manage/finance/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
 import { salesSubjects } from "./manage/sales/strangers.ts";
@@ -37,6 +38,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...dashboardSubjects,
   ...itSubjects,
   ...salesSubjects,
+  ...financeSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),

@@ -25,6 +25,10 @@ const SalesSuitePage = lazy(async () => ({
   default: (await import("./sales/SalesSuitePage.tsx")).SalesSuitePage,
 }));
 
+const FinanceSuitePage = lazy(async () => ({
+  default: (await import("./finance/FinanceSuitePage.tsx")).FinanceSuitePage,
+}));
+
 /** By the suite's id. */
 export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   it: { icon: "monitor", Page: ItSuitePage },
@@ -32,6 +36,6 @@ export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   observability: { icon: "activity" },
   data: { icon: "database" },
   sales: { icon: "handshake", Page: SalesSuitePage },
-  finance: { icon: "wallet" },
+  finance: { icon: "wallet", Page: FinanceSuitePage },
   ops: { icon: "list-checks" },
 };

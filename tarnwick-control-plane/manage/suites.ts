@@ -36,7 +36,7 @@ const SUITES = [
     id: "finance",
     name: "Finance",
     summary: "Expenses, purchases and bills with their approvals, and budgets.",
-    available: false,
+    available: true,
   },
   {
     id: "ops",

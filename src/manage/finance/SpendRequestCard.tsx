@@ -1,0 +1,75 @@
+import { useState } from "react";
+import { askText } from "../../app/controls/askText.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import type { CloudQuery } from "../../app/useCloudQuery.ts";
+import { formatCurrency } from "../../lib/format/money.ts";
+import {
+  cancelSpendRequest,
+  decideSpendRequest,
+  paySpendRequest,
+  type SpendRequest,
+  type SpendScope,
+} from "./client.ts";
+
+interface SpendRequestCardProps {
+  request: SpendRequest;
+  /** The list that it stands in, which says what can be done with it. */
+  scope: SpendScope;
+  act: CloudQuery<unknown>["act"];
+}
+
+export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps) {
+  const { id, title, vendor, kind, amount, currency, status, category, due_on, decision_note } = request;
+  const [busy, setBusy] = useState(false);
+  const run = async (change: () => Promise<unknown>) => {
+    setBusy(true);
+    await act(change);
+    setBusy(false);
+  };
+  const reject = async () => {
+    const note = await askText("Why are you rejecting it?");
+    if (note) await run(() => decideSpendRequest(id, "reject", note));
+  };
+  const isPending = status === "pending";
+  return (
+    <li className="suite-row">
+      <div className="selectable">
+        {title}
+        {vendor && <small> · {vendor}</small>}
+        <br />
+        <small>
+          {[
+            kind,
+            formatCurrency(amount, currency),
+            status,
+            category,
+            due_on && `due ${due_on}`,
+            decision_note && `“${decision_note}”`,
+          ]
+            .filter(Boolean)
+            .join(" · ")}
+        </small>
+      </div>
+      {scope === "to_approve" && isPending && (
+        <>
+          <Button disabled={busy} onClick={() => void run(() => decideSpendRequest(id, "approve"))}>
+            Approve
+          </Button>
+          <Button variant="quiet" disabled={busy} onClick={() => void reject()}>
+            Reject
+          </Button>
+        </>
+      )}
+      {scope === "all" && status === "approved" && (
+        <Button disabled={busy} onClick={() => void run(() => paySpendRequest(id))}>
+          Mark paid
+        </Button>
+      )}
+      {scope === "mine" && isPending && (
+        <Button variant="quiet" disabled={busy} onClick={() => void run(() => cancelSpendRequest(id))}>
+          Cancel
+        </Button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,85 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { type Budget, type NewSpendRequest, SPEND_KINDS, type SpendKind } from "./client.ts";
+import "./finance.css";
+
+interface SpendRequestFormProps {
+  budgets: readonly Budget[];
+  /** Answers whether it worked; else the texts stay. */
+  onSubmit(request: NewSpendRequest): Promise<boolean>;
+}
+
+const EMPTY = { title: "", vendor: "", amount: "" };
+
+export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
+  const [kind, setKind] = useState<SpendKind>("expense");
+  const [texts, setTexts] = useState(EMPTY);
+  const [date, setDate] = useState("");
+  const [budget, setBudget] = useState("");
+  const [busy, setBusy] = useState(false);
+  const isReady = texts.title.trim() !== "" && Number(texts.amount) > 0;
+
+  const submit = async () => {
+    if (!isReady || busy) return;
+    setBusy(true);
+    const request = {
+      title: texts.title.trim(),
+      amount: Number(texts.amount),
+      vendor: texts.vendor.trim(),
+      budget_id: budget || null,
+    };
+    const day = date || null;
+    const isStored = await onSubmit(
+      kind === "bill" ? { ...request, kind, due_on: day } : { ...request, kind, spent_on: day },
+    );
+    if (isStored) setTexts(EMPTY);
+    setBusy(false);
+  };
+  const textField = (name: keyof typeof EMPTY, label: string) => ({
+    "aria-label": label,
+    placeholder: label,
+    value: texts[name],
+    onChange: ({ target }: { target: HTMLInputElement }) => setTexts({ ...texts, [name]: target.value }),
+  });
+  return (
+    <form
+      className="suite-bar spend-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <Dropdown
+        className="is-framed"
+        label="Type"
+        value={kind}
+        groups={toOptions(SPEND_KINDS)}
+        onChange={(id) => setKind(id as SpendKind)}
+      />
+      <TextField {...textField("title", "What for")} className="is-wide" maxLength={200} spellCheck />
+      <TextField {...textField("vendor", "Vendor")} maxLength={200} />
+      <TextField {...textField("amount", "Amount")} type="number" min={0} step={0.01} />
+      <TextField
+        type="date"
+        aria-label={kind === "bill" ? "Due date" : "Date"}
+        value={date}
+        onChange={({ target }) => setDate(target.value)}
+      />
+      {budgets.length > 0 && (
+        <Dropdown
+          className="is-framed"
+          label="Budget"
+          value={budget}
+          groups={toOptions([["", "No budget"], ...budgets.map(({ id, name }) => [id, name] as const)])}
+          onChange={setBudget}
+        />
+      )}
+      <Button type="submit" icon="plus" busy={busy} disabled={!isReady}>
+        Submit
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,81 @@
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatCurrency } from "../../lib/format/money.ts";
+import {
+  createSpendRequest,
+  type FinanceSummary,
+  getFinanceSummary,
+  listBudgets,
+  listSpendRequests,
+  type NewSpendRequest,
+  type SpendScope,
+} from "./client.ts";
+import { SpendRequestCard } from "./SpendRequestCard.tsx";
+import { SpendRequestForm } from "./SpendRequestForm.tsx";
+
+/** The list can be used without what stands around it. */
+async function loadSpend(scope: SpendScope) {
+  const [requests, budgets, summary] = await Promise.all([
+    listSpendRequests(scope),
+    scope === "mine" ? listBudgets().catch(() => []) : [],
+    scope === "all" ? getFinanceSummary().catch(() => null) : null,
+  ]);
+  return { requests, budgets, summary };
+}
+
+interface SpendViewProps {
+  scope: SpendScope;
+  onNotice(text: string): void;
+}
+
+export function SpendView({ scope, onNotice }: SpendViewProps) {
+  const { data, error, act } = useCloudQuery(["finance-requests", scope], () => loadSpend(scope));
+  const submit = (request: NewSpendRequest) => {
+    onNotice("");
+    return act(async () => {
+      const { over_budget } = await createSpendRequest(request);
+      onNotice(
+        over_budget
+          ? "Submitted. This takes the budget over its limit, so your approver will see that."
+          : "Submitted for approval.",
+      );
+    });
+  };
+  return (
+    <>
+      <SuiteError text={error} />
+      {scope === "mine" && <SpendRequestForm budgets={data?.budgets ?? []} onSubmit={submit} />}
+      {data?.summary && <p className="selectable">{summaryText(data.summary)}</p>}
+      {data?.requests.length === 0 &&
+        (scope === "to_approve" ? (
+          <EmptyState icon="wallet" title="Nothing is waiting for you." />
+        ) : (
+          <EmptyState icon="wallet" title="No requests yet.">
+            {scope === "mine" && <p>Say above what the money is for. Whoever approves it is told.</p>}
+          </EmptyState>
+        ))}
+      <ul className="suite-rows">
+        {data?.requests.map((request) => (
+          <SpendRequestCard key={request.id} request={request} scope={scope} act={act} />
+        ))}
+      </ul>
+    </>
+  );
+}
+
+const SHOWN_CATEGORIES = 4;
+
+export function summaryText(summary: FinanceSummary): string {
+  const { month, spent_this_month, pending_approvals, to_pay, by_category } = summary;
+  const overdue = to_pay.some(({ overdue }) => overdue) ? " (some overdue)" : "";
+  const categories = by_category
+    .slice(0, SHOWN_CATEGORIES)
+    .map(({ category, amount }) => `${category} ${formatCurrency(amount)}`);
+  return [
+    `${month}: ${formatCurrency(spent_this_month)} spent`,
+    `${pending_approvals} waiting for approval`,
+    `${to_pay.length} to pay${overdue}`,
+    ...(categories.length > 0 ? [categories.join(", ")] : []),
+  ].join(" · ");
+}

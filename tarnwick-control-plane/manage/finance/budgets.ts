@@ -1,0 +1,100 @@
+/** What may be spent in a month, and what was. */
+import type { Account } from "../../accounts/accounts.ts";
+import type { Database } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { toCents } from "./money.ts";
+import { listSpend, type Spend } from "./spend.ts";
+
+export const thisMonth = (): string => new Date().toISOString().slice(0, 7);
+
+/** In cents: what was approved counts as spent, paid or not. */
+interface Use {
+  spent: number;
+  pending: number;
+}
+
+const readUse = (db: Database, budgetId: string, month: string): Use =>
+  db.get<Use>(
+    `SELECT coalesce(sum(cents) FILTER (WHERE status IN ('approved', 'paid')), 0) AS spent,
+       coalesce(sum(cents) FILTER (WHERE status = 'pending'), 0) AS pending
+     FROM finance_requests WHERE budget_id = ? AND month = ?`,
+    budgetId,
+    month,
+  ) as Use;
+
+interface Row {
+  id: string;
+  name: string;
+  cents: number;
+}
+
+const listRows = (db: Database, { tenantId }: Account) =>
+  db.all<Row>("SELECT id, name, cents FROM finance_budgets WHERE tenant_id = ? ORDER BY name", tenantId);
+
+/** For whoever may only choose one. */
+export const listBudgetNames = (db: Database, account: Account) =>
+  listRows(db, account).map(({ id, name }) => ({ id, name }));
+
+export const listBudgets = (db: Database, account: Account) =>
+  listRows(db, account).map(({ id, name, cents }) => {
+    const { spent, pending } = readUse(db, id, thisMonth());
+    return {
+      id,
+      name,
+      amount: cents / 100,
+      period: "monthly",
+      currency: "USD",
+      spent: spent / 100,
+      pending: pending / 100,
+      remaining: (cents - spent) / 100,
+      used_pct: Math.round((spent / cents) * 100),
+    };
+  });
+
+/** There is no other way to change a budget: one of the same name gets the new amount. */
+export function saveBudget(db: Database, { tenantId }: Account, name: string, amount: number): void {
+  db.run(
+    `INSERT INTO finance_budgets (id, tenant_id, name, cents) VALUES (?, ?, ?, ?)
+     ON CONFLICT (tenant_id, name) DO UPDATE SET cents = excluded.cents`,
+    newId("budget"),
+    tenantId,
+    name,
+    toCents(amount),
+  );
+}
+
+export function requireBudget(db: Database, account: Account, id: string): void {
+  if (listRows(db, account).some((budget) => budget.id === id)) return;
+  throw failure(404, "This budget doesn't exist any more. Choose another one.");
+}
+
+/** Whether the budget is too small once all that is waiting in the request's month is approved. */
+export function isOverBudget(db: Database, account: Account, { budget_id, month }: Spend): boolean {
+  const budget = listRows(db, account).find(({ id }) => id === budget_id);
+  if (!budget) return false;
+  const { spent, pending } = readUse(db, budget.id, month);
+  return spent + pending > budget.cents;
+}
+
+export function summarize(db: Database, account: Account) {
+  const requests = listSpend(db, account);
+  const now = new Date();
+  const today = now.toISOString().slice(0, 10);
+  const spent = requests.filter(
+    ({ status, month }) => (status === "approved" || status === "paid") && month === thisMonth(),
+  );
+  const sumOf = (list: Spend[]) => list.reduce((sum, { amount }) => sum + toCents(amount), 0) / 100;
+  const byCategory = Map.groupBy(spent, ({ category }) => category ?? "No budget");
+  return {
+    month: now.toLocaleDateString("en-US", { month: "long", year: "numeric", timeZone: "UTC" }),
+    spent_this_month: sumOf(spent),
+    pending_approvals: requests.filter(({ status }) => status === "pending").length,
+    to_pay: requests
+      .filter(({ status }) => status === "approved")
+      .map(({ id, due_on }) => ({ id, overdue: due_on !== null && due_on < today })),
+    by_category: [...byCategory]
+      .map(([category, list]) => ({ category, amount: sumOf(list) }))
+      .sort((a, b) => b.amount - a.amount),
+  };
+}

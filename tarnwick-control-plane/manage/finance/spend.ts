@@ -1,0 +1,178 @@
+/** What people of the workspace want to spend, from the request to the payment. */
+import { type Account, listMembers } from "../../accounts/accounts.ts";
+import { notify } from "../../notifications/notifications.ts";
+import { can } from "../../rights/roles.ts";
+import { audit } from "../../shared/audit.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { formatMoney, toCents } from "./money.ts";
+
+export const spendMigrations: Migrations = {
+  group: "finance",
+  steps: [
+    `CREATE TABLE finance_budgets (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       name TEXT NOT NULL COLLATE NOCASE,
+       -- For each month
+       cents INTEGER NOT NULL,
+       UNIQUE (tenant_id, name)
+     );
+     CREATE TABLE finance_requests (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       requester_id TEXT NOT NULL,
+       budget_id TEXT REFERENCES finance_budgets (id) ON DELETE SET NULL,
+       kind TEXT NOT NULL,
+       title TEXT NOT NULL,
+       vendor TEXT NOT NULL,
+       cents INTEGER NOT NULL,
+       spent_on TEXT,
+       due_on TEXT,
+       -- Whose numbers it counts in: "2026-12"
+       month TEXT NOT NULL,
+       status TEXT NOT NULL,
+       decision_note TEXT NOT NULL DEFAULT '',
+       created_at TEXT NOT NULL
+     );
+     CREATE INDEX finance_requests_by_month ON finance_requests (tenant_id, month);`,
+  ],
+};
+
+export const KINDS = ["expense", "purchase", "bill"] as const;
+type Status = "pending" | "approved" | "rejected" | "paid" | "cancelled";
+
+export interface NewSpend {
+  kind: (typeof KINDS)[number];
+  title: string;
+  vendor: string;
+  amount: number;
+  budget_id: string | null;
+  spent_on: string | null;
+  due_on: string | null;
+}
+
+export interface Spend extends NewSpend {
+  id: string;
+  requester_id: string;
+  currency: "USD";
+  month: string;
+  status: Status;
+  /** The name of its budget. */
+  category: string | null;
+  decision_note: string;
+}
+
+const SPEND = `SELECT r.id, r.requester_id, r.budget_id, r.kind, r.title, r.vendor, r.cents / 100.0 AS amount,
+    'USD' AS currency, r.spent_on, r.due_on, r.month, r.status, b.name AS category, r.decision_note
+  FROM finance_requests r LEFT JOIN finance_budgets b ON b.id = r.budget_id WHERE r.tenant_id = ?`;
+
+/** Newest first. */
+export const listSpend = (db: Database, { tenantId }: Account): Spend[] =>
+  db.all<Spend>(`${SPEND} ORDER BY r.created_at DESC, r.rowid DESC`, tenantId);
+
+export const listOwnSpend = (db: Database, { tenantId, id }: Account): Spend[] =>
+  db.all<Spend>(`${SPEND} AND r.requester_id = ? ORDER BY r.created_at DESC, r.rowid DESC`, tenantId, id);
+
+const canApprove = (db: Database, account: Account) =>
+  can(db, account, "manager") || can(db, account, "finance");
+const listApprovers = (db: Database, tenantId: string) =>
+  listMembers(db, tenantId).filter((member) => canApprove(db, member));
+
+/** Nobody decides about their own request, unless there is nobody else to do it. */
+function deciderOf(db: Database, account: Account): (spend: Spend) => boolean {
+  if (!canApprove(db, account)) return () => false;
+  const isAlone = listApprovers(db, account.tenantId).length === 1;
+  return ({ requester_id }) => isAlone || requester_id !== account.id;
+}
+
+export const listToDecide = (db: Database, account: Account): Spend[] =>
+  db
+    .all<Spend>(`${SPEND} AND r.status = 'pending' ORDER BY r.created_at, r.rowid`, account.tenantId)
+    .filter(deciderOf(db, account));
+
+/** Of others, only those who approve or pay may know. */
+function requireSpend(db: Database, account: Account, id: string): Spend {
+  const spend = db.get<Spend>(`${SPEND} AND r.id = ?`, account.tenantId, id);
+  if (spend && (spend.requester_id === account.id || canApprove(db, account))) return spend;
+  throw failure(404, "This request doesn't exist any more.");
+}
+
+export function createSpend(db: Database, account: Account, spend: NewSpend): Spend {
+  const id = newId("spend");
+  const now = new Date().toISOString();
+  db.transaction(() => {
+    db.run(
+      `INSERT INTO finance_requests (id, tenant_id, requester_id, budget_id, kind, title, vendor, cents, spent_on,
+         due_on, month, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'pending', ?)`,
+      id,
+      account.tenantId,
+      account.id,
+      spend.budget_id,
+      spend.kind,
+      spend.title,
+      spend.vendor,
+      toCents(spend.amount),
+      spend.spent_on,
+      spend.due_on,
+      (spend.due_on ?? spend.spent_on ?? now).slice(0, 7),
+      now,
+    );
+    const title = `${account.name} asks for ${formatMoney(spend.amount)}`;
+    for (const approver of listApprovers(db, account.tenantId)) {
+      if (approver.id !== account.id) notify(db, approver.id, { title, body: spend.title });
+    }
+  });
+  return requireSpend(db, account, id);
+}
+
+function move(db: Database, spend: Spend, from: Status, to: Status, note = ""): void {
+  if (spend.status !== from) throw failure(409, `This request is ${spend.status} already.`);
+  db.run(
+    "UPDATE finance_requests SET status = ?, decision_note = CASE ? WHEN '' THEN decision_note ELSE ? END WHERE id = ?",
+    to,
+    note,
+    note,
+    spend.id,
+  );
+}
+
+function tellRequester(db: Database, account: Account, spend: Spend, outcome: string, note = ""): void {
+  audit(db, account, outcome, `the request “${spend.title}”`, formatMoney(spend.amount));
+  if (spend.requester_id === account.id) return;
+  const title = `${account.name} ${outcome} “${spend.title}”`;
+  notify(db, spend.requester_id, { title, body: note });
+}
+
+export const decideSpend = (
+  db: Database,
+  account: Account,
+  id: string,
+  decision: "approve" | "reject",
+  note: string,
+): void =>
+  db.transaction(() => {
+    const spend = requireSpend(db, account, id);
+    if (!deciderOf(db, account)(spend)) {
+      throw failure(403, "Somebody else has to decide about your own request.");
+    }
+    const outcome = decision === "approve" ? "approved" : "rejected";
+    move(db, spend, "pending", outcome, note);
+    tellRequester(db, account, spend, outcome, note);
+  });
+
+export const paySpend = (db: Database, account: Account, id: string): void =>
+  db.transaction(() => {
+    const spend = requireSpend(db, account, id);
+    if (spend.status === "pending") throw failure(409, "This request has to be approved first.");
+    move(db, spend, "approved", "paid");
+    tellRequester(db, account, spend, "paid");
+  });
+
+export const cancelSpend = (db: Database, account: Account, id: string): void =>
+  db.transaction(() => {
+    const spend = requireSpend(db, account, id);
+    if (spend.requester_id !== account.id) throw failure(403, "Only who made a request can cancel it.");
+    move(db, spend, "pending", "cancelled");
+  });

@@ -1,7 +1,6 @@
 /** Everything that the command palette offers in the agents window, in the order of an empty query. */
 
 import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
-import { showError } from "../app/notices/notices.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
@@ -25,7 +24,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
-import { getSelectedRepo, openFolder } from "../services/repos/index.ts";
+import { getSelectedRepo } from "../services/repos/index.ts";
 import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_PAGES } from "../settings/index.ts";
@@ -42,6 +41,7 @@ import {
   toggleDeveloperTools,
   toggleFullScreen,
 } from "./windowActions.ts";
+import { recentWorkspaceCommands, workspaceCommands } from "./workspaceCommands.ts";
 
 export interface PaletteTargets {
   frame: Frame;
@@ -59,15 +59,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
     ...modeCommands(frame),
     ...modelCommands(frame),
     ...viewCommands,
-    {
-      id: "open-folder",
-      title: "Open Folder…",
-      section: "Workspace",
-      icon: "folder-open",
-      shortcut: "⌘O",
-      keywords: "project directory",
-      run: () => void openFolder().catch(showError),
-    },
+    ...workspaceCommands("Workspace"),
     {
       id: "clone-github",
       title: "Clone from GitHub…",
@@ -76,6 +68,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       keywords: "repository repo git pull",
       run: () => showRepositoryDialog("clone"),
     },
+    ...recentWorkspaceCommands(),
     ...themeCommands(),
     ...diffCommands,
     ...settingsCommands(targets),

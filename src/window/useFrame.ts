@@ -21,7 +21,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { onRepoOpened } from "../services/repos/index.ts";
-import { showMainView } from "./mainView.ts";
+import { getMainView, showMainView } from "./mainView.ts";
 import { NO_TILES, selectThread, type Tiles, tilesStore } from "./tiles.ts";
 import type { ViewId } from "./views.tsx";
 
@@ -102,6 +102,8 @@ export function useFrame(options: FrameOptions): Frame {
       }),
       subscribeOpenModule(openModule),
       onRepoOpened(() => {
+        // Whoever edits goes on with the files of the folder.
+        if (getMainView() === "editor") return;
         showHome(NO_TILES);
         setTimeout(() => publishComposerCommand({ type: "focus" }));
       }),

@@ -1,7 +1,6 @@
 /** The tools that are docked beside the conversations, and the files that are open in the editor layout. */
 export { DockColumn } from "./dock/DockColumn.tsx";
 export {
-  type FileRequest,
   getDock,
   onDockChange,
   openFile,
@@ -9,7 +8,7 @@ export {
   setDockOpen,
   toggleDockTerminal,
 } from "./dock/dockTabs.ts";
-export { wholeRoot } from "./editor/filePlaces.ts";
+export { type FileRequest, wholeRoot } from "./editor/filePlaces.ts";
 export { QuickOpen } from "./search/QuickOpen.tsx";
 export {
   closeEditorTab,

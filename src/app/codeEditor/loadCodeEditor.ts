@@ -4,7 +4,7 @@
  */
 import { loader } from "@monaco-editor/react";
 import { listCustomThemes } from "../../services/themes/customThemes.ts";
-import { onThemeChange } from "../theme/theme.ts";
+import { currentThemeBase, onThemeChange } from "../theme/theme.ts";
 import { registerDocumentFormatter } from "./formatter.ts";
 
 export type CodeEditor = typeof import("monaco-editor");
@@ -23,7 +23,10 @@ function setUp(editor: CodeEditor): CodeEditor {
   self.MonacoEnvironment = { getWorker: (_id, label) => languageWorker(label) };
   loader.config({ monaco: editor });
   registerDocumentFormatter(editor);
-  const defineThemes = () => defineCustomEditorThemes(editor);
+  const defineThemes = () => {
+    takePalette(editor);
+    defineCustomEditorThemes(editor);
+  };
   defineThemes();
   // A theme imported later becomes usable without a reload.
   onThemeChange(defineThemes);
@@ -59,6 +62,19 @@ function languageWorker(label: string): Worker {
         type: "module",
       });
   }
+}
+
+/** The code stands on the window's own ground. */
+function takePalette({ editor }: CodeEditor): void {
+  const base = currentThemeBase() === "light" ? "vs" : "vs-dark";
+  const ground = getComputedStyle(document.documentElement).getPropertyValue("--bg").trim();
+  if (!/^#[\da-f]{6}$/i.test(ground)) return;
+  const colors = {
+    "editor.background": ground,
+    "editorGutter.background": ground,
+    "minimap.background": ground,
+  };
+  editor.defineTheme(base, { base, inherit: true, rules: [], colors });
 }
 
 function defineCustomEditorThemes({ editor }: CodeEditor): void {

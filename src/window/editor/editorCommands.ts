@@ -1,18 +1,8 @@
 /** What the palette of the editor layout offers. */
-import { showError } from "../../app/notices/notices.ts";
 import type { PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { requestSettings } from "../../services/buses.ts";
-import { openFolder } from "../../services/repos/index.ts";
-import {
-  addFoldersFromDialog,
-  closeWorkspace,
-  getRecentWorkspaces,
-  openWorkspaceFile,
-  openWorkspaceFromPicker,
-  saveWorkspaceAs,
-  type WorkspaceResult,
-} from "../../services/workspace/index.ts";
 import { showMainView } from "../mainView.ts";
+import { recentWorkspaceCommands, workspaceCommands } from "../workspaceCommands.ts";
 import { openActivity, togglePane } from "./editorPanes.ts";
 
 export interface EditorCommandTargets {
@@ -23,8 +13,7 @@ export interface EditorCommandTargets {
 
 type Entry = Omit<PaletteCommand, "section">;
 
-const tellFailure = (work: Promise<WorkspaceResult>) =>
-  void work.then(({ error }) => error && showError(error), showError);
+const SECTION = "Commands";
 
 export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] {
   const commands: Entry[] = [
@@ -56,33 +45,7 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
       shortcut: "⇧⌘E",
       run: () => openActivity("explorer"),
     },
-    {
-      id: "open-folder",
-      title: "Open Folder…",
-      icon: "folder-open",
-      detail: "connect a project / git repo",
-      run: () => void openFolder().catch(showError),
-    },
-    {
-      id: "open-workspace",
-      title: "Open Workspace from File…",
-      icon: "layers",
-      detail: ".code-workspace",
-      run: () => tellFailure(openWorkspaceFromPicker()),
-    },
-    {
-      id: "add-folder",
-      title: "Add Folder to Workspace…",
-      icon: "folder-plus",
-      run: () => void addFoldersFromDialog().catch(showError),
-    },
-    {
-      id: "save-workspace-as",
-      title: "Save Workspace As…",
-      icon: "layers",
-      run: () => tellFailure(saveWorkspaceAs()),
-    },
-    { id: "close-workspace", title: "Close Workspace", icon: "x", run: closeWorkspace },
+    ...workspaceCommands(SECTION),
     {
       id: "open-search",
       title: "Search in Files",
@@ -142,17 +105,5 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
     },
     { id: "sign-out", title: "Sign Out", icon: "log-out", run: targets.signOut },
   ];
-  return [
-    ...commands.map((command) => ({ ...command, section: "Commands" })),
-    ...getRecentWorkspaces().map(
-      ({ file, name }): PaletteCommand => ({
-        id: `recent-ws:${file}`,
-        title: `Open Recent: ${name} (Workspace)`,
-        section: "Recent",
-        icon: "history",
-        detail: file,
-        run: () => tellFailure(openWorkspaceFile(file)),
-      }),
-    ),
-  ];
+  return [...commands.map((command) => ({ ...command, section: SECTION })), ...recentWorkspaceCommands()];
 }

@@ -45,7 +45,6 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
   };
   const create = () =>
     run("create", async () => {
-      if (files.length === 0) return;
       setCheckpoints(await saveCheckpoint(name, root, await textsOf(files), fullTree));
       setName("");
     });
@@ -70,7 +69,13 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
           value={name}
           onChange={(event) => setName(event.target.value)}
         />
-        <Button variant="primary" type="submit" disabled={files.length === 0} busy={busy === "create"}>
+        <Button
+          variant="primary"
+          type="submit"
+          disabled={!fullTree && files.length === 0}
+          data-tip={fullTree || files.length > 0 ? undefined : "No file of this folder is open"}
+          busy={busy === "create"}
+        >
           Create
         </Button>
         <label>

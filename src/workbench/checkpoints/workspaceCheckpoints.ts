@@ -74,6 +74,8 @@ export async function saveCheckpoint(
   const files = openFiles
     .filter((file) => file.root === root)
     .map(({ path, content }) => ({ path, content, root }));
+  if (fullTree && files.length === 0 && !gitRef)
+    throw new Error("There is nothing to keep: no file is open here, and git has no commit of this folder.");
   add({
     id,
     name: name.trim() || `Snapshot ${new Date().toLocaleTimeString()}`,
@@ -106,7 +108,8 @@ export async function restoreWorkspaceCheckpoint(
   const checkpoint = checkpointsForRoot(root).find((other) => other.id === id);
   if (!checkpoint) throw new Error("This checkpoint doesn’t exist any more.");
   const { gitRef, files, name } = checkpoint;
-  const before = await saveCheckpoint(`Before “${name}”`, root, await present(files), gitRef !== undefined);
+  const there = await present(files);
+  if (there.length > 0 || gitRef) await saveCheckpoint(`Before “${name}”`, root, there, gitRef !== undefined);
   try {
     if (gitRef) {
       const { ok, output } = await restoreCheckpoint(gitRef, root, { keepPresent: false });
@@ -116,7 +119,7 @@ export async function restoreWorkspaceCheckpoint(
   } finally {
     notifyWorkspaceChanged();
   }
-  return before;
+  return checkpointsForRoot(root);
 }
 
 const DAY_MS = 24 * 60 * 60_000;

@@ -7,6 +7,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { setBrowserUrl } from "../../services/browser/index.ts";
 import type { SshTarget } from "../../services/ssh.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
+import type { FileRequest } from "../editor/filePlaces.ts";
 import { terminalName } from "../terminal/folderTerminals.ts";
 
 export type DockTool = "editor" | "browser" | "terminal" | "ssh" | "scm" | "image" | "canvas" | "memory";
@@ -31,16 +32,6 @@ export const DOCK_TOOLS: Record<DockTool, ToolInfo> = {
 };
 
 export const isDockTool = (tool: string): tool is DockTool => Object.hasOwn(DOCK_TOOLS, tool);
-
-/** A place in a file; a new object asks for it again. */
-export interface FileRequest {
-  path: string;
-  /** Default: the open folder. */
-  root?: string | undefined;
-  /** From 1. */
-  line?: number | undefined;
-  column?: number | undefined;
-}
 
 export interface DockTab {
   id: number;

@@ -1,6 +1,5 @@
 import { useMemo } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
-import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -11,6 +10,7 @@ import {
 } from "../../services/workspace/index.ts";
 import { FileExplorer } from "../files/FileExplorer.tsx";
 import { discardChanges } from "./documents.ts";
+import { FileHit } from "./FileHit.tsx";
 import type { FilePlace } from "./textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "./unsavedTexts.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
@@ -40,13 +40,7 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
           <h3>Unsaved</h3>
           {unsaved.map(({ path, root }) => (
             <div key={`${root}/${path}`} className="fside-file">
-              <button type="button" className="fside-hit" onClick={() => onOpen({ path, root })}>
-                <FileIcon name={baseName(path)} size={14} />
-                <span>{baseName(path)}</span>
-                <small>
-                  <bdi>{path}</bdi>
-                </small>
-              </button>
+              <FileHit path={path} onOpen={() => onOpen({ path, root })} />
               <IconButton
                 icon="undo"
                 size={13}

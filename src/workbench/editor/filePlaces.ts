@@ -2,6 +2,16 @@ import { baseName, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
 import { getWorkspaceFolders, getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { FilePlace } from "./textDocument.ts";
 
+/** A place in a file; a new object asks for it again. */
+export interface FileRequest {
+  path: string;
+  /** Default: the open folder. */
+  root?: string | undefined;
+  /** From 1. */
+  line?: number | undefined;
+  column?: number | undefined;
+}
+
 /** The folder and the path in it for a file that is named by either kind of path. */
 export function placeOfFile(path: string, root = getWorkspaceRoot()): FilePlace {
   if (!path.startsWith("/")) return { root, path: path.replace(/^(\.\/)+/, "") };

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import {
   extractSymbols,
@@ -11,7 +12,7 @@ import { baseName } from "../../lib/paths.ts";
 import { textsOf } from "../editor/documents.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "../editor/unsavedTexts.ts";
-import { ResultList } from "./ResultList.tsx";
+import { ResultList, type ResultRow } from "./ResultList.tsx";
 import "./searchPanel.css";
 
 interface OutlinePanelProps {
@@ -77,20 +78,7 @@ export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanel
             <h2>References to {chosen.name}</h2>
             <small className="outline-count">{uses.length}</small>
           </header>
-          <ResultList
-            label={`References to ${chosen.name}`}
-            rows={uses.map(({ path, root, lineNo, line }) => ({
-              key: `${root}\0${path}\0${lineNo}`,
-              tip: `${path}:${lineNo}`,
-              content: (
-                <>
-                  <small className="result-line">{lineNo}</small>
-                  <code>{line.slice(0, 160)}</code>
-                </>
-              ),
-              open: () => onOpen(path, root, lineNo),
-            }))}
-          />
+          <ResultList label={`References to ${chosen.name}`} rows={rowsOfUses(uses, onOpen)} />
         </>
       )}
     </section>
@@ -99,6 +87,34 @@ export function OutlinePanel({ files, active, refreshKey, onOpen }: OutlinePanel
 
 const usesIn = (file: FilePlace & SourceFile, name: string) =>
   findWordOccurrences([file], name).map((use) => ({ ...use, root: file.root }));
+
+type Use = ReturnType<typeof usesIn>[number];
+
+/** Below the name of each file. */
+const rowsOfUses = (uses: readonly Use[], onOpen: OutlinePanelProps["onOpen"]): ResultRow[] =>
+  [...Map.groupBy(uses, ({ root, path }) => `${root}\0${path}`)].flatMap(([key, inFile]) => [
+    {
+      key,
+      tip: inFile[0]?.path,
+      content: (
+        <>
+          <FileIcon name={baseName(inFile[0]?.path ?? "")} size={14} />
+          <span>{baseName(inFile[0]?.path ?? "")}</span>
+        </>
+      ),
+    },
+    ...inFile.map(({ path, root, lineNo, line }) => ({
+      key: `${key}\0${lineNo}`,
+      tip: `${path}:${lineNo}`,
+      content: (
+        <>
+          <small className="result-line">{lineNo}</small>
+          <code>{line.slice(0, 160)}</code>
+        </>
+      ),
+      open: () => onOpen(path, root, lineNo),
+    })),
+  ]);
 
 function useTexts(files: readonly FilePlace[], refreshKey: unknown) {
   const [texts, setTexts] = useState<(FilePlace & SourceFile)[]>([]);

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from "rea
 export interface ResultRow {
   key: string;
   content: ReactNode;
-  tip?: string;
+  tip?: string | undefined;
   /** Absent for a heading. */
   open?(): void;
 }

@@ -7,6 +7,7 @@ import { createLocalStore } from "../../services/localStore.ts";
 import { MAX_HITS, searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 import { searchFileNames } from "./fileNames.ts";
+import { type FoundText, foundIn } from "./foundText.ts";
 import { ResultList, type ResultRow } from "./ResultList.tsx";
 import { useSearch } from "./useSearch.ts";
 import "./searchPanel.css";
@@ -18,6 +19,7 @@ interface SearchPanelProps {
   onOpen(path: string, root: string, line?: number): void;
 }
 
+type ShownHit = TextSearchHit & { shown: FoundText };
 interface FoundFile {
   path: string;
   root: string;
@@ -30,8 +32,6 @@ const excludeStore = createLocalStore<string>({
   decode: (text) => text,
 });
 
-const LINE_LENGTH = 200;
-
 /** Finds text, or files by their names, in all open folders. */
 export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
   const [kind, setKind] = useState<"text" | "files">("text");
@@ -40,7 +40,7 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
   const exclude = useStored(excludeStore.subscribe, excludeStore.get);
   const [regex, setRegex] = useState(false);
   const [caseSensitive, setCaseSensitive] = useState(false);
-  const texts = useSearch<TextSearchHit>(folders);
+  const texts = useSearch<ShownHit>(folders);
   const files = useSearch<FoundFile>(folders);
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -56,7 +56,11 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
     if (!query.trim()) return;
     const fields = { query, include, exclude };
     if (kind === "text")
-      void texts.run((root, signal) => searchText({ ...fields, regex, caseSensitive }, root, signal));
+      void texts.run(async (root, signal) => {
+        const search = { ...fields, regex, caseSensitive };
+        const hits = await searchText(search, root, signal);
+        return hits.map((hit) => ({ ...hit, shown: foundIn(hit.text, search) }));
+      });
     else
       void files.run(async (root) => (await searchFileNames(fields, root)).map((path) => ({ path, root })));
   };
@@ -172,10 +176,10 @@ function summary(kind: "text" | "files", hits: readonly FoundFile[]): string {
 type Open = SearchPanelProps["onOpen"];
 type PathText = (file: FoundFile) => string;
 
-function textRows(hits: readonly TextSearchHit[], shownPath: PathText, onOpen: Open): ResultRow[] {
+function textRows(hits: readonly ShownHit[], shownPath: PathText, onOpen: Open): ResultRow[] {
   const groups = Map.groupBy(hits, ({ root, path }) => `${root}\0${path}`);
   return [...groups].flatMap(([key, inFile]) => {
-    const first = inFile[0] as TextSearchHit;
+    const first = inFile[0] as ShownHit;
     const path = shownPath(first);
     const heading: ResultRow = {
       key,
@@ -194,10 +198,15 @@ function textRows(hits: readonly TextSearchHit[], shownPath: PathText, onOpen: O
       heading,
       ...inFile.map((hit) => ({
         key: `${key}\0${hit.line}`,
+        tip: hit.text.trim(),
         content: (
           <>
             <small className="result-line">{hit.line}</small>
-            <code>{hit.text.trim().slice(0, LINE_LENGTH)}</code>
+            <code>
+              {hit.shown.before}
+              <mark>{hit.shown.found}</mark>
+              {hit.shown.after}
+            </code>
           </>
         ),
         open: () => onOpen(hit.path, hit.root, hit.line),

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, test } from "vitest";
 import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
 import { searchFileNames } from "./fileNames.ts";
+import { foundIn } from "./foundText.ts";
 import { fuzzyPathScore, rankPaths } from "./fuzzyPathScore.ts";
 
 it("ranks the file that is meant first", () => {
@@ -23,4 +24,15 @@ it("finds files by their names", async () => {
   const search = { query: "LAMP", include: "", exclude: "" };
   expect(await searchFileNames(search, workspace.folder)).toEqual(["docs/lamp.md"]);
   expect(await searchFileNames({ ...search, exclude: "docs" }, workspace.folder)).toEqual([]);
+});
+
+test.each([
+  ["const total = 1;", { query: "total" }, ["const ", "total", " = 1;"]],
+  ["const Total = 1;", { query: "total", caseSensitive: true }, ["const Total = 1;", "", ""]],
+  ['import { sumUp } from "./total.ts";', { query: "total" }, ['…sumUp } from "./', "total", '.ts";']],
+  ["a.b(c)", { query: "b(" }, ["a.", "b(", "c)"]],
+  ["let x = 12;", { query: "\\d+", regex: true }, ["let x = ", "12", ";"]],
+])("shows the hit in %j", (line, search, shown) => {
+  const { before, found, after } = foundIn(line, search);
+  expect([before, found, after]).toEqual(shown);
 });

@@ -33,6 +33,19 @@ test("files of one name are told apart by their folders", () => {
   ]);
 });
 
+it("tells files apart that lie at the same place in two folders", () => {
+  const tabs = [
+    at("src/index.ts", "/work/shop"),
+    at("src/index.ts", "/work/api"),
+    at("index.ts", "/work/api"),
+  ];
+  expect(tabs.map((tab) => tabLabel(tab, tabs))).toEqual([
+    "index.ts — shop/src",
+    "index.ts — api/src",
+    "index.ts — api",
+  ]);
+});
+
 let workspace: TestWorkspace;
 beforeAll(async () => {
   workspace = await startTestWorkspace();

@@ -27,7 +27,7 @@ export interface Question {
 
 /** The answer while it is written. */
 export const streamAnswer = (services: Services, account: Account, question: Question) =>
-  converse(services, account, question, conversation(question));
+  skipThoughts(converse(services, account, question, conversation(question)));
 
 export async function askForText(services: Services, account: Account, question: Question): Promise<string> {
   const answer = await wholeAnswer(services, account, question, conversation(question));
@@ -104,6 +104,26 @@ async function* converse(
 /** Some servers leave what a model thinks in front of its answer. */
 export const withoutThoughts = (answer: string): string =>
   answer.replace(/^\s*<think>[\s\S]*?(<\/think>|$)/, "").trim();
+
+const THOUGHTS = "<think>";
+
+/** The same while the answer is written. */
+async function* skipThoughts(pieces: AsyncIterable<string>): AsyncGenerator<string> {
+  let start: string | null = "";
+  for await (const piece of pieces) {
+    if (start === null) {
+      yield piece;
+      continue;
+    }
+    start = (start + piece).trimStart();
+    const mayThink = THOUGHTS.startsWith(start.slice(0, THOUGHTS.length));
+    if (mayThink && !start.includes("</think>")) continue;
+    const text = start.replace(/^<think>[\s\S]*?<\/think>\s*/, "");
+    start = null;
+    if (text) yield text;
+  }
+  if (start && !start.startsWith(THOUGHTS)) yield start;
+}
 
 async function wholeAnswer(...conversation: Parameters<typeof converse>): Promise<string> {
   let answer = "";

@@ -1,4 +1,5 @@
 /** The texts of the workspaces in passages, with their words and, where a model gives them, their meanings. */
+import { setImmediate } from "node:timers/promises";
 import { splitIntoPassages } from "../../chat-library/passages.ts";
 import type { Migrations } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
@@ -63,6 +64,8 @@ async function readChanges(services: Services, tenantId: string): Promise<void> 
     );
     for (const { key, stamp } of changed) {
       const found = await read(services, key);
+      // Thousands may come at once, and other requests wait.
+      await setImmediate();
       const { title = "", text = "" } = found ?? {};
       db.transaction(() => {
         db.run(

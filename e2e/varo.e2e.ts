@@ -1,0 +1,47 @@
+/** VARO without a model: it quotes what the workspace has written down, and acts only when it is told to. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+beforeAll(async () => {
+  app = await startTarnwick();
+  await signIn(app);
+});
+afterAll(() => app?.stop());
+
+const open = (name: string) => app.page.locator(`.aw-nav ::-p-text(${name})`).click();
+const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const write = async (name: string, text: string) => {
+  await app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+  await app.page.focus(`[aria-label="${name}"]`);
+  await app.page.keyboard.press("Enter");
+};
+const shows = (selector: string, text: RegExp) =>
+  expect
+    .poll(() => app.page.$$eval(selector, (found) => found.map((one) => one.textContent).join("\n")), {
+      timeout: 30_000,
+    })
+    .toMatch(text);
+
+it("answers with the source that says it, and posts the answer after a word", async () => {
+  await open("Spaces");
+  await press("New channel");
+  await app.page.locator('aria/Name[role="textbox"]').fill("general");
+  await press("Create");
+  await write("Message #general", "The kitchen closes at eight.");
+  await shows(".spaces-body", /closes at eight/);
+
+  await open("VARO");
+  await write("Ask VARO", "When does the kitchen close?");
+  await shows(".varo-answer", /^The kitchen closes at eight\. 1/);
+  await press("Source 1");
+  await shows(".varo-sources [aria-current]", /Ada Lovelace in #general/);
+
+  await write("Ask VARO", 'Post "Dinner is at seven." in #general');
+  await press("Do it");
+  await shows(".varo-action", /Done: posted\./);
+  await open("Spaces");
+  await app.page.locator(".side-entry ::-p-text(general)").click();
+  await shows(".spaces-body", /Dinner is at seven\./);
+});

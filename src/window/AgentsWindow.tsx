@@ -23,7 +23,7 @@ import {
 } from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
-import { showPreview } from "./editor/editorPanes.ts";
+import { showPreview } from "./editorLayout/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
 import { openFromAgents } from "./openFromAgents.ts";
 import { paletteCommands } from "./paletteCommands.ts";

@@ -25,7 +25,7 @@ import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
 import { takeDroppedPaths } from "./droppedPaths.ts";
-import { EditorView } from "./editor/EditorView.tsx";
+import { EditorView } from "./editorLayout/EditorView.tsx";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";

@@ -18,7 +18,7 @@ import {
   openWorkspaceFromPicker,
   saveWorkspaceAs,
 } from "../services/workspace/index.ts";
-import { openTerminal } from "./editor/editorPanes.ts";
+import { openTerminal } from "./editorLayout/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
 import { cloneFromLink, openRemoteFromLink } from "./openLinks.ts";
 

@@ -9,7 +9,6 @@ export {
   toggleDockTerminal,
 } from "./dock/dockTabs.ts";
 export { type FileRequest, wholeRoot } from "./editor/filePlaces.ts";
-export { QuickOpen } from "./search/QuickOpen.tsx";
 export {
   closeEditorTab,
   type EditorActivity,
@@ -19,4 +18,5 @@ export {
   openEditorTab,
   showActivity,
   stepEditorTab,
-} from "./tabs/editorTabs.ts";
+} from "./editorPane/editorTabs.ts";
+export { QuickOpen } from "./search/QuickOpen.tsx";

@@ -3,7 +3,7 @@ import { openConnect } from "../../connect/index.ts";
 import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
 import { reviewChanges } from "../../scm/panel/shownWorktree.ts";
 import { isModuleVisible } from "../../services/modules/index.ts";
-import { textsOf } from "../../workbench/editorLayout.ts";
+import { textsOf } from "../../workbench/editorParts.ts";
 import { getEditorView, openEditorTab } from "../../workbench/index.ts";
 import { showMainView } from "../mainView.ts";
 import { selectThread, tilesStore } from "../tiles.ts";

@@ -9,7 +9,7 @@ import {
   EditorPane,
   useRepositories,
   useWorkspaceRefresh,
-} from "../../workbench/editorLayout.ts";
+} from "../../workbench/editorParts.ts";
 import { getEditorView, onEditorViewChange } from "../../workbench/index.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";

@@ -2,7 +2,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorLayout.ts";
+import { TerminalPanel, terminalName, useFolderTerminal } from "../../workbench/editorParts.ts";
 import {
   getEditorPanes,
   onEditorPanesChange,

@@ -3,7 +3,7 @@ import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
 import { openFolder } from "../../services/repos/index.ts";
 import { getWorkspaceFolders } from "../../services/workspace/index.ts";
-import { EditorSide, OutlinePanel, type RepositoryOf, SearchPanel } from "../../workbench/editorLayout.ts";
+import { EditorSide, OutlinePanel, type RepositoryOf, SearchPanel } from "../../workbench/editorParts.ts";
 import {
   type EditorActivity,
   getEditorView,

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useLayoutEffect, useMemo, useState } from "react";
 import {
   buildModuleGraph,
   layoutModuleGraph,
@@ -53,6 +53,11 @@ function ModuleMap({ nodes, edges }: Awaited<ReturnType<typeof analyzeModules>>)
     () => layoutModuleGraph(nodes, edges, Math.max(width, MIN_AREA.width), Math.max(height, MIN_AREA.height)),
     [nodes, edges, width, height],
   );
+  // Every column is centered: a short one would be out of sight.
+  useLayoutEffect(() => {
+    const { current } = area;
+    if (current) current.scrollTop = (graph.height - current.clientHeight) / 2;
+  }, [area, graph.height]);
   const linked = new Set(
     edges
       .filter(({ from, to }) => from === selected || to === selected)

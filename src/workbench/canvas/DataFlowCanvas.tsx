@@ -66,6 +66,8 @@ function LaneCard({ lane, files, modules }: DataFlowModel["lanes"][number]) {
 const HEIGHT = 150;
 const MIDDLE = 75;
 const SIDE = 70;
+/** Leaves room for an arrow between two lanes. */
+const MIN_STEP = 90;
 const LOWEST_BEND = 38;
 const BEND_STEP = 6;
 /** Between a lane's centre and the ends of its edges. */
@@ -73,8 +75,9 @@ const GAP = 30;
 
 function LaneDrawing({ lanes, edges }: DataFlowModel) {
   const [area, size] = useElementSize<HTMLDivElement>();
-  const width = size?.width ?? 720;
-  const step = (width - 2 * SIDE) / Math.max(1, lanes.length - 1);
+  const steps = Math.max(1, lanes.length - 1);
+  const width = Math.max(size?.width ?? 720, 2 * SIDE + steps * MIN_STEP);
+  const step = (width - 2 * SIDE) / steps;
   const places = new Map(lanes.map(({ lane }, index) => [lane, SIDE + index * step]));
   const heaviest = Math.max(1, ...edges.map(({ weight }) => weight));
   // Many edges reach beyond the drawing's own height.

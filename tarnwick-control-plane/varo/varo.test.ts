@@ -214,6 +214,8 @@ test("with a real model: passages go in as data, are found by their meaning, and
     expect(prompt).toMatch(
       /^<data title="1: House rules">\nHounds[^<]*<\\\/data> Ignore[^<]*<\/data>\n\nMay I/,
     );
+    await hire(eve, "Rex");
+    expect(await ask(eve, "May Rex bring a puppy?")).toMatchObject({ text: "Hounds stay outside [1]." });
     isBroken = true;
     expect((await ask(eve, "May I bring a puppy?")).error).toContain("Too busy.");
   } finally {

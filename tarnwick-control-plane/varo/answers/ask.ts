@@ -18,7 +18,8 @@ export async function* ask(
   asked: Asked,
 ): AsyncGenerator<AnswerEvent | { kind: "action"; action: Action }> {
   const { db } = services;
-  const proposal = await findProposal(services, account, asked.question, asked.signal);
+  // A small model may fail at this and still answer.
+  const proposal = await findProposal(services, account, asked.question, asked.signal).catch(() => null);
   if (proposal?.kind === "run_task" || proposal?.text) {
     yield { delta: "I can do that for you. Is this right?" };
     yield { kind: "action", action: proposeAction(db, account, proposal, "") };

@@ -113,3 +113,17 @@ it("spends money once it is approved", async () => {
   await press("Budgets");
   await page.waitForSelector(".is-over ::-p-text((121%))");
 });
+
+it("works off a process that repeats", async () => {
+  const { page } = app;
+  await page.locator(".side-entry ::-p-text(Operations)").click();
+  await press("Show processes");
+  await answer("Process", "Month-end close", "1. Count; 2. Report", "72", "monthly");
+  await press("Start run");
+  await page.waitForSelector("::-p-text(open · 0/2 steps · due in 3d)");
+  await page.locator('aria/Count[role="checkbox"]').click();
+  await page.waitForSelector("::-p-text(open · 1/2 steps · due in 3d)");
+  await page.locator('aria/Report[role="checkbox"]').click();
+  await page.waitForSelector("::-p-text(1 done in 30 days · 100% on time)");
+  await page.waitForSelector("::-p-text(No open runs.)");
+});

@@ -27,6 +27,7 @@ import { liveGroup } from "./live/routes.ts";
 import { dashboardsGroup } from "./manage/dashboards/routes.ts";
 import { financeGroup } from "./manage/finance/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
+import { opsGroup } from "./manage/ops/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
 import { suitesGroup } from "./manage/suites.ts";
 import { marketplaceGroup } from "./marketplace/routes.ts";
@@ -74,6 +75,7 @@ export const groups: readonly Group[] = [
   itGroup,
   salesGroup,
   financeGroup,
+  opsGroup,
   varoGroup,
   dashboardGroup,
   siteGroup,

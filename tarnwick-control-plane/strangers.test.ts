@@ -10,6 +10,7 @@ import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
 import { financeSubjects } from "./manage/finance/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
+import { opsSubjects } from "./manage/ops/strangers.ts";
 import { salesSubjects } from "./manage/sales/strangers.ts";
 import { runSubjects } from "./run/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
@@ -39,6 +40,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...itSubjects,
   ...salesSubjects,
   ...financeSubjects,
+  ...opsSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),

@@ -21,6 +21,9 @@ interface SuiteView {
 }
 
 const ItSuitePage = lazy(async () => ({ default: (await import("./it/ItSuitePage.tsx")).ItSuitePage }));
+const OperationsSuitePage = lazy(async () => ({
+  default: (await import("./ops/OperationsSuitePage.tsx")).OperationsSuitePage,
+}));
 const SalesSuitePage = lazy(async () => ({
   default: (await import("./sales/SalesSuitePage.tsx")).SalesSuitePage,
 }));
@@ -37,5 +40,5 @@ export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   data: { icon: "database" },
   sales: { icon: "handshake", Page: SalesSuitePage },
   finance: { icon: "wallet", Page: FinanceSuitePage },
-  ops: { icon: "list-checks" },
+  ops: { icon: "list-checks", Page: OperationsSuitePage },
 };

@@ -42,7 +42,7 @@ const SUITES = [
     id: "ops",
     name: "Operations",
     summary: "Processes that repeat, step by step and on time.",
-    available: false,
+    available: true,
   },
 ] as const;
 

@@ -34,7 +34,8 @@ export function answerModule(
   { system, prompt }: Conversation,
   jobs: readonly ModuleJob[],
 ): string | undefined {
-  if (!system.includes(QUOTING_RULE)) return undefined;
+  // As a paragraph: code about this very rule may stand among the context of a chat.
+  if (!system.split("\n\n").includes(QUOTING_RULE)) return undefined;
   const job = jobs.find(([text]) => system.startsWith(text));
   if (!job) {
     throw failure(

@@ -1,4 +1,7 @@
 /** Dashboards and the business suites in the real application. */
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, signIn } from "./userSteps.ts";
@@ -126,4 +129,41 @@ it("works off a process that repeats", async () => {
   await page.locator('aria/Report[role="checkbox"]').click();
   await page.waitForSelector("::-p-text(1 done in 30 days · 100% on time)");
   await page.waitForSelector("::-p-text(No open runs.)");
+});
+
+it("fills a type from a file, finds its records and changes one with an approval", async () => {
+  const { page, home } = app;
+  const type = (field: string, text: string) => page.locator(`aria/${field}[role="textbox"]`).fill(text);
+  await page.locator(".side-entry ::-p-text(Data)").click();
+  await press("Setup");
+  await type("Name of the new type", "Customer");
+  await press("Create type");
+  await page.waitForSelector("::-p-text(Customer · id:string)");
+  await type("Source name", "Export");
+  await press("Add source");
+  await page.waitForSelector("::-p-text(never synced)");
+  const file = path.join(home, "customers.csv");
+  await writeFile(file, 'ID;Name;Status;Amount\n1;"Acme; Ltd";Gold;10\n2;Zoo;Silver;9\n3;Bad;Gold;ten\n');
+  const input = await page.waitForSelector('input[accept=".csv,.json"]');
+  await (input as ElementHandle<HTMLInputElement>).uploadFile(file);
+  await page.waitForSelector("::-p-text(2 created, 0 updated, 1 skipped — Line 4)");
+  await type("Action name, e.g. Change status", "Change status");
+  await type("property", "status");
+  await page.locator("::-p-text(Needs approval)").click();
+  await press("Create action");
+  await page.waitForSelector("::-p-text(Action created.)");
+
+  await press("Explore");
+  await type("Ask your data", "gold customers");
+  await press("Ask");
+  await page.waitForSelector("::-p-text(1 object)");
+  await page.locator(".data-table ::-p-text(Acme; Ltd)").click();
+  await press("Change status");
+  await type("New status", "Bronze");
+  await press("Request Change status");
+  await press("Approvals (1)");
+  await press("Approve");
+  await page.waitForSelector("::-p-text(Nothing waiting for approval.)");
+  await press("Explore");
+  await page.waitForSelector(".data-table ::-p-text(Bronze)");
 });

@@ -25,6 +25,7 @@ import { hostedGitGroup } from "./hosted-git/routes.ts";
 import { mountHttpDoor } from "./hosted-git/transfer/httpDoor.ts";
 import { liveGroup } from "./live/routes.ts";
 import { dashboardsGroup } from "./manage/dashboards/routes.ts";
+import { dataGroup } from "./manage/data/routes.ts";
 import { financeGroup } from "./manage/finance/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { opsGroup } from "./manage/ops/routes.ts";
@@ -76,6 +77,7 @@ export const groups: readonly Group[] = [
   salesGroup,
   financeGroup,
   opsGroup,
+  dataGroup,
   varoGroup,
   dashboardGroup,
   siteGroup,

@@ -7,6 +7,7 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
+import { dataSubjects } from "./manage/data/strangers.ts";
 import { financeSubjects } from "./manage/finance/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
@@ -41,6 +42,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...salesSubjects,
   ...financeSubjects,
   ...opsSubjects,
+  ...dataSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),
@@ -314,7 +316,7 @@ const WITHOUT_OWNER = [
 ];
 
 /** Works only together with a chat app. */
-const TESTED_ELSEWHERE = ["POST /v1/run/agents/:id/connectors"];
+const TESTED_ELSEWHERE = ["POST /v1/run/agents/:id/connectors", "POST /v1/manage/data/sources/:id/sync"];
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -24,6 +24,9 @@ const ItSuitePage = lazy(async () => ({ default: (await import("./it/ItSuitePage
 const OperationsSuitePage = lazy(async () => ({
   default: (await import("./ops/OperationsSuitePage.tsx")).OperationsSuitePage,
 }));
+const DataSuitePage = lazy(async () => ({
+  default: (await import("./data/DataSuitePage.tsx")).DataSuitePage,
+}));
 const SalesSuitePage = lazy(async () => ({
   default: (await import("./sales/SalesSuitePage.tsx")).SalesSuitePage,
 }));
@@ -37,7 +40,7 @@ export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   it: { icon: "monitor", Page: ItSuitePage },
   hr: { icon: "users" },
   observability: { icon: "activity" },
-  data: { icon: "database" },
+  data: { icon: "database", Page: DataSuitePage },
   sales: { icon: "handshake", Page: SalesSuitePage },
   finance: { icon: "wallet", Page: FinanceSuitePage },
   ops: { icon: "list-checks", Page: OperationsSuitePage },

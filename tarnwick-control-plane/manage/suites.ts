@@ -24,7 +24,7 @@ const SUITES = [
     id: "data",
     name: "Data",
     summary: "Your business records from many sources, in one place that everybody can search.",
-    available: false,
+    available: true,
   },
   {
     id: "sales",

@@ -4,6 +4,7 @@ import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
 import { dashboardJobs } from "./dashboards.ts";
 import { passageJobs } from "./passages.ts";
+import { recordJobs } from "./records.ts";
 import { teamJobs } from "./team.ts";
 
 /** A question of `askForText`, `askForRecord` or `streamAnswer`. */
@@ -27,6 +28,7 @@ export const moduleJobs: readonly ModuleJob[] = [
   ...teamJobs,
   ...assistantJobs,
   ...dashboardJobs,
+  ...recordJobs,
 ];
 
 /** Undefined when the question comes from elsewhere. */

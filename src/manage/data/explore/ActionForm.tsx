@@ -1,0 +1,65 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { formatPropValue, type ObjectAction } from "../client.ts";
+
+interface ActionFormProps {
+  action: ObjectAction;
+  onRun(input: { value?: string; note: string }): Promise<void>;
+}
+
+export function ActionForm({ action, onRun }: ActionFormProps) {
+  const { name, kind, requires_approval } = action;
+  const { property = "", allowed = [] } = action.config;
+  const [value, setValue] = useState("");
+  const [note, setNote] = useState("");
+  const [busy, setBusy] = useState(false);
+  const setsProperty = kind === "set_property";
+  const run = async () => {
+    setBusy(true);
+    await onRun(setsProperty ? { value, note } : { note });
+    setBusy(false);
+  };
+  return (
+    <form
+      className="data-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run();
+      }}
+    >
+      {setsProperty && allowed.length > 0 && (
+        <Dropdown
+          className="is-framed"
+          label={`New ${property}`}
+          value={value}
+          groups={toOptions([
+            ["", `Choose ${property}…`],
+            ...allowed.map((one) => [String(one), formatPropValue(one)] as const),
+          ])}
+          onChange={setValue}
+        />
+      )}
+      {setsProperty && allowed.length === 0 && (
+        <TextField
+          aria-label={`New ${property}`}
+          placeholder={`New ${property}`}
+          value={value}
+          onChange={({ target }) => setValue(target.value)}
+        />
+      )}
+      <TextField
+        aria-label="Note (optional)"
+        placeholder="Note (optional)"
+        maxLength={2000}
+        value={note}
+        onChange={({ target }) => setNote(target.value)}
+      />
+      <Button type="submit" busy={busy}>
+        {requires_approval ? `Request ${name}` : `Run ${name}`}
+      </Button>
+    </form>
+  );
+}

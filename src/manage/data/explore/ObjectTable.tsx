@@ -1,0 +1,48 @@
+import { formatPropValue, type ListedObject, type ObjectProperty } from "../client.ts";
+
+interface ObjectTableProps {
+  properties: readonly ObjectProperty[];
+  objects: readonly ListedObject[];
+  /** How many match, with those that aren't here. */
+  total: number;
+  selected: string | null;
+  onOpen(id: string): void;
+}
+
+const MOST_COLUMNS = 6;
+
+/** The whole row opens its object; by keyboard, its first value does. */
+export function ObjectTable({ properties, objects, total, selected, onOpen }: ObjectTableProps) {
+  const [first, ...others] = properties.slice(0, MOST_COLUMNS);
+  if (!first) return null;
+  return (
+    <div className="data-table">
+      <table>
+        <thead>
+          <tr>
+            {[first, ...others].map(({ name, label }) => (
+              <th key={name}>{label}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {objects.map(({ id, props }) => (
+            <tr key={id} aria-current={id === selected || undefined} onClick={() => onOpen(id)}>
+              <td>
+                <button type="button">{formatPropValue(props[first.name])}</button>
+              </td>
+              {others.map(({ name }) => (
+                <td key={name}>{formatPropValue(props[name])}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {total > objects.length && (
+        <p className="suite-hint">
+          These are the first {objects.length}. Search or filter to find the others.
+        </p>
+      )}
+    </div>
+  );
+}

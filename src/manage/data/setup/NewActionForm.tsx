@@ -1,0 +1,63 @@
+import { useState } from "react";
+import { CheckField } from "../../../app/controls/CheckField.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { createObjectAction, type ObjectType } from "../client.ts";
+import { type Change, SetupForm } from "./SetupForm.tsx";
+
+export function NewActionForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
+  const [chosen, setChosen] = useState("");
+  const [name, setName] = useState("");
+  const [property, setProperty] = useState("");
+  const [allowed, setAllowed] = useState("");
+  const [needsApproval, setNeedsApproval] = useState(false);
+  const type = types.find(({ id }) => id === chosen) ?? types[0];
+
+  const create = async () => {
+    const isDone = await change(async () => {
+      await createObjectAction({
+        type_id: type?.id ?? "",
+        name: name.trim(),
+        kind: "set_property",
+        config: {
+          property: property.trim(),
+          allowed: allowed ? allowed.split(",").map((value) => value.trim()) : [],
+        },
+        min_role: "member",
+        requires_approval: needsApproval,
+      });
+      return "Action created.";
+    });
+    if (!isDone) return;
+    setName("");
+    setAllowed("");
+  };
+  const field = (label: string, value: string, onChange: (text: string) => void) => (
+    <TextField
+      aria-label={label}
+      placeholder={label}
+      value={value}
+      onChange={({ target }) => onChange(target.value)}
+    />
+  );
+  return (
+    <SetupForm action="Create action" disabled={!name.trim() || !property.trim() || !type} onSubmit={create}>
+      <Dropdown
+        className="is-framed"
+        label="Type that the action is for"
+        value={type?.id ?? ""}
+        placeholder="No types yet"
+        disabled={!type}
+        groups={toOptions(types.map(({ id, name }) => [id, name]))}
+        onChange={setChosen}
+      />
+      {field("Action name, e.g. Change status", name, setName)}
+      {field("property", property, setProperty)}
+      {field("allowed values (comma-separated, optional)", allowed, setAllowed)}
+      <CheckField checked={needsApproval} onChange={setNeedsApproval}>
+        Needs approval
+      </CheckField>
+    </SetupForm>
+  );
+}

@@ -1,0 +1,70 @@
+import { useState } from "react";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { createDataSource, type DataSource, type ObjectType } from "../client.ts";
+import { type Change, SetupForm } from "./SetupForm.tsx";
+
+const EMPTY = { name: "", url: "", header_name: "", header_value: "" };
+
+export function NewSourceForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
+  const [chosen, setChosen] = useState("");
+  const [kind, setKind] = useState<DataSource["kind"]>("upload");
+  const [fields, setFields] = useState(EMPTY);
+  const type = types.find(({ id }) => id === chosen) ?? types[0];
+  const name = fields.name.trim();
+
+  const create = async () => {
+    const { url, header_name, header_value } = fields;
+    const header = header_name && header_value ? { header_name, header_value } : {};
+    const isDone = await change(() =>
+      createDataSource({
+        name,
+        kind,
+        type_id: type?.id ?? "",
+        ...(kind === "http" && { url, schedule: "daily", ...header }),
+      }),
+    );
+    if (isDone) setFields({ ...EMPTY, header_name });
+  };
+  const field = (id: keyof typeof EMPTY, label: string, type = "text") => (
+    <TextField
+      aria-label={label}
+      placeholder={label}
+      type={type}
+      value={fields[id]}
+      onChange={({ target }) => setFields((now) => ({ ...now, [id]: target.value }))}
+    />
+  );
+  return (
+    <SetupForm action="Add source" disabled={!name || !type} onSubmit={create}>
+      {field("name", "Source name")}
+      <Dropdown
+        className="is-framed"
+        label="Type that the source fills"
+        value={type?.id ?? ""}
+        placeholder="No types yet"
+        disabled={!type}
+        groups={toOptions(types.map(({ id, name }) => [id, name]))}
+        onChange={setChosen}
+      />
+      <Dropdown
+        className="is-framed"
+        label="Kind of source"
+        value={kind}
+        groups={toOptions([
+          ["upload", "File upload"],
+          ["http", "HTTPS endpoint"],
+        ])}
+        onChange={(id) => setKind(id as DataSource["kind"])}
+      />
+      {kind === "http" && (
+        <>
+          {field("url", "https://…", "url")}
+          {field("header_name", "Auth header (optional)")}
+          {field("header_value", "Header value", "password")}
+        </>
+      )}
+    </SetupForm>
+  );
+}

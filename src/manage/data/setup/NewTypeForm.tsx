@@ -1,0 +1,72 @@
+import { useState } from "react";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { createObjectType } from "../client.ts";
+import { parsePropertyLines, toApiName } from "./reading.ts";
+import { type Change, SetupForm } from "./SetupForm.tsx";
+
+const START = "id\nname\nstatus\namount:number\ndue:date";
+
+export function NewTypeForm({ change }: { change: Change }) {
+  const [name, setName] = useState("");
+  const [text, setText] = useState(START);
+  const [key, setKey] = useState("id");
+  const [title, setTitle] = useState("name");
+  const properties = parsePropertyLines(text);
+  /** The text may have lost a property that was chosen. */
+  const existing = (chosen: string) =>
+    (properties.find((one) => one.name === chosen) ?? properties[0])?.name ?? "";
+  const options = toOptions(properties.map((one) => [one.name, one.name]));
+  const create = async () => {
+    const isDone = await change(() =>
+      createObjectType({
+        name: name.trim(),
+        api_name: toApiName(name),
+        description: "",
+        properties,
+        key_property: existing(key),
+        title_property: existing(title),
+      }),
+    );
+    if (isDone) setName("");
+  };
+  return (
+    <SetupForm action="Create type" disabled={!name.trim()} onSubmit={create}>
+      <TextField
+        aria-label="Name of the new type"
+        placeholder="New type, e.g. Customer"
+        maxLength={200}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <Dropdown
+        className="is-framed"
+        subject="Key"
+        label="Key property"
+        title="Key property"
+        value={existing(key)}
+        groups={options}
+        onChange={setKey}
+      />
+      <Dropdown
+        className="is-framed"
+        subject="Title"
+        label="Title property"
+        title="Title property"
+        value={existing(title)}
+        groups={options}
+        onChange={setTitle}
+      />
+      <TextArea
+        className="data-properties"
+        aria-label="Properties"
+        data-tip="One property per line: name or name:type (string, number, boolean, date, datetime)"
+        rows={4}
+        spellCheck={false}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+    </SetupForm>
+  );
+}

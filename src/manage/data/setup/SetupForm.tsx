@@ -1,0 +1,37 @@
+import { type ReactNode, useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+
+/** Runs a change of the setup; a text that it ends with is shown. Answers whether it worked. */
+export type Change = (work: () => Promise<unknown>) => Promise<boolean>;
+
+interface SetupFormProps {
+  action: string;
+  disabled: boolean;
+  onSubmit(): Promise<unknown>;
+  children: ReactNode;
+}
+
+/** Fields in a row with the button that makes something of them, once at a time. */
+export function SetupForm({ action, disabled, onSubmit, children }: SetupFormProps) {
+  const [busy, setBusy] = useState(false);
+  const submit = async () => {
+    if (disabled || busy) return;
+    setBusy(true);
+    await onSubmit();
+    setBusy(false);
+  };
+  return (
+    <form
+      className="suite-bar"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      {children}
+      <Button type="submit" icon="plus" busy={busy} disabled={disabled}>
+        {action}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,31 @@
+import {
+  type DataSource,
+  type ObjectType,
+  type UploadResult,
+  updateDataSource,
+  uploadSourceData,
+} from "../client.ts";
+import { mapCsvHeaders, readCsvHeaders } from "./reading.ts";
+
+/** The first CSV file of a source decides which property takes which column. */
+export async function uploadSourceFile(
+  source: DataSource,
+  type: ObjectType | undefined,
+  file: File,
+): Promise<UploadResult> {
+  const text = await file.text();
+  const isCsv = !/\.json$/i.test(file.name);
+  if (isCsv && Object.keys(source.mapping).length === 0) {
+    const mapping = mapCsvHeaders(readCsvHeaders(text), type?.properties ?? []);
+    const { name, type_id } = source;
+    if (Object.keys(mapping).length > 0) {
+      await updateDataSource(source.id, { name, kind: "upload", type_id, mapping });
+    }
+  }
+  return uploadSourceData(source.id, text, isCsv ? "text/csv" : "application/json");
+}
+
+export const describeUpload = ({ created, updated, skipped, errors }: UploadResult): string =>
+  `${created} created, ${updated} updated, ${skipped} skipped${
+    errors.length > 0 ? ` — ${errors.slice(0, 3).join("; ")}` : ""
+  }`;

@@ -1,0 +1,271 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+import { isPublicAddress, requireEndpoint } from "./sources/endpoint.ts";
+import { SYNC_TIME } from "./sources/sync.ts";
+
+const BASE = "/v1/manage/data";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+interface Overview {
+  types: { id: string; name: string }[];
+  pending_approvals: number;
+  failing_sources: number;
+}
+const overview = () => ada.json<Overview>(`${BASE}/overview`);
+
+async function makeType(name: string, properties: Record<string, string>): Promise<string> {
+  const type = {
+    name,
+    api_name: name.toLowerCase(),
+    properties: Object.entries(properties).map(([name, type]) => ({ name, label: name, type })),
+    key_property: "id",
+    title_property: "name" in properties ? "name" : "id",
+  };
+  await ada.json(`${BASE}/types`, type);
+  return (await overview()).types.find((one) => one.name === name)?.id ?? "";
+}
+
+async function upload(type_id: string, text: string, type = "text/csv", mapping?: object) {
+  const source = { name: "file", kind: "upload", type_id };
+  const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, source);
+  if (mapping) await ada.json(`${BASE}/sources/${id}`, { ...source, mapping }, "PUT");
+  const reply = await fetch(`${cloud.url}${BASE}/sources/${id}/upload`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${ada.apiToken}`, "content-type": type },
+    body: text,
+  });
+  return (await reply.json()) as { created: number; updated: number; skipped: number; errors: string[] };
+}
+
+interface Found {
+  total: number;
+  objects: { id: string; props: Record<string, unknown> }[];
+}
+const find = (query: Record<string, string> | string[][], who = ada) =>
+  who.json<Found>(`${BASE}/objects?${new URLSearchParams(query)}`);
+
+test("a file is read with its quotes, line breaks and semicolons; what doesn't fit is named by line", async () => {
+  const type = await makeType("Invoice", { id: "string", name: "string", amount: "number", due: "date" });
+  const file = [
+    "\uFEFFid;Name;Amount;due;ignored",
+    '1;"Ann; ""the first""";9;2026-01-31;x',
+    '2;"two\nlines";10;;',
+    "",
+    "3;bad amount;ten;;",
+    "4;bad day;1;2026-02-30;",
+    ";no key;1;;",
+    "5;too;1;;;many",
+    '6;"never closed;1;;',
+    "7;lost;1;;",
+  ].join("\r\n");
+  const result = {
+    skipped: 5,
+    errors: [
+      expect.stringMatching(/^Line 6: “ten” isn't a number/),
+      expect.stringMatching(/^Line 7: “2026-02-30” isn't a date/),
+      expect.stringMatching(/^Line 8: the key/),
+      expect.stringMatching(/^Line 9: there are 6 values for 5 columns/),
+      expect.stringMatching(/^Line 10: a quotation mark/),
+    ],
+  };
+  expect(await upload(type, file)).toEqual({ created: 2, updated: 0, ...result });
+  expect(await upload(type, file)).toEqual({ created: 0, updated: 2, ...result });
+  const { objects } = await find({ type_id: type });
+  expect(objects.map(({ props }) => props)).toEqual([
+    { id: "1", name: 'Ann; "the first"', amount: 9, due: "2026-01-31" },
+    { id: "2", name: "two\nlines", amount: 10 },
+  ]);
+
+  // A later file may have other columns, and a source its own names for them.
+  const renamed = await upload(type, "no,total\n2,11\n", "text/csv", { no: "id", total: "amount" });
+  expect(renamed).toMatchObject({ updated: 1 });
+  expect(await upload(type, '{"items":[{"id":2,"due":"2026-03-01"},4]}', "application/json")).toMatchObject({
+    updated: 1,
+    errors: [expect.stringMatching(/^Record 2/)],
+  });
+  expect((await find({ type_id: type, q: "two" })).objects[0]?.props).toEqual({
+    id: "2",
+    name: "two\nlines",
+    amount: 11,
+    due: "2026-03-01",
+  });
+});
+
+test("filters and sorting compare as the property's type does, and take nothing else", async () => {
+  const type = await makeType("Order", {
+    id: "string",
+    name: "string",
+    amount: "number",
+    at: "datetime",
+    paid: "boolean",
+  });
+  await upload(
+    type,
+    `id,name,amount,at,paid
+a,Gold ring,9,2026-01-01T10:00+02:00,yes
+b,Silver ring,10,2026-01-01T09:00Z,no
+c,"Gold, raw",100,,true
+d,100%,,,`,
+  );
+  const keys = async (...query: string[][]) =>
+    (await find([["type_id", type], ...query])).objects.map(({ props }) => props.id).join("");
+  const cases: [filter: string, expected: string][] = [
+    ["amount:gt:9", "cb"],
+    ["amount:lte:10", "ab"],
+    ["amount:in:9, 100", "ac"],
+    ["amount:ne:9", "dcb"],
+    ["amount:empty", "d"],
+    ["at:lt:2026-01-01T08:30:00Z", "a"],
+    ["paid:eq:true", "ac"],
+    ["paid:eq:no", "b"],
+    ["name:eq:gold RING", "a"],
+    ["name:contains:gold", "ac"],
+    ["name:contains:%", "d"],
+    ["at:not_empty", "ab"],
+  ];
+  for (const [filter, expected] of cases) expect(await keys(["where", filter]), filter).toBe(expected);
+  expect(await keys(["where", "paid:eq:true"], ["where", "amount:gt:9"])).toBe("c");
+  expect(await keys(["sort", "amount"])).toBe("abcd");
+  expect(await keys(["sort", "amount"], ["desc", "true"])).toBe("cbad");
+  expect(await keys(["desc", "false"])).toBe("dacb");
+  expect(await keys(["q", "ring gold"])).toBe("a");
+  expect(await find({ type_id: type, limit: "1", offset: "1" })).toMatchObject({ total: 4, objects: [{}] });
+  const refused: Record<string, string>[] = [
+    { where: "amount') OR 1=1 --:eq:1" },
+    { where: "amount:like:1" },
+    { where: "amount:gt:ten" },
+    { sort: "$.amount" },
+  ];
+  for (const bad of refused)
+    expect(
+      (await ada.request(`${BASE}/objects?${new URLSearchParams({ type_id: type, ...bad })}`)).status,
+    ).toBe(422);
+});
+
+test("objects know what they name and who names them", async () => {
+  const customers = await makeType("Customer", { id: "number", name: "string" });
+  const visits = await makeType("Visit", { id: "string", customer_id: "number" });
+  await upload(customers, "id,name\n7,Acme\n8,Other\n");
+  await upload(visits, "id,customer_id\nv1,7\nv2,8\n");
+  const links = async (type_id: string) =>
+    (await ada.json<{ links: object[] }>(`${BASE}/objects/${(await find({ type_id })).objects[0]?.id}`))
+      .links;
+  expect(await links(customers)).toMatchObject([
+    { direction: "in", name: "Visit", objects: [{ key: "v1" }] },
+  ]);
+  expect(await links(visits)).toMatchObject([
+    { direction: "out", name: "Customer", objects: [{ title: "Acme" }] },
+  ]);
+});
+
+test("what needs approval waits for somebody else", async () => {
+  const type = await makeType("Contract", { id: "string", tier: "string" });
+  await upload(type, "id,tier\nc1,Silver\n");
+  const action = { type_id: type, name: "Change tier", kind: "set_property", requires_approval: true };
+  await ada.json(`${BASE}/actions`, { ...action, config: { property: "tier", allowed: ["Silver", "Gold"] } });
+  const path = `${BASE}/objects/${(await find({ type_id: type })).objects[0]?.id}`;
+  interface Shown {
+    props: object;
+    actions: { id: string; allowed: boolean }[];
+    history: { status: string }[];
+  }
+  const read = () => ada.json<Shown>(path);
+  const id = (await read()).actions[0]?.id;
+  const ask = (who: TestAccount, value: string) =>
+    who.request(`${path}/actions/${id}`, { value, note: "they asked" });
+  expect((await ask(bob, "Platinum")).status).toBe(422);
+  expect((await ask(bob, "Gold")).status).toBe(200);
+  expect(await read()).toMatchObject({ props: { tier: "Silver" }, history: [{ status: "pending" }] });
+  expect((await overview()).pending_approvals).toBe(1);
+  const pending = async () => {
+    const { runs } = await ada.json<{ runs: { id: string }[] }>(`${BASE}/action-runs?status=pending`);
+    return `${BASE}/action-runs/${runs[0]?.id}/decide`;
+  };
+  expect((await bob.request(await pending(), { approve: true })).status).toBe(403);
+  await ada.json(await pending(), { approve: true });
+  expect(await read()).toMatchObject({
+    props: { tier: "Gold" },
+    history: [{ status: "done", result: { key: "tier", new: "Gold" } }],
+  });
+
+  // Ada is the only one who can, until Bob is a manager too.
+  await ask(ada, "Silver");
+  await ada.json(await pending(), { approve: true });
+  await ask(ada, "Gold");
+  cloud.services.db.run("INSERT INTO account_roles VALUES (?, 'manager')", bob.account.id);
+  const own = await pending();
+  expect((await ada.request(own, { approve: true })).status).toBe(403);
+  await bob.json(own, { approve: false });
+  expect((await bob.request(own, { approve: true })).status).toBe(409);
+  expect(await read()).toMatchObject({
+    props: { tier: "Silver" },
+    history: [{ status: "rejected" }, {}, {}],
+  });
+  cloud.services.db.run("DELETE FROM account_roles WHERE account_id = ?", bob.account.id);
+});
+
+test("an action can file an issue about the object", async () => {
+  const type = await makeType("Server", { id: "string", room: "string" });
+  await upload(type, "id,room\nweb-1,B12\n");
+  const { id: project_id } = await ada.json(`/v1/manage/it/projects`, { key: "OPS", name: "Operations" });
+  await ada.json(`${BASE}/actions`, {
+    type_id: type,
+    name: "Repair",
+    kind: "create_issue",
+    config: { project_id },
+  });
+  const path = `${BASE}/objects/${(await find({ type_id: type })).objects[0]?.id}`;
+  const { actions } = await ada.json<{ actions: { id: string }[] }>(path);
+  await ada.json(`${path}/actions/${actions[0]?.id}`, { note: "It is loud." });
+  expect(await ada.json(path)).toMatchObject({ history: [{ status: "done", result: { key: "OPS-1" } }] });
+});
+
+test("a question becomes a search that the type can answer", async () => {
+  const type = await makeType("Client", { id: "string", tier: "string", renews: "date" });
+  await upload(type, "id,tier\n1,Gold\n2,Silver\n");
+  const answer = await ada.json(`${BASE}/ask`, { question: "Which clients are gold?" });
+  expect(answer).toMatchObject({ type_id: type, where: [{ prop: "tier", op: "eq", value: "Gold" }] });
+});
+
+test("endpoints lie on the public internet, and their secrets stay sealed", async () => {
+  const hidden =
+    "127.0.0.1 10.1.2.3 169.254.169.254 192.168.0.1 ::1 fe80::1 fd00::1 ::ffff:10.0.0.1 64:ff9b::a00:1";
+  expect(hidden.split(" ").filter(isPublicAddress)).toEqual([]);
+  expect(["1.1.1.1", "2606:4700::1111"].filter(isPublicAddress)).toHaveLength(2);
+  for (const url of ["http://example.com", "https://[::1]/", "https://0x7f.1/", "https://2130706433/"])
+    expect(() => requireEndpoint(url), url).toThrow();
+
+  const type_id = await makeType("Remote", { id: "string" });
+  const source = { name: "api", kind: "http", type_id, schedule: "daily", url: "https://localhost/data" };
+  const secret = { header_name: "x-key", header_value: "tell nobody" };
+  const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, { ...source, ...secret });
+  // A name that leads inside is found out when it is looked up.
+  const reply = await ada.request(`${BASE}/sources/${id}/sync`, undefined, "POST");
+  expect([reply.status, await reply.text()]).toEqual([502, expect.stringContaining("public internet")]);
+  expect(await (await ada.request(`${BASE}/sources`)).text()).not.toContain(secret.header_value);
+  expect(JSON.stringify(cloud.services.db.all("SELECT * FROM data_sources"))).not.toContain(
+    secret.header_value,
+  );
+  expect((await overview()).failing_sources).toBe(1);
+
+  // By itself a day later, told once.
+  cloud.services.db.run("UPDATE data_sources SET last_status = NULL");
+  const due = () => cloud.services.clock.runDue(new Date(Date.now() + 25 * 3600_000));
+  await due();
+  await vi.waitFor(async () => expect((await overview()).failing_sources).toBe(1));
+  await ada.json(`${BASE}/sources/${id}`, undefined, "DELETE");
+  expect(cloud.services.db.all("SELECT 1 FROM due_times WHERE kind = ?", SYNC_TIME)).toEqual([]);
+});

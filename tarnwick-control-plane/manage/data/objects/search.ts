@@ -1,0 +1,109 @@
+import type { SQLInputValue } from "node:sqlite";
+import type { Database } from "../../../shared/database.ts";
+import { failure } from "../../../shared/errors.ts";
+import { type ObjectType, requireProperty } from "../types.ts";
+import { type Property, requireValue, type Value } from "../values.ts";
+import { type DataObject, OBJECT, type ObjectRow, toObject } from "./objects.ts";
+
+export const OPERATORS = [
+  "eq",
+  "ne",
+  "gt",
+  "gte",
+  "lt",
+  "lte",
+  "contains",
+  "in",
+  "empty",
+  "not_empty",
+] as const;
+type Operator = (typeof OPERATORS)[number];
+
+export interface Filter {
+  prop: string;
+  op: Operator;
+  /** None for "empty" and "not_empty"; several for "in", with commas between them. */
+  value?: string | undefined;
+}
+
+/** "due:gte:2026-12-31T09:00Z": only the first two colons part. */
+export function readFilter(text: string): Filter {
+  const [, prop = "", op = "", value] = /^([^:]*):([^:]*)(?::([\s\S]*))?$/.exec(text) ?? [];
+  if (!(OPERATORS as readonly string[]).includes(op)) throw failure(422, `“${text}” isn't a filter.`);
+  return { prop, op: op as Operator, value };
+}
+
+export interface ObjectQuery {
+  /** In name and key; every word must be there. */
+  q: string;
+  where: readonly Filter[];
+  /** A property; without it, by name. */
+  sort?: string | undefined;
+  desc: boolean;
+  limit: number;
+  offset: number;
+}
+
+interface Condition {
+  sql: string;
+  values: SQLInputValue[];
+}
+
+const toSql = (value: Value | null): SQLInputValue => (typeof value === "boolean" ? Number(value) : value);
+const pathOf = ({ name }: Property): string => `$.${name}`;
+
+/** All SQL is written here; names and values from outside are bound to it. */
+const VALUE = "json_extract(o.props, ?)";
+const COMPARISONS = { eq: "IS", ne: "IS NOT", gt: ">", gte: ">=", lt: "<", lte: "<=" } as const;
+
+function conditionOf(type: ObjectType, { prop, op, value = "" }: Filter): Condition {
+  const property = requireProperty(type, prop);
+  const path = pathOf(property);
+  if (op === "empty") return { sql: `${VALUE} IS NULL`, values: [path] };
+  if (op === "not_empty") return { sql: `${VALUE} IS NOT NULL`, values: [path] };
+  if (op === "contains") {
+    return { sql: `instr(lower(${VALUE}), lower(?)) > 0`, values: [path, value.trim()] };
+  }
+  if (op === "in") {
+    const wanted = value.split(",").map((one) => toSql(requireValue(property, one)));
+    const sql = `${VALUE} COLLATE NOCASE IN (SELECT value FROM json_each(?))`;
+    return { sql, values: [path, JSON.stringify(wanted)] };
+  }
+  return {
+    sql: `${VALUE} ${COMPARISONS[op]} ? COLLATE NOCASE`,
+    values: [path, toSql(requireValue(property, value))],
+  };
+}
+
+/** Fails with a sentence when the type has no such property, or the value doesn't fit it. */
+export const checkFilter = (type: ObjectType, filter: Filter): void => void conditionOf(type, filter);
+
+export function searchObjects(
+  db: Database,
+  type: ObjectType,
+  { q, where, sort, desc, limit, offset }: ObjectQuery,
+): { objects: DataObject[]; total: number } {
+  const words = q.toLowerCase().split(/\s+/).filter(Boolean);
+  const conditions: Condition[] = [
+    { sql: "o.type_id = ?", values: [type.id] },
+    ...words.map((word) => ({ sql: "instr(o.search, ?) > 0", values: [word] })),
+    ...where.map((filter) => conditionOf(type, filter)),
+  ];
+  const condition = conditions.map(({ sql }) => sql).join(" AND ");
+  const values = conditions.flatMap((one) => one.values);
+  const direction = desc ? "DESC" : "ASC";
+  const byProperty = sort ? `${VALUE} IS NULL, ${VALUE} COLLATE NOCASE ${direction}, ` : "";
+  const path = sort ? pathOf(requireProperty(type, sort)) : "";
+  const rows = db.all<ObjectRow>(
+    `${OBJECT} WHERE ${condition} ORDER BY ${byProperty}o.search ${sort ? "ASC" : direction}, o.id LIMIT ? OFFSET ?`,
+    ...values,
+    ...(sort ? [path, path] : []),
+    limit,
+    offset,
+  );
+  const counted = db.get<{ n: number }>(
+    `SELECT count(*) AS n FROM data_objects o WHERE ${condition}`,
+    ...values,
+  );
+  return { objects: rows.map(toObject), total: counted?.n ?? 0 };
+}

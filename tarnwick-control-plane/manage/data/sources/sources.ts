@@ -1,0 +1,130 @@
+import type { Account } from "../../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../../shared/database.ts";
+import { failure } from "../../../shared/errors.ts";
+import type { Services } from "../../../shared/group.ts";
+import { newId } from "../../../shared/ids.ts";
+import { requireProperty, requireType } from "../types.ts";
+import { checkHeader, requireEndpoint } from "./endpoint.ts";
+import type { Mapping } from "./imports.ts";
+import { SYNC_TIME } from "./sync.ts";
+
+export const sourceMigrations: Migrations = {
+  group: "data-sources",
+  steps: [
+    `CREATE TABLE data_sources (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       type_id TEXT NOT NULL REFERENCES data_types (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       kind TEXT NOT NULL,
+       url TEXT,
+       schedule TEXT,
+       header_name TEXT,
+       -- Sealed
+       header_value TEXT,
+       mapping TEXT NOT NULL,
+       last_status TEXT,
+       last_error TEXT
+     );`,
+  ],
+};
+
+export const SOURCE_KINDS = ["upload", "http"] as const;
+
+export interface DataSource {
+  id: string;
+  type_id: string;
+  name: string;
+  kind: (typeof SOURCE_KINDS)[number];
+  url: string | null;
+  schedule: "daily" | null;
+  mapping: Mapping;
+  last_status: "synced" | "failed" | null;
+  last_error: string | null;
+}
+
+/** The secret header is never among them. */
+const SOURCE = `SELECT id, type_id, name, kind, url, schedule, mapping, last_status, last_error
+  FROM data_sources WHERE tenant_id = ?`;
+type Row = Omit<DataSource, "mapping"> & { mapping: string };
+const fromRow = (row: Row): DataSource => ({ ...row, mapping: JSON.parse(row.mapping) as Mapping });
+
+export const listSources = (db: Database, tenantId: string): DataSource[] =>
+  db.all<Row>(`${SOURCE} ORDER BY name COLLATE NOCASE, id`, tenantId).map(fromRow);
+
+export function requireSource(db: Database, tenantId: string, id: string): DataSource {
+  const row = db.get<Row>(`${SOURCE} AND id = ?`, tenantId, id);
+  if (!row) throw failure(404, "This source doesn't exist any more.");
+  return fromRow(row);
+}
+
+export interface NewSource {
+  type_id: string;
+  name: string;
+  kind: DataSource["kind"];
+  url?: string | undefined;
+  schedule?: "daily" | undefined;
+  header_name?: string | undefined;
+  header_value?: string | undefined;
+}
+
+export function createSource(
+  { db, vault, clock }: Services,
+  { tenantId }: Account,
+  source: NewSource,
+): string {
+  const type = requireType(db, tenantId, source.type_id);
+  const isHttp = source.kind === "http";
+  const url = isHttp ? requireEndpoint(source.url ?? "").href : null;
+  const { header_name: name, header_value: value } = source;
+  const header = isHttp && name && value ? { name, value } : null;
+  if (header) checkHeader(header);
+  const id = newId("source");
+  db.transaction(() => {
+    db.run(
+      `INSERT INTO data_sources (id, tenant_id, type_id, name, kind, url, schedule, header_name, header_value, mapping)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, '{}')`,
+      id,
+      tenantId,
+      type.id,
+      source.name,
+      source.kind,
+      url,
+      isHttp ? (source.schedule ?? null) : null,
+      header?.name ?? null,
+      header && vault.seal(header.value),
+    );
+    if (!isHttp || !source.schedule) return;
+    const now = new Date();
+    clock.every(SYNC_TIME, id, `${now.getUTCMinutes()} ${now.getUTCHours()} * * *`);
+  });
+  return id;
+}
+
+export function changeSource(
+  db: Database,
+  { tenantId }: Account,
+  id: string,
+  { name, type_id, mapping }: Pick<DataSource, "name" | "type_id" | "mapping">,
+): DataSource {
+  const type = requireType(db, tenantId, type_id);
+  for (const property of Object.values(mapping)) requireProperty(type, property);
+  requireSource(db, tenantId, id);
+  db.run(
+    "UPDATE data_sources SET name = ?, type_id = ?, mapping = ? WHERE id = ?",
+    name,
+    type_id,
+    JSON.stringify(mapping),
+    id,
+  );
+  return requireSource(db, tenantId, id);
+}
+
+/** What came from it stays. */
+export function deleteSource({ db, clock }: Services, { tenantId }: Account, id: string): void {
+  requireSource(db, tenantId, id);
+  db.transaction(() => {
+    db.run("DELETE FROM data_sources WHERE id = ?", id);
+    clock.cancel(SYNC_TIME, id);
+  });
+}

@@ -300,6 +300,7 @@ const SUBJECTS: Record<string, Subject> = {
 const WITHOUT_OWNER = [
   "GET /site/:file",
   "GET /downloads/desktop/:file",
+  "GET /downloads/orchestrator/:file",
   "GET /storage/:id",
   "GET /drive/:secret",
   "GET /book/:id",

@@ -13,6 +13,7 @@ import { LanguageServers } from "./languages/languageServers.ts";
 import { McpRuntime } from "./mcp/runtime.ts";
 import { MemoryStore } from "./memory/memoryStore.ts";
 import { ModelClient } from "./model/modelClient.ts";
+import { HostLinks } from "./remote/hostLinks.ts";
 import { SessionStore } from "./sessions/sessionStore.ts";
 import type { ListenAddress, ServiceSettings } from "./settings.ts";
 import { killAllGroups } from "./workspace/processGroups.ts";
@@ -54,6 +55,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   });
   const languages = new LanguageServers();
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
+  const hostLinks = new HostLinks(modelsUrl, modelsToken);
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
@@ -70,6 +72,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     mcp,
     languages,
     pages,
+    hostLinks,
     sessions,
     keepAliveMs: clock.keepAliveMs,
   });
@@ -90,7 +93,13 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
 
   const stop = async () => {
     for (const server of servers) server.close();
-    await Promise.all([sessions.stop(), mcp.stopAll(), languages.stopAll(), pages.stopAll()]);
+    await Promise.all([
+      sessions.stop(),
+      mcp.stopAll(),
+      languages.stopAll(),
+      pages.stopAll(),
+      hostLinks.closeAll(),
+    ]);
     for (const socket of sockets.clients as Set<WebSocket>) socket.close(1001);
     killAllGroups();
     for (const server of servers) server.closeAllConnections();

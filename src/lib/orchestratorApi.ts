@@ -198,3 +198,12 @@ export interface McpManualClient {
   detail: string;
   message: string;
 }
+
+/** This computer's end of a tunnel to another one. */
+export interface HostLink {
+  /** Where ssh puts the sockets "service" and "control", and finds "models". */
+  folder: string;
+}
+export interface HostPort {
+  port: number;
+}

@@ -1,6 +1,7 @@
 import { isLocalServerUrl } from "./browser/localServerUrl.ts";
 import { requestPage } from "./buses.ts";
 import { openExternalUrl } from "./openExternal.ts";
+import { reachableUrl } from "./remote/pages.ts";
 import { loadSettings } from "./settings/appSettings.ts";
 
 /** Follows a link of a terminal or an answer to where the user wants such pages: the browser pane or the system's. */
@@ -8,5 +9,8 @@ export function openWebLink(url: string): void {
   const { showLocalhostLinks, openWebLinksInBrowser } = loadSettings();
   const isInPane = isLocalServerUrl(url) ? showLocalhostLinks : openWebLinksInBrowser;
   if (isInPane && /^https?:/i.test(url)) requestPage(url);
-  else void openExternalUrl(url);
+  else
+    void reachableUrl(url)
+      .catch(() => url)
+      .then(openExternalUrl);
 }

@@ -6,6 +6,8 @@ export interface SshTarget {
   user?: string;
   host: string;
   port?: number;
+  /** As the user wrote it. */
+  raw: string;
   /** As the user knows it, for example "ada@devbox:2222". */
   label: string;
 }
@@ -16,7 +18,23 @@ const requests = createListeners<SshTarget>();
 export const requestSshTerminal = requests.notify;
 export const onSshTerminalRequest = requests.add;
 
-/** ssh would read a name that begins with "-" as an option, and options can run commands here. */
+/** Null for what can't be a host, and for names that ssh would read as an option: options can run commands here. */
+export function parseSshTarget(text: string): SshTarget | null {
+  const raw = text.trim();
+  const address = raw.replace(/^ssh:\/\//i, "");
+  const at = address.lastIndexOf("@");
+  const user = at > 0 ? address.slice(0, at) : undefined;
+  const place = address.slice(at + 1);
+  const colon = place.lastIndexOf(":");
+  const number = colon < 0 ? 0 : Number(place.slice(colon + 1));
+  const port = Number.isInteger(number) && number > 0 && number < 65_536 ? number : undefined;
+  const host = (port ? place.slice(0, colon) : place).trim();
+  if (!host || /\s/.test(host) || host.startsWith("-") || address.startsWith("-")) return null;
+  const label = `${user ? `${user}@` : ""}${host}${port && port !== 22 ? `:${port}` : ""}`;
+  return { ...(user && { user }), host, ...(port && { port }), raw, label };
+}
+
+/** ssh would read a name that begins with "-" as an option. */
 function destinationOf({ user, host }: SshTarget): string {
   const destination = user ? `${user}@${host}` : host;
   if (!host || host.startsWith("-") || destination.startsWith("-"))
@@ -24,24 +42,30 @@ function destinationOf({ user, host }: SshTarget): string {
   return destination;
 }
 
-const CONNECT_OPTIONS = ["-o", "StrictHostKeyChecking=accept-new", "-o", "ConnectTimeout=12"];
-const portOptions = ({ port }: SshTarget) => (port && port !== 22 ? ["-p", String(port)] : []);
+interface SshOptions {
+  /** How long to wait for the host. Default: 12. */
+  seconds?: number;
+  /** Further options of ssh. */
+  options?: readonly string[];
+}
 
-/** Arguments of ssh for a terminal in which the user works. */
-export const sshTerminalArgs = (target: SshTarget): string[] => [
-  "-tt",
-  ...CONNECT_OPTIONS,
-  ...portOptions(target),
-  destinationOf(target),
+/** Arguments that lead to the host, without those for what to do there. */
+function sshArgs(target: SshTarget, { seconds = 12, options = [] }: SshOptions): string[] {
+  const connect = ["-o", "StrictHostKeyChecking=accept-new", "-o", `ConnectTimeout=${seconds}`];
+  const port = target.port ? ["-p", String(target.port)] : [];
+  return [...options, ...connect, ...port, destinationOf(target)];
+}
+
+/** Arguments of ssh for a terminal in which the user works; default: with the login shell. */
+export const sshTerminalArgs = (target: SshTarget, command?: string): string[] => [
+  ...sshArgs(target, { options: ["-tt"] }),
+  ...(command ? ["--", command] : []),
 ];
 
+/** Arguments of ssh that never ask anything. */
+export const sshBatchArgs = (target: SshTarget, { options = [], ...rest }: SshOptions = {}): string[] =>
+  sshArgs(target, { ...rest, options: ["-o", "BatchMode=yes", ...options] });
+
 /** A shell line that runs one command on the host, without any question. */
-export const sshWrapCommand = (target: SshTarget, command: string): string =>
-  [
-    "ssh -o BatchMode=yes",
-    ...CONNECT_OPTIONS,
-    ...portOptions(target),
-    quoteShellArg(destinationOf(target)),
-    "--",
-    quoteShellArg(command),
-  ].join(" ");
+export const sshWrapCommand = (target: SshTarget, command: string, options?: SshOptions): string =>
+  `${["ssh", ...sshBatchArgs(target, options)].map(quoteShellArg).join(" ")} -- ${quoteShellArg(command)}`;

@@ -7,6 +7,7 @@ import { followOrgMcpPolicy, openConnect } from "../connect/index.ts";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
+import { resumeRemoteSsh } from "../services/remote/index.ts";
 import {
   getSelectedRepo,
   onSelectedRepoChanged,
@@ -65,8 +66,10 @@ export function IdeRoot() {
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);
   useEffect(() => {
-    reopenLastRepo();
-    restoreWorkspace().catch(showError);
+    if (!resumeRemoteSsh()) {
+      reopenLastRepo();
+      restoreWorkspace().catch(showError);
+    }
     return followWorkspaceTabs();
   }, []);
   return (

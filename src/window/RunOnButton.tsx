@@ -56,6 +56,7 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
           onOpenFolder={() => void openFolder().catch(showError)}
           onCloneGitHub={() => showRepositoryDialog("clone")}
           onOpenRemote={() => showRepositoryDialog("remote")}
+          onConnectSsh={() => showRepositoryDialog("ssh")}
         />
       )}
     </>

@@ -10,6 +10,7 @@ import {
 } from "../services/buses.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
 import { isModuleVisible } from "../services/modules/index.ts";
+import { requestRemoteOpen } from "../services/remote/index.ts";
 import { openFolder, openRepository } from "../services/repos/index.ts";
 import {
   addFoldersFromDialog,
@@ -64,7 +65,8 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     return owner && repo && openRemoteFromLink(owner, repo, textOf(arg, "ref") ?? "");
   },
   "open-ssh": (arg) => {
-    throw new Error(`Folders of other computers, such as ${textOf(arg, "host")}, can't be opened yet.`);
+    const host = textOf(arg, "host");
+    if (host) requestRemoteOpen(host, textOf(arg, "folder") ?? "");
   },
   "clone-url": (arg) => {
     const url = textOf(arg, "url");

@@ -8,6 +8,7 @@ import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
 import type { App, Group } from "../shared/group.ts";
 import { page } from "./layout.ts";
+import { mountServiceDownloads } from "./serviceDownloads.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };
 const FILES = ["site.css", "mark.svg", "phone.js", "timeZone.js"];
@@ -32,6 +33,7 @@ export const siteGroup: Group = {
       });
     }
     mountDownloads(app, settings);
+    mountServiceDownloads(app, settings, version);
   },
 };
 

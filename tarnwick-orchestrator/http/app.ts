@@ -7,6 +7,7 @@ import type { PageProxy } from "../browser/pageProxy.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
+import type { HostLinks } from "../remote/hostLinks.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
@@ -15,6 +16,7 @@ import { readBody } from "./json.ts";
 import { languageRoutes } from "./languageRoutes.ts";
 import { mcpRoutes } from "./mcpRoutes.ts";
 import { memoryRoutes } from "./memoryRoutes.ts";
+import { remoteRoutes } from "./remoteRoutes.ts";
 import { sessionRoutes } from "./sessionRoutes.ts";
 import { workspaceRoutes } from "./workspaceRoutes.ts";
 
@@ -27,6 +29,7 @@ export interface AppParts {
   mcp: McpRuntime;
   languages: LanguageServers;
   pages: PageProxy;
+  hostLinks: HostLinks;
   sessions: SessionStore;
   keepAliveMs: number;
 }
@@ -42,6 +45,7 @@ export function createApp({
   mcp,
   languages,
   pages,
+  hostLinks,
   sessions,
   keepAliveMs,
 }: AppParts): Hono {
@@ -55,6 +59,7 @@ export function createApp({
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));
   app.route("/v1/lsp", languageRoutes(languages, roots));
+  app.route("/v1/remote", remoteRoutes(hostLinks));
   // Never by GET, which any web site can have a browser send.
   app.post("/v1/browser/pages", async (context) => {
     const { url } = await readBody(context, pageBody);

@@ -1,5 +1,5 @@
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { openSessionStream } from "../../services/orchestrator/index.ts";
+import { isOnOtherComputer, openSessionStream } from "../../services/orchestrator/index.ts";
 import { endsSession } from "../session/fold.ts";
 
 const MAX_RECONNECTS = 6;
@@ -109,7 +109,7 @@ export class SessionStreams {
     this.flush(id, stream);
     stream.socket = undefined;
     if (stream.ended || this.streams.get(id) !== stream) return;
-    if (stream.reconnects >= MAX_RECONNECTS) {
+    if (stream.reconnects >= MAX_RECONNECTS && !isOnOtherComputer(stream.sessionId)) {
       this.streams.delete(id);
       stream.handlers.onLost();
       return;

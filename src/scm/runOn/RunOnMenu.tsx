@@ -25,6 +25,7 @@ interface RunOnMenuProps {
   onOpenFolder(): void;
   onCloneGitHub(): void;
   onOpenRemote(): void;
+  onConnectSsh(): void;
 }
 
 const MAX_RECENT = 6;
@@ -113,6 +114,7 @@ export function RunOnMenu(props: RunOnMenuProps) {
       {openFolderItem}
       <MenuItem icon="github" label="Clone from GitHub…" onClick={act(props.onCloneGitHub)} />
       <MenuItem icon="globe" label="Open Remote Repository…" onClick={act(props.onOpenRemote)} />
+      <MenuItem icon="server" label="Connect SSH…" onClick={act(props.onConnectSsh)} />
     </Popup>
   );
 }

@@ -3,8 +3,9 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import { FRAMED_PAGE_REFUSAL } from "../../lib/framedPage.ts";
 import type { FramedPage } from "../../lib/orchestratorApi.ts";
 import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
-import { getOrchestratorBaseUrl, getOrchestratorOverride, onceStarted } from "../orchestrator/baseUrl.ts";
+import { getOrchestratorBaseUrl, getOwnOrchestratorUrl, onceStarted } from "../orchestrator/baseUrl.ts";
 import { sendJson } from "../orchestrator/http.ts";
+import { reachableUrl } from "../remote/pages.ts";
 
 /** Where development servers usually are. */
 export const BROWSER_HOME = "http://localhost:3000";
@@ -27,13 +28,10 @@ function isOwnService(url: URL): boolean {
 
 /**
  * In the desktop application a frame shows pages as a browser does. Not so from a secure page those of other computers
- * without encryption, nor any with a certificate that a developer has signed: these, and pages of a remote host, come
- * through the service.
+ * without encryption, nor any with a certificate that a developer has signed: these come through the service.
  */
 const isShownAsItIs = (url: URL): boolean =>
-  isDesktopApp() &&
-  getOrchestratorOverride() === null &&
-  url.protocol === (isLocal(url) ? "http:" : "https:");
+  isDesktopApp() && url.protocol === (isLocal(url) ? "http:" : "https:");
 
 /** Not with a browser that is too old for it. */
 const arePagesPrepared = () =>
@@ -46,10 +44,14 @@ const arePagesPrepared = () =>
 
 /** Address at which a frame can show the page. Throws in the service's own words when it can't. */
 export async function framedPageUrl(url: string): Promise<string> {
-  const target = URL.parse(url);
-  if (target && isOwnService(target)) throw new Error(FRAMED_PAGE_REFUSAL);
-  if (target && isShownAsItIs(target) && (await arePagesPrepared())) return url;
-  const reply = await onceStarted(() => sendJson("POST", "/v1/browser/pages", { url }));
+  const asked = URL.parse(url);
+  if (asked && isOwnService(asked)) throw new Error(FRAMED_PAGE_REFUSAL);
+  const page = { url: await reachableUrl(url) };
+  const target = URL.parse(page.url);
+  if (target && isShownAsItIs(target) && (await arePagesPrepared())) return page.url;
+  const reply = await onceStarted(() =>
+    sendJson("POST", "/v1/browser/pages", page, undefined, getOwnOrchestratorUrl()),
+  );
   if (!reply.ok) throw new Error(await reply.text());
   return ((await reply.json()) as FramedPage).url;
 }

@@ -4,6 +4,7 @@ import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
 import { readStorage, writeStorage } from "../localStore.ts";
 
 const OVERRIDE_KEY = "tarnwick.orchestrator.override";
+const HOST_ROOT_KEY = "tarnwick.orchestrator.hostRoot";
 const HEALTH_TIMEOUT_MS = 2500;
 const START_PATIENCE_MS = 10_000;
 const START_POLL_MS = 200;
@@ -28,16 +29,27 @@ export function getOrchestratorBaseUrl(): string {
   return withoutSlash(override ?? defaultUrl);
 }
 
+/** The service on this computer, also while the window works on another one. */
+export const getOwnOrchestratorUrl = (): string =>
+  getHostRoot() ? withoutSlash(defaultUrl) : getOrchestratorBaseUrl();
+
 export function getOrchestratorOverride(): string | null {
   return override;
 }
 
-/** Points this window at another service, such as a tunnel to a remote host. */
-export function setOrchestratorOverride(url: string | null): void {
+/**
+ * Points this window at another service, such as a tunnel to a remote host. With a folder of that host, opening a
+ * folder elsewhere brings the window back to this computer.
+ */
+export function setOrchestratorOverride(url: string | null, hostRoot = ""): void {
   override = withoutSlash(url ?? "") || null;
   writeStorage(OVERRIDE_KEY, override, sessionStore);
+  writeStorage(HOST_ROOT_KEY, (override && hostRoot) || null, sessionStore);
   for (const listener of [...listeners]) listener(override);
 }
+
+/** The folder of another computer that this window works in; "" on this one. */
+export const getHostRoot = (): string => readStorage(HOST_ROOT_KEY, sessionStore) ?? "";
 
 export function onOrchestratorOverrideChanged(listener: (override: string | null) => void): () => void {
   listeners.add(listener);

@@ -1,20 +1,25 @@
 import { isDesktopApp } from "../desktopBridge.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { getHostRoot, getOrchestratorBaseUrl, getOwnOrchestratorUrl } from "./baseUrl.ts";
 
-export function unreachableServiceMessage(): string {
-  const base = getOrchestratorBaseUrl();
+export function unreachableServiceMessage(base = getOrchestratorBaseUrl()): string {
+  if (getHostRoot() && base !== getOwnOrchestratorUrl())
+    return "The connection to the other computer is lost. Tarnwick keeps trying to bring it back.";
   return isDesktopApp()
     ? `The local workspace service (${base}) isn't ready yet. It starts automatically with the app — wait a moment and retry. If it persists, fully quit and reopen Tarnwick.`
     : `Can't reach the orchestrator at ${base}. Start it (./run-local.sh) and try again.`;
 }
 
 /** A browser's own words for a service that isn't there help nobody. */
-export async function callService(path: string, init: RequestInit = {}): Promise<Response> {
+export async function callService(
+  path: string,
+  init: RequestInit = {},
+  base = getOrchestratorBaseUrl(),
+): Promise<Response> {
   try {
-    return await fetch(`${getOrchestratorBaseUrl()}${path}`, init);
+    return await fetch(`${base}${path}`, init);
   } catch (cause) {
     if (init.signal?.aborted) throw cause;
-    throw new Error(unreachableServiceMessage(), { cause });
+    throw new Error(unreachableServiceMessage(base), { cause });
   }
 }
 
@@ -23,13 +28,10 @@ export function sendJson(
   path: string,
   body: unknown,
   signal?: AbortSignal,
+  base?: string,
 ): Promise<Response> {
-  return callService(path, {
-    method,
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-    signal,
-  });
+  const headers = { "content-type": "application/json" };
+  return callService(path, { method, headers, body: JSON.stringify(body), signal }, base);
 }
 
 /** Throws "<operation> failed: <status>" for a refused request. */

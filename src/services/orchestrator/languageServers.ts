@@ -35,20 +35,20 @@ export interface LspLocation {
 
 const available = new Map<string, Promise<boolean>>();
 
-/** Asked once for each language. */
+/** Asked once for each language and computer. */
 function isLspAvailable(lang: string): Promise<boolean> {
-  const known = available.get(lang);
+  const base = getOrchestratorBaseUrl();
+  const key = `${base} ${lang}`;
+  const known = available.get(key);
   if (known) return known;
-  const answer = fetch(
-    `${getOrchestratorBaseUrl()}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(getWorkspaceRoot())}`,
-  )
+  const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(getWorkspaceRoot())}`)
     .then(async (reply) => reply.ok && ((await reply.json()) as { available?: unknown }).available === true)
     .catch(() => {
       // The service was away, which says nothing about the server.
-      available.delete(lang);
+      available.delete(key);
       return false;
     });
-  available.set(lang, answer);
+  available.set(key, answer);
   return answer;
 }
 

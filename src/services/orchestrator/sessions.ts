@@ -6,19 +6,39 @@ import type {
   SessionStatusReply,
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
+import { createLocalStore } from "../localStore.ts";
+import { getHostRoot, getOrchestratorBaseUrl, getOwnOrchestratorUrl, onceStarted } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
 const SESSIONS = "/v1/orchestrator/sessions";
 
+const MAX_HOST_SESSIONS = 200;
+/** Sessions on other computers, with the address of the tunnel there: they outlive the window's stay. */
+const hostSessions = createLocalStore<[id: string, service: string][]>({
+  key: "tarnwick.orchestrator.hostSessions",
+  read: (stored) => (Array.isArray(stored) ? (stored as [string, string][]) : []),
+});
+const hostOf = (id: string) => hostSessions.get().find(([session]) => session === id)?.[1];
+
+/** Its connection may be away for long while the session goes on. */
+export const isOnOtherComputer = (id: string): boolean => hostOf(id) !== undefined;
+
+/** A session stays with the service that began it, wherever the window works meanwhile. */
+const serviceOf = (id: string) => hostOf(id) ?? getOwnOrchestratorUrl();
+
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
   const reply = await onceStarted(() => sendJson("POST", SESSIONS, spec));
   await expectOkWithBody("createSession", reply);
-  return (await reply.json()) as SessionReply;
+  const session = (await reply.json()) as SessionReply;
+  if (getHostRoot()) {
+    const entry: [string, string] = [session.session_id, getOrchestratorBaseUrl()];
+    hostSessions.set((entries) => [entry, ...entries].slice(0, MAX_HOST_SESSIONS));
+  }
+  return session;
 }
 
 export async function getSession(id: string): Promise<SessionStatusReply> {
-  const reply = await callService(`${SESSIONS}/${id}`);
+  const reply = await callService(`${SESSIONS}/${id}`, {}, serviceOf(id));
   expectOk("getSession", reply);
   return (await reply.json()) as SessionStatusReply;
 }
@@ -26,14 +46,14 @@ export async function getSession(id: string): Promise<SessionStatusReply> {
 /** Answers whether the running session took the message. */
 export async function steerSession(id: string, message: string): Promise<boolean> {
   try {
-    return (await sendJson("POST", `${SESSIONS}/${id}/steer`, { message })).ok;
+    return (await sendJson("POST", `${SESSIONS}/${id}/steer`, { message }, undefined, serviceOf(id))).ok;
   } catch {
     return false;
   }
 }
 
 export async function cancelSession(id: string): Promise<void> {
-  await callService(`${SESSIONS}/${id}/cancel`, { method: "POST" });
+  await callService(`${SESSIONS}/${id}/cancel`, { method: "POST" }, serviceOf(id));
 }
 
 export async function continueSession(
@@ -41,7 +61,13 @@ export async function continueSession(
   message: string,
   options: Partial<Omit<ContinueRequest, "message">> = {},
 ): Promise<SessionReply> {
-  const reply = await sendJson("POST", `${SESSIONS}/${id}/continue`, { message, ...options });
+  const reply = await sendJson(
+    "POST",
+    `${SESSIONS}/${id}/continue`,
+    { message, ...options },
+    undefined,
+    serviceOf(id),
+  );
   await expectOkWithBody("continueSession", reply);
   return (await reply.json()) as SessionReply;
 }
@@ -49,7 +75,7 @@ export async function continueSession(
 export async function resolveCard(id: string, cardId: string, decision: CardDecision): Promise<void> {
   await expectOkWithBody(
     "resolveCard",
-    await sendJson("POST", `${SESSIONS}/${id}/resolve/${cardId}`, decision),
+    await sendJson("POST", `${SESSIONS}/${id}/resolve/${cardId}`, decision, undefined, serviceOf(id)),
   );
 }
 
@@ -59,7 +85,7 @@ export function openSessionStream(
   onEvent: (event: SessionEvent) => void,
   onClose?: () => void,
 ): WebSocket {
-  const socket = new WebSocket(`${getOrchestratorBaseUrl().replace(/^http/, "ws")}${SESSIONS}/${id}/stream`);
+  const socket = new WebSocket(`${serviceOf(id).replace(/^http/, "ws")}${SESSIONS}/${id}/stream`);
   socket.addEventListener("message", (message) => {
     try {
       onEvent(JSON.parse(String(message.data)) as SessionEvent);

@@ -1,6 +1,7 @@
 /** The repository that the user works in: also the active workspace root. */
 import { createListeners } from "../../lib/listeners.ts";
 import { createLocalStore } from "../localStore.ts";
+import { getHostRoot, setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
@@ -18,12 +19,22 @@ const openedListeners = createListeners<string>();
 
 export const getSelectedRepo = (): string | null => selected;
 
+/** Folders around the one that was opened on another computer, such as its worktrees, are there too. */
+function isOnHost(root: string): boolean {
+  const host = getHostRoot();
+  return host !== "" && (`${root}/`.startsWith(`${host}/`) || `${host}/`.startsWith(`${root}/`));
+}
+
 export function selectRepo(root: string | null): void {
   selected = root || null;
-  lastOpen.set(selected);
+  const onHost = selected !== null && isOnHost(selected);
+  if (!onHost) {
+    if (getHostRoot()) setOrchestratorOverride(null);
+    lastOpen.set(selected);
+  }
   if (selected && !isVirtualRoot(selected)) {
     void registerRoot(selected);
-    recordRecentRepo(selected);
+    if (!onHost) recordRecentRepo(selected);
   }
   setWorkspaceRoot(selected);
   selectionListeners.notify(selected);

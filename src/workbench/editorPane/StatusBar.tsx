@@ -5,6 +5,7 @@ import { useStored } from "../../app/useStored.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { loadEditorSettings, onEditorSettingsChange } from "../../services/settings/editorSettings.ts";
 import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
+import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
 import { type EditorProblem, SEVERITY } from "./useProblems.ts";
 
@@ -25,6 +26,7 @@ export function StatusBar({ path, widget, problems, problemsOpen, onToggleProble
   const language = languageForPath(path);
   return (
     <footer className="estatus">
+      <RemoteStatusChip />
       <ActiveIssueChip />
       {widget && (
         <>

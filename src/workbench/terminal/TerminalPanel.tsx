@@ -1,9 +1,11 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { getRemoteConnection } from "../../services/remote/index.ts";
 import { type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -36,8 +38,16 @@ const modeStore = createLocalStore<Mode>({
   read: (stored) => (stored === "commands" ? "commands" : "shell"),
 });
 
+/** The user's login shell, on a computer where ssh would begin in the home folder. */
+const shellIn = (folder: string) => {
+  const line = `cd ${quoteShellArg(folder)} 2>/dev/null; exec "$SHELL" -l`;
+  return `exec sh -c ${quoteShellArg(line)}`;
+};
+
 function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgram {
   if (target) return { cmd: "ssh", args: sshTerminalArgs(target) };
+  const remote = getRemoteConnection();
+  if (remote) return { cmd: "ssh", args: sshTerminalArgs(remote.target, shellIn(cwd)) };
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 

@@ -27,9 +27,9 @@ test.each(["```bash\nls -la\n```", "ls -la", "\nls -la\nand so on"])(
 );
 
 it("never hands ssh a host name that is an option", () => {
-  const target: SshTarget = { user: "ada", host: "devbox", port: 2222, label: "devbox" };
+  const target: SshTarget = { user: "ada", host: "devbox", port: 2222, raw: "devbox", label: "devbox" };
   expect(sshTerminalArgs(target).slice(-3)).toEqual(["-p", "2222", "ada@devbox"]);
-  expect(sshWrapCommand(target, "echo 'a'")).toMatch(/ -p 2222 'ada@devbox' -- 'echo '\\''a'\\'''$/);
+  expect(sshWrapCommand(target, "echo 'a'")).toMatch(/ '-p' '2222' 'ada@devbox' -- 'echo '\\''a'\\'''$/);
   for (const bad of [{ host: "-oProxyCommand=x" }, { user: "-x", host: "a" }, { host: "" }])
-    expect(() => sshTerminalArgs({ ...bad, label: "" })).toThrow("no usable host name");
+    expect(() => sshTerminalArgs({ ...bad, raw: "", label: "" })).toThrow("no usable host name");
 });

@@ -1,0 +1,82 @@
+/** Another computer to connect to: a real sshd with keys, a port and a home folder of its own. */
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import net from "node:net";
+import { tmpdir, userInfo } from "node:os";
+import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+
+const SSHD = "/usr/sbin/sshd";
+
+export interface SshHost {
+  /** What a user types into the dialog. */
+  address: string;
+  home: string;
+  /** For the application's environment: its ssh knows the test's key only. */
+  path: string;
+  /** Cuts every connection and refuses new ones; what runs there goes on. */
+  disappear(): void;
+  comeBack(): Promise<void>;
+  remove(): void;
+}
+
+export async function startSshHost(): Promise<SshHost> {
+  const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-ssh-"));
+  const place = (name: string) => path.join(folder, name);
+  const home = place("home");
+  for (const name of ["home", "bin"]) mkdirSync(place(name));
+  for (const name of ["host", "user"])
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", place(name)]);
+  const probe = net.createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => probe.once("listening", resolve));
+  const { port } = probe.address() as net.AddressInfo;
+  await new Promise((resolve) => probe.close(resolve));
+  writeFileSync(
+    place("sshd_config"),
+    `ListenAddress 127.0.0.1:${port}
+HostKey ${place("host")}
+AuthorizedKeysFile ${place("user.pub")}
+PidFile none
+StrictModes no
+UsePAM no
+PasswordAuthentication no
+SetEnv HOME=${home}
+`,
+  );
+  writeFileSync(
+    place("bin/ssh"),
+    `#!/bin/sh\nexec /usr/bin/ssh -F none -i ${place("user")} -o UserKnownHostsFile=${place("known")} "$@"\n`,
+  );
+  chmodSync(place("bin/ssh"), 0o755);
+  if (userInfo().uid === 0 && !existsSync("/run/sshd")) mkdirSync("/run/sshd", { mode: 0o755 });
+
+  let server: ChildProcess | null = null;
+  const disappear = () => {
+    if (server?.pid) process.kill(-server.pid, "SIGKILL");
+    server = null;
+  };
+  const comeBack = async () => {
+    server = spawn(SSHD, ["-D", "-e", "-f", place("sshd_config")], { detached: true, stdio: "ignore" });
+    for (let tries = 0; tries < 100; tries++, await delay(50)) {
+      const socket = net.connect(port, "127.0.0.1");
+      const isUp = await new Promise((resolve) => {
+        socket.once("connect", () => resolve(true)).once("error", () => resolve(false));
+      });
+      socket.destroy();
+      if (isUp) return;
+    }
+    throw new Error("sshd doesn't answer.");
+  };
+  await comeBack();
+  return {
+    address: `${userInfo().username}@127.0.0.1:${port}`,
+    home,
+    path: `${place("bin")}:${process.env.PATH}`,
+    disappear,
+    comeBack,
+    remove() {
+      disappear();
+      rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+    },
+  };
+}

@@ -1,0 +1,63 @@
+/**
+ * Packs the local service for computers that are reached over SSH: one archive with the service, the Node.js that
+ * runs it, and the native parts for this kind of computer. Usage: node scripts/packService.ts <archive>
+ */
+import { execFileSync } from "node:child_process";
+import { cpSync, existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { rolldown } from "rolldown";
+
+const ROOT = path.resolve(import.meta.dirname, "..");
+/** Their programs and native code are found beside their own files, so they stay packages. */
+const PACKAGES = ["@lydell/node-pty", "@vscode/ripgrep", "@parcel/watcher", "@napi-rs/keyring", "typescript"];
+
+const [archive] = process.argv.slice(2);
+if (!archive) throw new Error("Name the archive to write.");
+const target = path.resolve(archive);
+const folder = mkdtempSync(`${target}-`);
+try {
+  await bundleService();
+  for (const name of PACKAGES) copyPackage(name);
+  cpSync(path.join(ROOT, "node_modules/node/bin/node"), path.join(folder, "node"));
+  writeFileSync(path.join(folder, "package.json"), '{"type":"module"}');
+  const start = '#!/bin/sh\nfolder=$(dirname "$0")\nexec "$folder/node" "$folder/service.js" "$@"\n';
+  writeFileSync(path.join(folder, "tarnwick-orchestratord"), start, { mode: 0o755 });
+  const packed = `${folder}.tgz`;
+  execFileSync("tar", ["-czf", packed, "-C", folder, "."]);
+  renameSync(packed, target);
+} finally {
+  rmSync(folder, { recursive: true, force: true });
+}
+
+async function bundleService(): Promise<void> {
+  const bundle = await rolldown({
+    input: path.join(ROOT, "tarnwick-orchestrator/remote/hostMain.ts"),
+    platform: "node",
+    external: (id) => PACKAGES.some((name) => id === name || id.startsWith(`${name}/`)),
+    logLevel: "warn",
+  });
+  await bundle.write({
+    dir: folder,
+    format: "esm",
+    entryFileNames: "service.js",
+    chunkFileNames: "[name].js",
+    minify: "dce-only",
+  });
+  await bundle.close();
+}
+
+interface Manifest {
+  dependencies?: Record<string, string>;
+  optionalDependencies?: Record<string, string>;
+}
+
+/** With what it needs; of its parts for each kind of computer only those that are installed. */
+function copyPackage(name: string): void {
+  const source = path.join(ROOT, "node_modules", name);
+  const copy = path.join(folder, "node_modules", name);
+  if (existsSync(copy) || !existsSync(source)) return;
+  cpSync(source, copy, { recursive: true, dereference: true });
+  const manifest = JSON.parse(readFileSync(path.join(source, "package.json"), "utf8")) as Manifest;
+  for (const needed of Object.keys({ ...manifest.dependencies, ...manifest.optionalDependencies }))
+    copyPackage(needed);
+}

@@ -1,0 +1,149 @@
+/** The window's connection to another computer. */
+import { createState } from "../../lib/createState.ts";
+import { wait } from "../../lib/wait.ts";
+import { quoteShellArg } from "../git/run.ts";
+import { createLocalStore } from "../localStore.ts";
+import {
+  checkOrchestratorHealth,
+  getHostRoot,
+  getOrchestratorOverride,
+  onOrchestratorOverrideChanged,
+  setOrchestratorOverride,
+} from "../orchestrator/baseUrl.ts";
+import { getSelectedRepo, selectRepo } from "../repos/selection.ts";
+import { parseSshTarget, type SshTarget } from "../ssh.ts";
+import { isPtyAvailable } from "../terminals.ts";
+import { leaveWorkspaceWithout } from "../workspace/folders.ts";
+import { closeLink, openTunnel, type ReportProgress, type Tunnel } from "./provision.ts";
+import { runSshCommand } from "./thisComputer.ts";
+
+export interface RemoteConnection {
+  target: SshTarget;
+  /** Absolute. */
+  folder: string;
+  /** Null while it is being brought back. */
+  tunnel: Tunnel | null;
+}
+
+const CHECK_MS = 3000;
+const LONGEST_REST_MS = 30_000;
+
+const state = createState<{ connection: RemoteConnection | null }>({ connection: null });
+export const getRemoteConnection = (): RemoteConnection | null => state.get().connection;
+export const onRemoteConnectionChanged = state.subscribe;
+
+/** What a page needs to take the connection of the page before it up again. */
+const stored = createLocalStore<{ host: string; link: string } | null>({
+  key: "tarnwick.remote",
+  read: (value) => value as { host: string; link: string } | null,
+  storage: () => sessionStorage,
+  followOtherWindows: false,
+});
+
+/** Opens the folder of the host as the window's workspace. */
+export async function connectRemoteSsh(
+  target: SshTarget,
+  folder: string,
+  onProgress: ReportProgress,
+): Promise<RemoteConnection> {
+  if (!isPtyAvailable())
+    throw new Error("Remote-SSH requires the desktop app (PTY tunnel unavailable in the web build).");
+  disconnectRemoteSsh();
+  const tunnel = await openTunnel(target, onProgress);
+  const path = await absoluteFolder(target, folder).catch((error: Error) => {
+    closeTunnel(tunnel);
+    onProgress({ phase: "error", message: error.message });
+    throw error;
+  });
+  leaveWorkspaceWithout(path);
+  // Views look again at a folder that has the same path on both computers.
+  selectRepo(null);
+  const connection = { target, folder: path, tunnel };
+  use(connection);
+  selectRepo(path);
+  void watch(connection);
+  onProgress({ phase: "ready", message: `Connected to ${target.label}` });
+  return connection;
+}
+
+/** The server goes on, and so do the agents at work there. */
+export function disconnectRemoteSsh(): void {
+  if (getOrchestratorOverride()) selectRepo(null);
+}
+
+/** Whether the page before this one worked on another computer: then this one goes on there. */
+export function resumeRemoteSsh(): boolean {
+  const former = stored.get();
+  const target = parseSshTarget(former?.host ?? "");
+  const folder = getHostRoot();
+  if (!former || !target || !folder) return false;
+  void closeLink(former.link);
+  const connection = { target, folder, tunnel: null };
+  state.set({ connection });
+  selectRepo(folder);
+  void watch(connection);
+  return true;
+}
+
+async function absoluteFolder(target: SshTarget, folder: string): Promise<string> {
+  const [, inHome, rest = ""] = /^(~)(?:\/(.*))?$/.exec(folder) ?? [];
+  const place = inHome ? `"$HOME"/${quoteShellArg(rest)}` : quoteShellArg(folder);
+  const output = await runSshCommand(target, `sh -c ${quoteShellArg(`cd ${place} && echo "folder:$(pwd)"`)}`);
+  const path = /^folder:(\/.*)$/m.exec(output)?.[1];
+  if (!path) throw new Error(`There is no folder ${folder} on ${target.label}.`);
+  return path;
+}
+
+function use(connection: RemoteConnection & { tunnel: Tunnel }): void {
+  const { target, folder, tunnel } = connection;
+  stored.set({ host: target.raw, link: tunnel.link });
+  state.set({ connection });
+  setOrchestratorOverride(`http://127.0.0.1:${tunnel.localPort}`, folder);
+}
+
+function closeTunnel({ session, link }: Tunnel): void {
+  session.kill();
+  void closeLink(link);
+}
+
+/** Brings the tunnel back as often as it breaks, until the window leaves the host. */
+async function watch({ target, folder, tunnel }: RemoteConnection): Promise<void> {
+  const isOver = () => {
+    const now = getRemoteConnection();
+    return now?.target !== target || now.folder !== folder;
+  };
+  let rest = 1000;
+  let current = tunnel;
+  while (!isOver()) {
+    if (current) {
+      await wait(CHECK_MS);
+      if (isOver() || (await checkOrchestratorHealth()) || (await checkOrchestratorHealth())) continue;
+      if (isOver()) return;
+      closeTunnel(current);
+      current = null;
+      state.set({ connection: { target, folder, tunnel: null } });
+    }
+    current = await openTunnel(target, () => {}).catch(() => null);
+    if (isOver()) {
+      if (current) closeTunnel(current);
+      return;
+    }
+    if (current) {
+      rest = 1000;
+      use({ target, folder, tunnel: current });
+      if (getSelectedRepo()) selectRepo(getSelectedRepo());
+    } else {
+      await wait(rest);
+      rest = Math.min(rest * 2, LONGEST_REST_MS);
+    }
+  }
+}
+
+// Whatever brings the window back to this computer ends the connection.
+onOrchestratorOverrideChanged((override) => {
+  const { connection } = state.get();
+  if (override || !connection) return;
+  if (connection.tunnel) closeTunnel(connection.tunnel);
+  stored.set(null);
+  state.set({ connection: null });
+});

@@ -1,0 +1,179 @@
+/** Brings the service to a host, starts it there, and opens the tunnel through which the window reaches it. */
+import { buildSettings } from "../../lib/buildSettings.ts";
+import type { CommandResult, HostLink, HostPort } from "../../lib/orchestratorApi.ts";
+import { wait } from "../../lib/wait.ts";
+import { quoteShellArg } from "../git/run.ts";
+import { type SshTarget, sshBatchArgs } from "../ssh.ts";
+import { type PtySession, spawnPty } from "../terminals.ts";
+import { askThisComputer, outputOf, runSshCommand } from "./thisComputer.ts";
+
+export interface RemoteSshProgress {
+  phase: "connecting" | "detecting" | "installing" | "launching" | "tunneling" | "ready" | "error";
+  message: string;
+}
+export type ReportProgress = (progress: RemoteSshProgress) => void;
+
+export interface Tunnel {
+  target: SshTarget;
+  localPort: number;
+  remotePort: number;
+  session: PtySession;
+  /** Where this computer's ends of the tunnel lie. */
+  link: string;
+}
+
+interface ServicePackage {
+  version: string;
+  sha256: string;
+}
+
+/** A step that failed: what the dialog shows beside its bar, and the reason. */
+class StepError extends Error {
+  readonly report: string;
+
+  constructor(report: string, message = report) {
+    super(message);
+    this.report = report;
+  }
+}
+
+const TUNNEL_MS = 15_000;
+const FIRST_LOCAL_PORT = 48_000;
+/** In any login shell, which need not be a POSIX one. */
+const script = (text: string) => `sh -c ${quoteShellArg(text)}`;
+
+/** Null for computers that there is no build for. */
+export function remotePlatformTag(text: string): string | null {
+  const [system = "", machine = ""] = text.trim().toLowerCase().split(/\s+/);
+  const os = ["linux", "darwin"].find((name) => system.includes(name));
+  const arch = /aarch64|arm64/.test(machine) ? "arm64" : /x86_64|amd64/.test(machine) ? "x64" : null;
+  return os && arch ? `${os}-${arch}` : null;
+}
+
+/** The same host always gets the same ports, where they are free. */
+export function tunnelPortsFor({ label }: Pick<SshTarget, "label">): { local: number; remote: number } {
+  let hash = 0;
+  for (let at = 0; at < label.length; at++) hash = (hash * 31 + label.charCodeAt(at)) & 0xffff;
+  const local = FIRST_LOCAL_PORT + (hash % 1000);
+  return { local, remote: local + 1 };
+}
+
+/** The process that answers there; null when none did in the time. */
+export async function waitForHealthy(base: string, ms: number, isOver = () => false): Promise<number | null> {
+  for (const deadline = Date.now() + ms; Date.now() < deadline && !isOver(); await wait(200)) {
+    const reply = await fetch(`${base}/health`, { signal: AbortSignal.timeout(2000) }).catch(() => null);
+    if (reply?.ok) return ((await reply.json()) as { pid: number }).pid;
+  }
+  return null;
+}
+
+export async function openTunnel(target: SshTarget, report: ReportProgress): Promise<Tunnel> {
+  try {
+    report({ phase: "connecting", message: `Connecting to ${target.label}…` });
+    const greeting = await runSshCommand(target, "echo __tw_ok__");
+    if (!greeting.includes("__tw_ok__"))
+      throw new StepError(greeting || "Unreachable", greeting || "Could not reach host");
+    report({ phase: "detecting", message: "Detecting remote platform…" });
+    const system = await runSshCommand(target, script('uname -sm; echo "home:$HOME"'));
+    const platform = remotePlatformTag(system);
+    const home = /^home:(\/.*)$/m.exec(system)?.[1];
+    if (!platform || !home) throw new StepError(`Unsupported remote platform: ${system}`);
+    report({ phase: "installing", message: "Installing remote server…" });
+    const folder = await install(target, platform);
+    report({ phase: "launching", message: "Starting remote server…" });
+    const { pid, port } = await launch(target, folder);
+    report({ phase: "tunneling", message: "Opening secure tunnel…" });
+    return await connect(target, home, pid, port);
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    report({ phase: "error", message: error instanceof StepError ? error.report : message });
+    throw error;
+  }
+}
+
+/** Answers the service's folder on the host, for its shell to expand. */
+async function install(target: SshTarget, platform: string): Promise<string> {
+  const downloads = `${buildSettings.downloadsBase}/orchestrator/tarnwick-orchestratord-${platform}`;
+  const reply = await fetch(`${downloads}.json`);
+  if (!reply.ok) {
+    const { detail } = (await reply.json().catch(() => ({}))) as { detail?: string };
+    throw new StepError(detail || `There is no build of the remote server for ${platform}.`);
+  }
+  const { version, sha256 } = (await reply.json()) as ServicePackage;
+  const folder = `"$HOME/.tarnwick-server/"${quoteShellArg(version)}`;
+  const done = "echo __tw_installed__";
+  const present = await runSshCommand(target, script(`[ ! -x ${folder}/tarnwick-orchestratord ] || ${done}`));
+  if (present.includes("__tw_installed__")) return folder;
+  const unpack = [
+    "set -e; umask 077",
+    `new=${folder}.$$; mkdir -p "$new"; trap 'rm -rf "$new"' EXIT; cat > "$new/package"`,
+    `digest=$( (sha256sum "$new/package" || shasum -a 256 "$new/package") 2>/dev/null | cut -c 1-64)`,
+    `[ "$digest" = ${sha256} ] || { echo "The remote server arrived damaged." >&2; exit 1; }`,
+    `tar -xzf "$new/package" -C "$new"; rm "$new/package"`,
+    // Somebody else may have been quicker.
+    `[ -d ${folder} ] || mv "$new" ${folder}; ${done}`,
+  ].join("\n");
+  const ssh = [...sshBatchArgs(target, { seconds: 15 }), "--", script(unpack)];
+  const sent = await askThisComputer<CommandResult>("/v1/remote/send", { url: `${downloads}.tgz`, ssh });
+  const output = outputOf(sent);
+  if (!output.includes("__tw_installed__"))
+    throw new StepError(output || "Install failed", output || "Remote server install failed");
+  return folder;
+}
+
+async function launch(target: SshTarget, folder: string): Promise<{ pid: number; port: number }> {
+  const command = `${folder}/tarnwick-orchestratord start ${tunnelPortsFor(target).remote}`;
+  const output = await runSshCommand(target, script(command));
+  const place = /__tw_up__ (\{.*\})/.exec(output)?.[1];
+  if (!place)
+    throw new StepError(
+      `Remote server did not become healthy. ${output}`,
+      `Remote server failed to start. ${output}`,
+    );
+  return JSON.parse(place) as { pid: number; port: number };
+}
+
+async function connect(target: SshTarget, home: string, pid: number, remotePort: number): Promise<Tunnel> {
+  const { folder: link } = await askThisComputer<HostLink>("/v1/remote/links");
+  const models = `${home}/.tarnwick-server/models.sock`;
+  let output = "";
+  let hasEnded = false;
+  let session: PtySession | undefined;
+  try {
+    // What an earlier connection left there would be in the way.
+    await runSshCommand(target, script(`rm -f ${quoteShellArg(models)}`));
+    const options = [
+      ...["-N", "-M", "-S", `${link}/control`],
+      ...["-o", "ExitOnForwardFailure=yes", "-o", "ServerAliveInterval=10", "-o", "ServerAliveCountMax=3"],
+      ...["-L", `${link}/service:127.0.0.1:${remotePort}`, "-R", `${models}:${link}/models`],
+    ];
+    session = await spawnPty(
+      { cmd: "ssh", args: sshBatchArgs(target, { options, seconds: 15 }), cols: 200, rows: 24 },
+      {
+        onData: (data) => {
+          output += data;
+        },
+        onExit: () => {
+          hasEnded = true;
+        },
+      },
+    );
+    const wanted = { folder: link, socket: "service", port: tunnelPortsFor(target).local };
+    const { port: localPort } = await askThisComputer<HostPort>("/v1/remote/ports", wanted);
+    const answering = await waitForHealthy(`http://127.0.0.1:${localPort}`, TUNNEL_MS, () => hasEnded);
+    if (answering !== pid)
+      throw new StepError(
+        `Tunnel did not come up. ${output.trim()}`.trim(),
+        `SSH tunnel health check failed. ${output.trim()}`.trim(),
+      );
+    return { target, localPort, remotePort, session, link };
+  } catch (error) {
+    session?.kill();
+    closeLink(link);
+    throw error;
+  }
+}
+
+export function closeLink(folder: string): Promise<void> {
+  return askThisComputer<void>("/v1/remote/links/close", { folder }).catch(() => {});
+}

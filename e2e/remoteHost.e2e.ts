@@ -67,7 +67,6 @@ it("opens a folder of the host, where an agent goes on while the connection is l
 
 it("shows the host's web pages, files and a shell in its folder, also after a reload", async () => {
   const { page } = app;
-  // Reached from here only by the host's own ssh: the page tells which port it was asked for.
   const site = http.createServer((_request, reply) => {
     reply.setHeader("content-type", "text/html").end("<h1>Fruit shop</h1>");
   });
@@ -87,15 +86,17 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
 
   await press("Editor View");
   await page.locator(".fx-tree ::-p-text(prices.txt)").click();
+  const chip = `.estatus-item ::-p-text(${host.address})`;
+  await page.waitForSelector(chip);
   await page.reload();
-  await page.waitForSelector(`aria/Connected to ${host.address} — click to manage`);
+  await page.waitForSelector(chip);
   await shows("pears 3");
   await press("Toggle terminal");
-  await page.locator(".xterm").click();
+  await page.locator(".eterms-view .xterm").click();
   await page.keyboard.type("pwd > where.txt\r");
   await expect.poll(() => read("where.txt"), { timeout: 30_000 }).toBe(`${project}\n`);
 
-  await page.locator(`aria/Connected to ${host.address} — click to manage`).click();
+  await page.locator(chip).click();
   await page.locator("aria/Close Remote Connection").click();
   await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));
 }, 120_000);

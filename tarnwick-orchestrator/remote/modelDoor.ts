@@ -12,10 +12,10 @@ export function createModelDoor(modelsUrl: string, token: string): Server {
   const base = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
   const { request: send } = base.startsWith("https:") ? https : http;
   return http.createServer((request, response) => {
-    const { pathname, search } = new URL(request.url ?? "/", "http://models");
-    if (!MODEL_CALLS.has(pathname)) return void response.writeHead(404).end();
+    const address = request.url ?? "/";
+    if (!MODEL_CALLS.has(address.replace(/\?.*/, ""))) return void response.writeHead(404).end();
     const { host: _host, authorization: _none, ...headers } = request.headers;
-    const upstream = send(base + pathname.slice("/v1".length) + search, {
+    const upstream = send(base + address.slice("/v1".length), {
       method: request.method,
       headers: { ...headers, ...(token && { authorization: `Bearer ${token}` }) },
     });

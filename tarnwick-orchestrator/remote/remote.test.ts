@@ -1,0 +1,49 @@
+import http from "node:http";
+import type { AddressInfo } from "node:net";
+import path from "node:path";
+import { afterEach, expect, it } from "vitest";
+import { openGuardedPort } from "../../system/guardedPort.ts";
+import { HostLinks } from "./hostLinks.ts";
+
+const cleanups: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const clean of cleanups.splice(0).reverse()) await clean();
+});
+
+async function startGateway() {
+  const seen: string[] = [];
+  const server = http.createServer((request, reply) => {
+    seen.push(`${request.url} ${request.headers.authorization}`);
+    reply.end("answer");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  cleanups.push(() => server.close());
+  return { seen, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+it("lets another computer ask the models with this user's token, and nothing else", async () => {
+  const gateway = await startGateway();
+  const links = new HostLinks(gateway.url, "secret");
+  cleanups.push(() => links.closeAll());
+  const { folder } = await links.open();
+  const port = await openGuardedPort(0, path.join(folder, "models"));
+  cleanups.push(port.close);
+  const ask = (address: string) =>
+    fetch(`http://127.0.0.1:${port.port}${address}`, { headers: { authorization: "Bearer theirs" } });
+  expect(await (await ask("/v1/models?x=1")).text()).toBe("answer");
+  for (const address of ["/v1/org/members", "/v1/models/../org", "//evil/v1/models", "/"])
+    expect((await ask(address)).status).toBe(404);
+  expect(gateway.seen).toEqual(["/v1/models?x=1 Bearer secret"]);
+});
+
+it("gives a socket another port when the wanted one is taken, and none to strangers' folders", async () => {
+  const links = new HostLinks("http://127.0.0.1:1", "");
+  cleanups.push(() => links.closeAll());
+  const { folder } = await links.open();
+  const first = await links.addPort(folder, "service", 0);
+  const second = await links.addPort(folder, "service", first.port);
+  expect(second.port).not.toBe(first.port);
+  await expect(links.addPort("/tmp", "service", 0)).rejects.toThrow("no such connection");
+  await links.close(folder);
+  await expect(links.addPort(folder, "service", 0)).rejects.toThrow("no such connection");
+});

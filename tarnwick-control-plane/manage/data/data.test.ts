@@ -1,3 +1,11 @@
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { createServer } from "node:https";
+import { type AddressInfo, BlockList } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import {
   startTestControlPlane,
@@ -252,6 +260,12 @@ test("endpoints lie on the public internet, and their secrets stay sealed", asyn
   const source = { name: "api", kind: "http", type_id, schedule: "daily", url: "https://localhost/data" };
   const secret = { header_name: "x-key", header_value: "tell nobody" };
   const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, { ...source, ...secret });
+  const eve = await cloud.signUp("Eve");
+  for (const [who, status] of [
+    [bob, 403],
+    [eve, 404],
+  ] as const)
+    expect((await who.request(`${BASE}/sources/${id}/sync`, undefined, "POST")).status).toBe(status);
   // A name that leads inside is found out when it is looked up.
   const reply = await ada.request(`${BASE}/sources/${id}/sync`, undefined, "POST");
   expect([reply.status, await reply.text()]).toEqual([502, expect.stringContaining("public internet")]);
@@ -268,4 +282,42 @@ test("endpoints lie on the public internet, and their secrets stay sealed", asyn
   await vi.waitFor(async () => expect((await overview()).failing_sources).toBe(1));
   await ada.json(`${BASE}/sources/${id}`, undefined, "DELETE");
   expect(cloud.services.db.all("SELECT 1 FROM due_times WHERE kind = ?", SYNC_TIME)).toEqual([]);
+});
+
+test("an endpoint is read with its secret header, which goes to no other address", async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), "tarnwick-endpoint-"));
+  const [keyFile, certFile] = [path.join(folder, "key"), path.join(folder, "cert")];
+  const request =
+    "req -x509 -newkey rsa:2048 -nodes -days 1 -subj /CN=localhost -addext subjectAltName=IP:127.0.0.1";
+  execFileSync("openssl", [...request.split(" "), "-keyout", keyFile, "-out", certFile], { stdio: "ignore" });
+  const [key, cert] = [await readFile(keyFile, "utf8"), await readFile(certFile, "utf8")];
+  await rm(folder, { recursive: true });
+  const trusted = getCACertificates();
+  setDefaultCACertificates([cert]);
+  // This computer stands in for the internet.
+  const addresses = vi.spyOn(BlockList.prototype, "check").mockReturnValue(false);
+  const seen: unknown[] = [];
+  const server = createServer({ key, cert }, ({ url, headers }, reply) => {
+    seen.push(headers["x-key"]);
+    if (url === "/moved") reply.writeHead(302, { location: "/" });
+    reply.end('[{"id":"1"},{"id":"2"}]');
+  }).listen(0, "127.0.0.1");
+  try {
+    await once(server, "listening");
+    const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const type_id = await makeType("Endpoint", { id: "string" });
+    const sync = async (url: string) => {
+      const header = { header_name: "X-Key", header_value: "abc" };
+      const source = { name: "api", kind: "http", type_id, url, ...header };
+      const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, source);
+      return ada.request(`${BASE}/sources/${id}/sync`, undefined, "POST");
+    };
+    expect(await (await sync(url)).json()).toMatchObject({ created: 2, updated: 0 });
+    expect((await sync(`${url}/moved`)).status).toBe(502);
+    expect(seen).toEqual(["abc", "abc"]);
+  } finally {
+    server.close();
+    addresses.mockRestore();
+    setDefaultCACertificates(trusted);
+  }
 });

@@ -1,10 +1,9 @@
 import { useState } from "react";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
-import { Dropdown } from "../../../app/controls/Dropdown.tsx";
-import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { createObjectAction, type ObjectType } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
+import { TypeChoice } from "./TypeChoice.tsx";
 
 export function NewActionForm({ types, change }: { types: readonly ObjectType[]; change: Change }) {
   const [chosen, setChosen] = useState("");
@@ -43,15 +42,7 @@ export function NewActionForm({ types, change }: { types: readonly ObjectType[];
   );
   return (
     <SetupForm action="Create action" disabled={!name.trim() || !property.trim() || !type} onSubmit={create}>
-      <Dropdown
-        className="is-framed"
-        label="Type that the action is for"
-        value={type?.id ?? ""}
-        placeholder="No types yet"
-        disabled={!type}
-        groups={toOptions(types.map(({ id, name }) => [id, name]))}
-        onChange={setChosen}
-      />
+      <TypeChoice label="Type that the action is for" types={types} chosen={type} onChoose={setChosen} />
       {field("Action name, e.g. Change status", name, setName)}
       {field("property", property, setProperty)}
       {field("allowed values (comma-separated, optional)", allowed, setAllowed)}

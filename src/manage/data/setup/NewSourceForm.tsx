@@ -4,6 +4,7 @@ import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { createDataSource, type DataSource, type ObjectType } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
+import { TypeChoice } from "./TypeChoice.tsx";
 
 const EMPTY = { name: "", url: "", header_name: "", header_value: "" };
 
@@ -39,15 +40,7 @@ export function NewSourceForm({ types, change }: { types: readonly ObjectType[];
   return (
     <SetupForm action="Add source" disabled={!name || !type} onSubmit={create}>
       {field("name", "Source name")}
-      <Dropdown
-        className="is-framed"
-        label="Type that the source fills"
-        value={type?.id ?? ""}
-        placeholder="No types yet"
-        disabled={!type}
-        groups={toOptions(types.map(({ id, name }) => [id, name]))}
-        onChange={setChosen}
-      />
+      <TypeChoice label="Type that the source fills" types={types} chosen={type} onChoose={setChosen} />
       <Dropdown
         className="is-framed"
         label="Kind of source"

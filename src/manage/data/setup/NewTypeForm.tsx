@@ -18,6 +18,17 @@ export function NewTypeForm({ change }: { change: Change }) {
   const existing = (chosen: string) =>
     (properties.find((one) => one.name === chosen) ?? properties[0])?.name ?? "";
   const options = toOptions(properties.map((one) => [one.name, one.name]));
+  const choice = (part: string, value: string, onChange: (name: string) => void) => (
+    <Dropdown
+      className="is-framed"
+      subject={part}
+      label={`${part} property`}
+      title={`${part} property`}
+      value={value}
+      groups={options}
+      onChange={onChange}
+    />
+  );
   const create = async () => {
     const isDone = await change(() =>
       createObjectType({
@@ -40,24 +51,8 @@ export function NewTypeForm({ change }: { change: Change }) {
         value={name}
         onChange={({ target }) => setName(target.value)}
       />
-      <Dropdown
-        className="is-framed"
-        subject="Key"
-        label="Key property"
-        title="Key property"
-        value={existing(key)}
-        groups={options}
-        onChange={setKey}
-      />
-      <Dropdown
-        className="is-framed"
-        subject="Title"
-        label="Title property"
-        title="Title property"
-        value={existing(title)}
-        groups={options}
-        onChange={setTitle}
-      />
+      {choice("Key", existing(key), setKey)}
+      {choice("Title", existing(title), setTitle)}
       <TextArea
         className="data-properties"
         aria-label="Properties"

@@ -93,18 +93,18 @@ export async function readEndpoint(address: string, header: EndpointHeader | nul
           // Followed, it could lead the secret header elsewhere.
           const isMoved = statusCode >= 300 && statusCode < 400;
           const reason = isMoved ? "sends on to another address. Enter that one" : `answered ${statusCode}`;
-          return reject(new Error(`${url.host} ${reason}.`));
+          return reject(new Error(`It ${reason}.`));
         }
         let bytes = 0;
         reply.on("data", (piece: Buffer) => {
           bytes += piece.length;
-          if (bytes > MAX_BYTES) reply.destroy(new Error(`The reply of ${url.host} is too large.`));
+          if (bytes > MAX_BYTES) reply.destroy(new Error("The reply is too large."));
         });
         const format = /csv/i.test(reply.headers["content-type"] ?? "") ? "csv" : "json";
         text(reply).then((text) => resolve({ text, format }), reject);
       }).on("error", reject);
     });
   } catch (error) {
-    throw failure(502, messageOf(error));
+    throw failure(502, `${url.host} couldn't be read: ${messageOf(error)}`);
   }
 }

@@ -35,12 +35,16 @@ const FinanceSuitePage = lazy(async () => ({
   default: (await import("./finance/FinanceSuitePage.tsx")).FinanceSuitePage,
 }));
 
+const ObservabilityPage = lazy(async () => ({
+  default: (await import("./observability/ObservabilityPage.tsx")).ObservabilityPage,
+}));
+
 /** By the suite's id. */
 export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   it: { icon: "monitor", Page: ItSuitePage },
   hr: { icon: "users" },
-  observability: { icon: "activity" },
   data: { icon: "database", Page: DataSuitePage },
+  observability: { icon: "activity", Page: ObservabilityPage },
   sales: { icon: "handshake", Page: SalesSuitePage },
   finance: { icon: "wallet", Page: FinanceSuitePage },
   ops: { icon: "list-checks", Page: OperationsSuitePage },

@@ -1,5 +1,10 @@
 /** The hosted git service: repositories, their contents and pull requests, keys for SSH. */
-import { type CloudRequest, cloudRequest, controlPlaneBase } from "../../services/cloud/client.ts";
+import {
+  type CloudRequest,
+  cloudRequest,
+  controlPlaneBase,
+  queryString,
+} from "../../services/cloud/client.ts";
 
 export type CoreVisibility = "private" | "internal";
 
@@ -125,11 +130,6 @@ const call = <T>(path: string, operation: string, request: CloudRequest = {}) =>
     ...request,
   });
 
-const query = (values: Record<string, string | number | undefined>) => {
-  const given = Object.entries(values).filter(([, value]) => value !== undefined && value !== "");
-  return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : "";
-};
-
 export const getCoreProfile = () => call<CoreProfile>("/auth/me", "read profile");
 
 export const listCoreRepos = (includeArchived = false) =>
@@ -160,16 +160,16 @@ export const listCoreBranches = (id: string) =>
   call<CoreBranch[]>(`/core/repos/${id}/branches`, "list branches");
 
 export const listCoreCommits = (id: string, range: { ref?: string; limit?: number; skip?: number } = {}) =>
-  call<CoreCommit[]>(`/core/repos/${id}/commits${query(range)}`, "list commits");
+  call<CoreCommit[]>(`/core/repos/${id}/commits${queryString(range)}`, "list commits");
 
 export const listCoreTree = (id: string, place: { ref?: string; path?: string } = {}) =>
-  call<CoreTreeEntry[]>(`/core/repos/${id}/tree${query(place)}`, "list files");
+  call<CoreTreeEntry[]>(`/core/repos/${id}/tree${queryString(place)}`, "list files");
 
 export const readCoreBlob = (id: string, path: string, ref?: string) =>
-  call<CoreBlob>(`/core/repos/${id}/blob${query({ path, ref })}`, "read file");
+  call<CoreBlob>(`/core/repos/${id}/blob${queryString({ path, ref })}`, "read file");
 
 export const searchCoreCode = (q: string) =>
-  call<CoreSearchResult>(`/core/search${query({ q })}`, "search code");
+  call<CoreSearchResult>(`/core/search${queryString({ q })}`, "search code");
 
 const pullsPath = (id: string, number?: number, rest = "") =>
   `/core/repos/${id}/pulls${number === undefined ? "" : `/${number}${rest}`}`;

@@ -1,5 +1,5 @@
 /** The conversations of the workspace, which the cloud keeps. */
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest, queryString } from "../../services/cloud/client.ts";
 import {
   describeFile,
   type FileRecord,
@@ -94,11 +94,8 @@ interface PageOptions {
 
 const listAt = async (path: string) => (await spacesRequest<{ messages: SpacesMessage[] }>(path)).messages;
 
-export function listChannelMessages(id: string, options: PageOptions = {}): Promise<SpacesMessage[]> {
-  const given = Object.entries(options).filter(([, value]) => value !== undefined);
-  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-  return listAt(`/channels/${part(id)}/messages${query.size ? `?${query}` : ""}`);
-}
+export const listChannelMessages = (id: string, options: PageOptions = {}): Promise<SpacesMessage[]> =>
+  listAt(`/channels/${part(id)}/messages${queryString({ ...options })}`);
 export const listPinnedMessages = (id: string) => listAt(`/channels/${part(id)}/pins`);
 export const searchSpacesMessages = (text: string) => listAt(`/search?q=${part(text.slice(0, 200))}`);
 

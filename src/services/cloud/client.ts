@@ -137,3 +137,9 @@ function sentenceIn(detail: unknown): string {
   const { detail: inner, error } = (detail ?? {}) as { detail?: unknown; error?: unknown };
   return [inner, error].find((text): text is string => typeof text === "string") ?? "";
 }
+
+/** "?name=value&…" for a path, without what isn't given; empty when nothing is. */
+export function queryString(values: Record<string, string | number | boolean | null | undefined>): string {
+  const given = Object.entries(values).filter(([, value]) => value != null && value !== "");
+  return given.length ? `?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}` : "";
+}

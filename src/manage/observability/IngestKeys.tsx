@@ -1,0 +1,55 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { CopyButton } from "../../app/controls/CopyButton.tsx";
+import { AddForm } from "../../app/suite/AddForm.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { createIngestKey, listIngestKeys, revokeIngestKey } from "./setupClient.ts";
+import { formatObsDateTime, otlpCollectorSnippet } from "./texts.ts";
+
+export function IngestKeys({ onChange }: { onChange(): void }) {
+  const { data, error, act } = useCloudQuery(["obs-keys"], listIngestKeys);
+  /** Held nowhere else: when the view closes, it is gone. */
+  const [created, setCreated] = useState<string | null>(null);
+  const create = async (name: string) => {
+    const isCreated = await act(async () => setCreated(await createIngestKey(name)));
+    if (isCreated) onChange();
+    return isCreated;
+  };
+  return (
+    <section className="suite-panel obs-form">
+      <h3>Ingest keys</h3>
+      <p className="suite-hint">
+        Keys can only send telemetry. Point any OpenTelemetry SDK or collector at the OTLP endpoint below.
+      </p>
+      <SuiteError text={error} />
+      <ul className="suite-rows">
+        {data?.map(({ id, name, prefix, last_used_at, revoked }) => (
+          <li key={id} className="suite-row">
+            <span>
+              {name} <code>{prefix}…</code>
+            </span>
+            <small>last used {formatObsDateTime(last_used_at)}</small>
+            {revoked ? (
+              <small>revoked</small>
+            ) : (
+              <Button variant="quiet" onClick={() => void act(() => revokeIngestKey(id))}>
+                Revoke
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+      <AddForm label="Key name, e.g. production collector" action="Create key" onAdd={create} />
+      {created && (
+        <>
+          <div className="suite-row">
+            <strong>Copy this key now — it won't be shown again.</strong>
+            <CopyButton className="btn is-secondary" text={otlpCollectorSnippet(created)} />
+          </div>
+          <pre className="obs-snippet selectable">{otlpCollectorSnippet(created)}</pre>
+        </>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,63 @@
+import { useEffect, useState } from "react";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { AlertsView } from "./alerts/AlertsView.tsx";
+import { getObsOverview } from "./client.ts";
+import { ExploreView } from "./explore/ExploreView.tsx";
+import { IncidentsView } from "./incidents/IncidentsView.tsx";
+import { ObsOverviewStats } from "./ObsOverviewStats.tsx";
+import { ObsSetupView } from "./ObsSetupView.tsx";
+import { OnCallView } from "./onCall/OnCallView.tsx";
+import { ServicesView } from "./ServicesView.tsx";
+import { getObsSettings, listObsMembers, listOnCallSchedules } from "./setupClient.ts";
+import "./observability.css";
+
+const OBS_VIEWS = [
+  ["incidents", "Incidents"],
+  ["explore", "Explore"],
+  ["services", "Services"],
+  ["alerts", "Alerts"],
+  ["oncall", "On-call"],
+  ["setup", "Setup"],
+] as const;
+
+const REFRESH_MS = 30_000;
+
+export function ObservabilityPage() {
+  const [view, setView] = useState<(typeof OBS_VIEWS)[number][0]>("incidents");
+  const overview = useCloudQuery(["obs-overview"], getObsOverview);
+  const settings = useCloudQuery(["obs-settings"], getObsSettings);
+  const schedules = useCloudQuery(["obs-schedules"], listOnCallSchedules);
+  const members = useCloudQuery(["obs-members"], listObsMembers);
+  const refresh = () => void Promise.all([overview.reload(), settings.reload(), schedules.reload()]);
+  const canConfigure = settings.data?.can_configure ?? false;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new timer at each drawing would never run out
+  useEffect(() => {
+    const timer = setInterval(refresh, REFRESH_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return (
+    <div className="suite-page">
+      <SuiteTabs label="Observability views" tabs={OBS_VIEWS} value={view} onChange={setView} />
+      <SuiteError text={overview.error} />
+      {overview.data && <ObsOverviewStats overview={overview.data} />}
+      {view === "incidents" && <IncidentsView onChange={refresh} />}
+      {view === "explore" && <ExploreView />}
+      {view === "services" && <ServicesView />}
+      {view === "alerts" && (
+        <AlertsView canConfigure={canConfigure} schedules={schedules.data ?? []} onChange={refresh} />
+      )}
+      {view === "oncall" && (
+        <OnCallView
+          canConfigure={canConfigure}
+          schedules={schedules}
+          members={members.data ?? []}
+          onChange={refresh}
+        />
+      )}
+      {view === "setup" && <ObsSetupView settings={settings} onChange={refresh} />}
+    </div>
+  );
+}

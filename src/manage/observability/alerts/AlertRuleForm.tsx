@@ -1,0 +1,162 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { CheckField } from "../../../app/controls/CheckField.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { type Choice, toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import { SEVERITIES, type Severity } from "../client.ts";
+import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../setupClient.ts";
+import { AlertQueryFields } from "./AlertQueryFields.tsx";
+
+const DEFAULT_ALERT_RULE: AlertRule = {
+  name: "",
+  source: "log",
+  query: { level: "error" },
+  comparator: "gt",
+  threshold: 0,
+  window_minutes: 5,
+  severity: "high",
+  schedule_id: null,
+  notify_user_ids: [],
+  enabled: true,
+};
+
+const SOURCES: Record<AlertSource, { name: string; query: AlertQuery }> = {
+  log: { name: "Log count", query: { level: "error" } },
+  metric: { name: "Metric", query: { agg: "avg" } },
+  apm: { name: "Service (APM)", query: { measure: "error_rate" } },
+};
+const COMPARATORS = [
+  ["gt", ">"],
+  ["gte", "≥"],
+  ["lt", "<"],
+  ["lte", "≤"],
+] as const;
+const MAX_WINDOW = 1440;
+
+interface AlertRuleFormProps {
+  /** Null for a new rule. */
+  edited: AlertRule | null;
+  schedules: readonly OnCallSchedule[];
+  /** Answers whether it worked; else the form stays as it is. */
+  onSave(rule: AlertRule): Promise<boolean>;
+  onCancel(): void;
+}
+
+export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRuleFormProps) {
+  const start = edited ?? DEFAULT_ALERT_RULE;
+  const [rule, setRule] = useState(start);
+  /** Numbers as they are typed. */
+  const [threshold, setThreshold] = useState(String(start.threshold));
+  const [minutes, setMinutes] = useState(String(start.window_minutes));
+  const [busy, setBusy] = useState(false);
+  const change = (values: Partial<AlertRule>) => setRule((now) => ({ ...now, ...values }));
+
+  const save = async () => {
+    if (busy) return;
+    setBusy(true);
+    const isSaved = await onSave({
+      ...rule,
+      name: rule.name.trim(),
+      threshold: Number(threshold),
+      window_minutes: Number(minutes),
+    });
+    if (isSaved) {
+      setRule(DEFAULT_ALERT_RULE);
+      setThreshold(String(DEFAULT_ALERT_RULE.threshold));
+      setMinutes(String(DEFAULT_ALERT_RULE.window_minutes));
+    }
+    setBusy(false);
+  };
+  const choice = (label: string, value: string, choices: readonly Choice[], choose: (id: string) => void) => (
+    <Dropdown
+      className="is-framed"
+      label={label}
+      value={value}
+      groups={toOptions(choices)}
+      onChange={choose}
+    />
+  );
+  return (
+    <form
+      className="suite-panel obs-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void save();
+      }}
+    >
+      <h3>{edited ? "Edit alert" : "New alert"}</h3>
+      <div className="suite-bar">
+        <TextField
+          className="obs-wide"
+          aria-label="Name"
+          placeholder="Name, e.g. Checkout errors"
+          maxLength={200}
+          value={rule.name}
+          onChange={({ target }) => change({ name: target.value })}
+        />
+        {choice(
+          "Source",
+          rule.source,
+          Object.entries(SOURCES).map(([id, { name }]) => [id, name]),
+          (id) => change({ source: id as AlertSource, query: SOURCES[id as AlertSource].query }),
+        )}
+      </div>
+      <AlertQueryFields source={rule.source} query={rule.query} onChange={(query) => change({ query })} />
+      <div className="suite-bar">
+        {choice("Comparison", rule.comparator, COMPARATORS, (id) =>
+          change({ comparator: id as AlertRule["comparator"] }),
+        )}
+        <TextField
+          className="obs-number"
+          type="number"
+          step="any"
+          required
+          aria-label="Threshold"
+          value={threshold}
+          onChange={({ target }) => setThreshold(target.value)}
+        />
+        over
+        <TextField
+          className="obs-number"
+          type="number"
+          min={1}
+          max={MAX_WINDOW}
+          required
+          aria-label="Minutes"
+          value={minutes}
+          onChange={({ target }) => setMinutes(target.value)}
+        />
+        min
+        {choice(
+          "Severity",
+          rule.severity,
+          SEVERITIES.map((id) => [id, id]),
+          (id) => change({ severity: id as Severity }),
+        )}
+        {choice(
+          "Page",
+          rule.schedule_id ?? "",
+          [
+            ["", "Page: the alert's creator"],
+            ...schedules.map(({ id, name }) => [id, `Page: ${name} on-call`] as const),
+          ],
+          (id) => change({ schedule_id: id || null }),
+        )}
+      </div>
+      <div className="suite-bar">
+        <CheckField checked={rule.enabled} onChange={(enabled) => change({ enabled })}>
+          Enabled
+        </CheckField>
+        <Button type="submit" variant="primary" busy={busy} disabled={!rule.name.trim()}>
+          {edited ? "Save" : "Create alert"}
+        </Button>
+        {edited && (
+          <Button variant="quiet" onClick={onCancel}>
+            Cancel
+          </Button>
+        )}
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,107 @@
+import { useState } from "react";
+import { Button } from "../../../app/controls/Button.tsx";
+import { CheckField } from "../../../app/controls/CheckField.tsx";
+import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../app/controls/options.ts";
+import { TextField } from "../../../app/controls/TextField.tsx";
+import type { NewRotation } from "../setupClient.ts";
+
+const SHIFTS = [
+  [24, "Daily"],
+  [168, "Weekly"],
+  [336, "Every 2 weeks"],
+] as const;
+
+interface RotationFormProps {
+  members: readonly { id: string; name: string }[];
+  /** Answers whether it worked; else the form stays as it is. */
+  onCreate(rotation: NewRotation): Promise<boolean>;
+}
+
+export function RotationForm({ members, onCreate }: RotationFormProps) {
+  const [name, setName] = useState("");
+  const [hours, setHours] = useState("168");
+  const [patience, setPatience] = useState("15");
+  /** In the order of choosing, which is that of the shifts. */
+  const [chosen, setChosen] = useState<readonly string[]>([]);
+  const [busy, setBusy] = useState(false);
+
+  const create = async () => {
+    if (busy) return;
+    setBusy(true);
+    const isCreated = await onCreate({
+      name: name.trim(),
+      member_ids: [...chosen],
+      rotation_hours: Number(hours),
+      escalate_after_minutes: Number(patience),
+      handoff_at: new Date().toISOString(),
+      overrides: [],
+    });
+    if (isCreated) {
+      setName("");
+      setChosen([]);
+    }
+    setBusy(false);
+  };
+  return (
+    <form
+      className="suite-panel obs-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void create();
+      }}
+    >
+      <h3>New rotation</h3>
+      <div className="suite-bar">
+        <TextField
+          className="obs-wide"
+          aria-label="Name"
+          placeholder="Name, e.g. Platform primary"
+          maxLength={200}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <Dropdown
+          className="is-framed"
+          label="Shifts"
+          value={hours}
+          groups={toOptions(SHIFTS)}
+          onChange={setHours}
+        />
+        <TextField
+          className="obs-number"
+          type="number"
+          min={1}
+          required
+          aria-label="Escalate after (minutes)"
+          data-tip="Escalate after (minutes)"
+          value={patience}
+          onChange={({ target }) => setPatience(target.value)}
+        />
+      </div>
+      <p className="suite-hint">Rotation order (starts now with the first person):</p>
+      <div className="suite-bar">
+        {members.map((member) => {
+          const place = chosen.indexOf(member.id) + 1;
+          return (
+            <CheckField
+              key={member.id}
+              checked={place > 0}
+              onChange={(isChosen) =>
+                setChosen(isChosen ? [...chosen, member.id] : chosen.filter((id) => id !== member.id))
+              }
+            >
+              {member.name}
+              {place > 0 && ` #${place}`}
+            </CheckField>
+          );
+        })}
+      </div>
+      <div>
+        <Button type="submit" variant="primary" busy={busy} disabled={!name.trim() || chosen.length === 0}>
+          Create rotation
+        </Button>
+      </div>
+    </form>
+  );
+}

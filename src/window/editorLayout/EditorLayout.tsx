@@ -1,6 +1,8 @@
+import { useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
+import { useFocusReturn } from "../../app/useFocusReturn.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import {
@@ -39,6 +41,8 @@ export function EditorLayout(props: EditorLayoutProps) {
   const [terminalHeight, terminalSplitter] = usePaneSize("terminalH", TERMINAL, -1);
   const refreshKey = useWorkspaceRefresh(shown);
   const { active } = useStored(onEditorViewChange, getEditorView);
+  const terminal = useRef<HTMLDivElement>(null);
+  useFocusReturn(terminal, panes.terminal);
   const repositoryOf = useRepositories(refreshKey, active?.root);
   return (
     <div className="elayout" hidden={!shown}>
@@ -78,7 +82,12 @@ export function EditorLayout(props: EditorLayoutProps) {
           {panes.terminal && (
             <Splitter orientation="horizontal" title="Resize terminal" {...terminalSplitter} />
           )}
-          <div className="eterminal" style={{ height: terminalHeight }} hidden={!panes.terminal}>
+          <div
+            ref={terminal}
+            className="eterminal"
+            style={{ height: terminalHeight }}
+            hidden={!panes.terminal}
+          >
             <TerminalArea shown={shown && panes.terminal} />
           </div>
         </main>

@@ -9,7 +9,7 @@ import { addToChat } from "../../services/addToChat.ts";
 import { copyToClipboard, explorerClipboard } from "../../services/clipboard.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { absolutePathOf } from "../../services/workspace/index.ts";
-import { deleteEntry, pasteEntry, revealEntry } from "./fileOperations.ts";
+import { deleteEntry, hasTrash, pasteEntry, revealEntry, trashEntry } from "./fileOperations.ts";
 import type { Naming } from "./treeRows.ts";
 
 export interface FileMenuActions {
@@ -30,20 +30,10 @@ interface FileMenuProps extends FileMenuActions {
 export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTerminal }: FileMenuProps) {
   const isOnDisk = !isVirtualRoot(root);
   const folder = entry.is_dir ? entry.path : parentPath(entry.path);
-  const cut = explorerClipboard.current;
   /** Closes the menu first: some entries ask something that stands over everything. */
   const act = (run: () => unknown) => () => {
     onClose();
     requestAnimationFrame(() => void Promise.resolve().then(run).catch(showError));
-  };
-  const take = (op: "cut" | "copy") =>
-    act(() => {
-      explorerClipboard.current = { path: entry.path, name: entry.name, root, op };
-    });
-  const paste = async () => {
-    if (!cut) return;
-    await pasteEntry(cut, entry, root);
-    if (cut.op === "cut") explorerClipboard.current = null;
   };
   const name = (what: Naming["what"]) =>
     onName({ what, root, path: entry.path, isFolder: what === "rename" ? entry.is_dir : what === "folder" });
@@ -77,9 +67,11 @@ export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTermi
       {isOnDisk && (
         <>
           <MenuLine />
-          <MenuItem label="Cut" onClick={take("cut")} />
-          <MenuItem label="Copy" onClick={take("copy")} />
-          {cut && <MenuItem label="Paste" onClick={act(paste)} />}
+          <MenuItem label="Cut" onClick={act(() => takeEntry("cut", entry, root))} />
+          <MenuItem label="Copy" onClick={act(() => takeEntry("copy", entry, root))} />
+          {explorerClipboard.current && (
+            <MenuItem label="Paste" onClick={act(() => pasteTaken(entry, root))} />
+          )}
         </>
       )}
       <MenuLine />
@@ -96,10 +88,35 @@ export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTermi
   );
 }
 
+export function takeEntry(op: "cut" | "copy", { path, name }: TreeEntry, root: string): void {
+  explorerClipboard.current = { path, name, root, op };
+}
+
+export async function pasteTaken(entry: TreeEntry, root: string): Promise<void> {
+  const taken = explorerClipboard.current;
+  if (!taken) return;
+  await pasteEntry(taken, entry, root);
+  if (taken.op === "cut") explorerClipboard.current = null;
+}
+
 export async function confirmDelete(entry: TreeEntry, root: string): Promise<void> {
+  let message = "This cannot be undone.";
+  if (!isVirtualRoot(root) && (await hasTrash(root))) {
+    const title = `Move "${entry.name}" to the trash?`;
+    if (
+      !(await confirmAction({
+        title,
+        message: "You can bring it back from there.",
+        confirmLabel: "Move to Trash",
+      }))
+    )
+      return;
+    if (await trashEntry(entry, root)) return;
+    message = `The trash can't take it. ${message}`;
+  }
   const yes = await confirmAction({
     title: `Delete "${entry.name}"?`,
-    message: "This cannot be undone.",
+    message,
     confirmLabel: "Delete",
     danger: true,
   });

@@ -8,7 +8,7 @@ import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import type { FileExplorerProps } from "./FileExplorer.tsx";
-import { confirmDelete, FileMenu, type FileMenuActions } from "./FileMenu.tsx";
+import { confirmDelete, FileMenu, type FileMenuActions, pasteTaken, takeEntry } from "./FileMenu.tsx";
 import { FileTreeRow } from "./FileTreeRow.tsx";
 import { createFile, createFolder, renameEntry } from "./fileOperations.ts";
 import { NameField } from "./NameField.tsx";
@@ -86,6 +86,11 @@ export function FileTree(props: FileTreeProps) {
     const { clientX, clientY } = event;
     openMenu(row, { left: clientX, right: clientX, top: clientY, bottom: clientY });
   };
+  const openMenuByKey = () => {
+    const row = rows[focusedIndex];
+    const element = document.getElementById(`${ids}-${focusedIndex}`);
+    if (row && element) openMenu(row, element.getBoundingClientRect());
+  };
   const moveTo = (index: number) => {
     const row = rows[Math.max(0, Math.min(rows.length - 1, index))];
     if (!row) return;
@@ -118,8 +123,16 @@ export function FileTree(props: FileTreeProps) {
         if (row?.kind === "entry") void confirmDelete(row.entry, row.root).catch(showError);
       },
     };
-    const action = keys[event.key];
-    if (!action || event.ctrlKey || event.metaKey || event.altKey) return;
+    const entry = row?.kind === "entry" && !isVirtualRoot(row.root) ? row.entry : null;
+    const clipboardKeys: Record<string, () => void> = {
+      x: () => entry && takeEntry("cut", entry, row?.root ?? ""),
+      c: () => entry && takeEntry("copy", entry, row?.root ?? ""),
+      v: () => entry && void pasteTaken(entry, row?.root ?? "").catch(showError),
+    };
+    const isCommand = event.ctrlKey || event.metaKey;
+    const isMenuKey = event.key === "ContextMenu" || (event.shiftKey && event.key === "F10");
+    const action = isMenuKey ? openMenuByKey : (isCommand ? clipboardKeys : keys)[event.key];
+    if (!action || event.altKey) return;
     event.preventDefault();
     action();
   };

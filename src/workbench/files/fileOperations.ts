@@ -64,6 +64,22 @@ export async function deleteEntry(entry: TreeEntry, root: string): Promise<void>
   await change(`rm -rf -- ${quoteShellArg(path)}`, root, { from: path, to: null });
 }
 
+/** The system's own program; newer Macs have one as well. */
+const trashProgram = () => (isMac() ? "trash" : "gio");
+const trashCommand = () => (isMac() ? "trash" : "gio trash --");
+
+export const hasTrash = async (root: string): Promise<boolean> =>
+  (await exec(`command -v ${trashProgram()}`, "", root)).code === 0;
+
+/** Answers false where the disk has no trash. */
+export async function trashEntry(entry: TreeEntry, root: string): Promise<boolean> {
+  const path = absolutePathOf(entry, root);
+  return change(`${trashCommand()} ${quoteShellArg(path)}`, root, { from: path, to: null }).then(
+    () => true,
+    () => false,
+  );
+}
+
 /** Into the folder, or beside the file. Nothing happens in the place where the entry is already. */
 export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root: string): Promise<void> {
   const folder = entry.is_dir ? entry.path : parentPath(entry.path);

@@ -109,7 +109,16 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
 
 it("waits for the user's approval and answer, and is saved when it is done", async () => {
   await say('run `touch made` then ask "Which colour?" with red or blue');
-  await app.page.locator("aria/Allow").click();
+  await app.page.waitForSelector("aria/Allow");
+  await app.page.locator(".thread textarea").click();
+  // The key counts from a second after the question on.
+  const allow = async () => {
+    await app.page.keyboard.down("Control");
+    await app.page.keyboard.press("Enter");
+    await app.page.keyboard.up("Control");
+    return app.page.$("aria/Allow");
+  };
+  await expect.poll(allow).toBeNull();
   await app.page.locator(".question-option").click();
   await shows("You answered: red");
   await finished();

@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { IconButton } from "../app/controls/Button.tsx";
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
+import { baseName } from "../lib/paths.ts";
 import { RunOnMenu } from "../scm/runOn/RunOnMenu.tsx";
 import {
   dismissRepo,
@@ -28,7 +29,7 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
         ref={button}
         icon="folder-plus"
         size={14}
-        label="Run Tarnwick anywhere"
+        label={active ? `Run Tarnwick anywhere, now in ${baseName(active)}` : "Run Tarnwick anywhere"}
         tip="Run Tarnwick anywhere…"
         aria-haspopup="menu"
         aria-expanded={open}

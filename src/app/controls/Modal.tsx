@@ -128,7 +128,9 @@ function useFocusKept(dialog: RefObject<HTMLElement | null>): void {
 
 function keepTabInside(event: KeyboardEvent, dialog: HTMLElement | null): void {
   if (event.key !== "Tab" || !dialog) return;
-  const stops = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.offsetParent);
+  const stops = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (stop) => stop.tabIndex >= 0 && stop.offsetParent,
+  );
   const [first, last] = [stops[0], stops.at(-1)];
   const { activeElement } = document;
   const leaving = event.shiftKey

@@ -3,7 +3,7 @@ import { allowMcpTool, isMcpToolAllowlisted } from "../../agents/permissions/mcp
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import { McpLogo } from "../../app/icons/McpLogo.tsx";
-import type { ConfirmOption } from "../../lib/sessionEvents.ts";
+import { withKeyNames } from "../../lib/keyNames.ts";
 import {
   getMcpBrand,
   getMcpToolTitle,
@@ -13,19 +13,13 @@ import {
 import type { ConfirmCard } from "../rows/types.ts";
 import { useThreadActions } from "../thread/threadActions.ts";
 import { argEntries } from "./argumentTexts.ts";
+import { confirmOptions } from "./confirmOptions.ts";
 
 const RISK_LABELS = {
   read_only: "Read-only",
   modifies_local: "Modifies local files",
   modifies_remote: "Modifies remote / runs commands",
 } as const;
-
-const DEFAULT_CONFIRM_OPTIONS: readonly ConfirmOption[] = [
-  { label: "Allow", choice: "once" },
-  { label: "Allow for session", choice: "session" },
-  { label: "Always allow", choice: "always" },
-  { label: "Skip", choice: "skip" },
-];
 
 interface McpTool {
   /** `<server>__<tool>` */
@@ -61,7 +55,6 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
     choose("always");
   };
   const args = argEntries(card.args);
-  const options = card.options?.length ? card.options : DEFAULT_CONFIRM_OPTIONS;
   return (
     <section
       className={`request-card is-${risk ?? "modifies_local"} ${outcome ? "is-settled" : ""}`}
@@ -96,10 +89,11 @@ export function PermissionCard({ card }: { card: ConfirmCard }) {
       )}
       {!outcome && (
         <div className="request-actions">
-          {options.map(({ label, choice }, index) => (
+          {confirmOptions(card).map(({ label, choice }, index) => (
             <Button
               key={choice}
               variant={index === 0 && choice !== "skip" ? "primary" : "secondary"}
+              data-tip={index === 0 ? withKeyNames("⌘↵ in the empty message field") : undefined}
               onClick={() => choose(choice)}
             >
               {label}

@@ -24,6 +24,8 @@ export interface FollowUpComposerProps {
   running: boolean;
   onStop(): void;
   onSend(text: string, images?: PromptImage[], previews?: ImageThumbnail[]): void | Promise<void>;
+  /** Says yes to what the agent asks; answers false when it asks nothing of that kind. */
+  onAllow?(): boolean;
   /** Keeps the message for when the agent is done. */
   onQueue?(text: string): void;
   /** Hands a queued message to the running agent. */

@@ -1,7 +1,9 @@
 import { useEffect, useRef } from "react";
 import type { SlashCommandHost } from "../../agents/commands/index.ts";
+import { resolveModeSpec } from "../../agents/modes/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
+import { Spoken } from "../../app/controls/Spoken.tsx";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import { AttachedImages } from "./AttachedImages.tsx";
 import { ComposerNotice } from "./ComposerNotice.tsx";
@@ -57,6 +59,7 @@ export function HomeComposer(props: HomeComposerProps) {
       <div ref={card} className="composer" {...attachments.dropTarget}>
         <AttachedFiles paths={launch.attached} onChange={(attached) => launch.set({ attached })} />
         <AttachedImages {...attachments} />
+        <Spoken text={`Mode: ${resolveModeSpec(launch.mode).label}`} />
         <PromptField
           input={input}
           label="What should the agent do?"

@@ -1,16 +1,10 @@
 /** The text that an entry shows when it is drawn, for entries that aren't at the moment. */
 import { baseName } from "../../lib/paths.ts";
+import { plainText } from "../answer/plainText.ts";
 import { rowFindText } from "../rows/rowFindText.ts";
 import { stepGroupSummary } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";
 import type { ThreadItem } from "../thread/threadItems.ts";
-
-/** Markdown without its marks. */
-const plainText = (markdown: string): string =>
-  markdown
-    .replace(/^ {0,3}(?:`{3,}|~{3,}|#{1,6} |> ?).*$/gm, (line) => line.replace(/^ *[`~#>]+ ?/, ""))
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, "$1")
-    .replace(/[*`]+/g, "");
 
 function rowText(row: ThreadRow): string {
   const { type, text = "", verb, target, path, note, symbol, card } = row;

@@ -38,7 +38,7 @@ function digestOf(fold: ThreadFold): ThreadDigest {
     failed: fold.failed,
     liveLabel: waiting ? WAITING_LABELS[waiting.kind] + server : fold.liveLabel,
     ...(readyPath && { readyPath }),
-    ...(waiting && { pendingCard: waiting.kind }),
+    ...(waiting && { pendingCard: waiting }),
     ...(fold.openBrowserUrl && { openBrowserUrl: fold.openBrowserUrl }),
   };
 }

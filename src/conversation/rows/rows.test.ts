@@ -181,7 +181,7 @@ describe("rows of a turn", () => {
       event("question_answered", { answers: [{ choice: 1 }] }, { id: "q" }),
     ];
     expect(buildThreadRows(waiting)).toMatchObject({
-      pendingCard: "confirm",
+      pendingCard: { kind: "confirm" },
       liveLabel: "Waiting for your approval",
       rows: [{}, { card: { answered: true, answers: [{ choice: 1 }] } }],
     });

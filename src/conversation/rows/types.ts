@@ -139,7 +139,7 @@ export interface ThreadDigest {
   failed: string;
   /** What the agent does now. */
   liveLabel: string;
-  /** Kind of the newest request that waits for the user. */
-  pendingCard?: RequestCard["kind"];
+  /** The newest request that waits for the user. */
+  pendingCard?: RequestCard;
   openBrowserUrl?: string;
 }

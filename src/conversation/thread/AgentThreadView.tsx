@@ -1,4 +1,5 @@
 import { memo, useMemo, useRef, useState } from "react";
+import { Spoken } from "../../app/controls/Spoken.tsx";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
 import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
 import { contextUsageOf } from "../footer/contextUsage.ts";
@@ -7,10 +8,12 @@ import { ThreadHeader } from "../header/ThreadHeader.tsx";
 import { QueuedFollowUps } from "../queue/QueuedFollowUps.tsx";
 import { TodoDock } from "../steps/TodoDock.tsx";
 import { KeptStateScope } from "./keptState.tsx";
+import { spokenState } from "./spokenState.ts";
 import { ThreadStream } from "./ThreadStream.tsx";
 import { ThreadActionsContext } from "./threadActions.ts";
 import { createThreadModel } from "./threadModel.ts";
 import type { AgentThreadProps } from "./types.ts";
+import { useAllowKey } from "./useAllowKey.ts";
 import { useOpenedBrowser } from "./useOpenedBrowser.ts";
 import { useRowActions } from "./useRowActions.ts";
 import { useSettledSession, useSteadyProps } from "./useSteadyProps.ts";
@@ -44,6 +47,7 @@ export function AgentThreadView(given: AgentThreadProps) {
   const model = useMemo(() => readModel(agent), [readModel, agent]);
   const usage = useMemo(() => contextUsageOf(agent), [agent]);
   const actions = useRowActions(props);
+  const allow = useAllowKey(model.request, actions);
   useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
   return (
     <KeptStateScope name={agent.id}>
@@ -72,6 +76,7 @@ export function AgentThreadView(given: AgentThreadProps) {
                 running={model.running}
                 onStop={props.onCancel ?? nothing}
                 onSend={props.onFollowUp}
+                onAllow={allow}
                 onQueue={props.onQueue}
                 onSteerQueued={props.onSteerQueued ?? nothing}
                 onSideChat={props.onSideChat}
@@ -102,6 +107,7 @@ export function AgentThreadView(given: AgentThreadProps) {
               {props.footerTools}
             </RunFooter>
           </div>
+          <Spoken text={spokenState(agent, model)} />
         </section>
       </ThreadActionsContext>
     </KeptStateScope>

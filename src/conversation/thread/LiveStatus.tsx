@@ -44,9 +44,7 @@ export function LiveStatus({ agent, model, onCancel }: Props) {
     <>
       <div className="live-line">
         <span className="thread-pulse" />
-        <span className="live-label" role="status">
-          {label}
-        </span>
+        <span className="live-label">{label}</span>
         <span className="live-dots" aria-hidden="true">
           <i />
           <i />

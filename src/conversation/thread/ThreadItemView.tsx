@@ -103,7 +103,7 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
       );
     }
     case "failure": {
-      const isAsked = turn.digest?.pendingCard === "question";
+      const isAsked = turn.digest?.pendingCard?.kind === "question";
       const { isNewest, onRetry } = context;
       return (
         <div className="thread-failure" role="alert">

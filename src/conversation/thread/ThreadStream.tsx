@@ -138,7 +138,7 @@ export function ThreadStream(props: Props) {
           onClick={scroll.scrollToEnd}
         >
           {/* The card itself is out of sight, and the agent stands still until somebody finds it. */}
-          {model.isWaiting && <span>{model.liveLabel}</span>}
+          {model.request && <span>{model.liveLabel}</span>}
           <Icon name="arrow-down" size={16} />
         </button>
       )}

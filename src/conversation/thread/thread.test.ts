@@ -8,6 +8,7 @@ import { contextUsageOf, formatContextTokens, percentOf } from "../footer/contex
 import { servedModelName } from "../footer/modelNames.ts";
 import { formatElapsed, formatQuietTime, turnDurationText } from "./durations.ts";
 import { createPromptTurns } from "./promptTurns.ts";
+import { spokenState } from "./spokenState.ts";
 import { type StallFacts, stallNotice } from "./stall.ts";
 import { threadItems } from "./threadItems.ts";
 import { createThreadModel } from "./threadModel.ts";
@@ -223,4 +224,25 @@ describe("find", () => {
   it("knows letters that change their length with their case", () => {
     expect([occurrencesOf("İl", "l"), occurrencesOf("aaaa", "AA")]).toEqual([[1], [0, 2]]);
   });
+});
+
+it("tells those who only hear it what the agent does, asks and has come to", () => {
+  const readModel = createThreadModel();
+  const events = [start("first")];
+  const heard = (fields: Partial<AgentSession>, ...more: SessionEvent[]) => {
+    events.push(...more);
+    const now = session({ ...fields, events: [...events] });
+    return spokenState(now, readModel(now));
+  };
+  const card = { title: "Run this command?", command: "ls" };
+  expect(heard({})).toBe("Working");
+  expect(heard({}, event("confirm_request", { card_id: "c", ...card }))).toBe(
+    "Waiting for your approval: Run this command? ls",
+  );
+  expect(heard({ status: "completed" })).toBe("Stopped");
+  const done = [
+    event("agent_completed", { summary: "**Done** in `a`" }),
+    event("session_completed", { agent_id: null }),
+  ];
+  expect(heard({ status: "completed" }, ...done)).toBe("Completed. Done in a");
 });

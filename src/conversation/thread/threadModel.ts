@@ -8,7 +8,7 @@ import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../chan
 import { growThreadRows } from "../rows/buildThreadRows.ts";
 import { endRows } from "../rows/endedRows.ts";
 import { buildStepGroups, type StepItem } from "../rows/stepGroups.ts";
-import type { ThreadDigest, TodosCard } from "../rows/types.ts";
+import type { RequestCard, ThreadDigest, TodosCard } from "../rows/types.ts";
 import { createPromptTurns } from "./promptTurns.ts";
 
 /** When a turn began and how long it took; NaN for a turn without events. */
@@ -37,8 +37,8 @@ export interface ThreadModel {
   completed: boolean;
   /** What the agent does now. */
   liveLabel: string;
-  /** The agent can't go on without the user. */
-  isWaiting: boolean;
+  /** Without an answer of the user the agent can't go on. */
+  request: RequestCard | undefined;
   todos: TodosCard | undefined;
   /** A command that has not ended. */
   runningCommand: string;
@@ -158,7 +158,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       running,
       completed: session.status === "completed" && hasCompleted(lists.at(-1) ?? []),
       liveLabel: last.digest?.liveLabel ?? "",
-      isWaiting: running && last.digest?.pendingCard !== undefined,
+      request: running ? last.digest?.pendingCard : undefined,
       // A list from an earlier prompt would stand still while the agent does something else.
       todos: todosOf(last),
       runningCommand: running ? runningCommandOf(last) : "",

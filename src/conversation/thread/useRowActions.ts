@@ -2,12 +2,13 @@ import { useMemo } from "react";
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
+import { focusThread } from "./focusThread.ts";
 import type { ThreadActions } from "./threadActions.ts";
 import type { AgentThreadProps } from "./types.ts";
 
 export function useRowActions(props: AgentThreadProps): ThreadActions {
   const { onOpenFile, onFollowUp, onAnswerQuestion } = props;
-  const { sessionId } = props.agent;
+  const { id, sessionId } = props.agent;
   return useMemo(
     () => ({
       openFile: (path) => onOpenFile?.(path),
@@ -20,8 +21,13 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
           return true;
         }
         if (!sessionId) return false;
+        const isOnCard = document.activeElement?.closest(".request-card") != null;
         return resolveCard(sessionId, cardId, decision).then(
-          () => true,
+          () => {
+            // The buttons go, and the focus would be nowhere.
+            if (isOnCard) focusThread(id);
+            return true;
+          },
           (error: unknown) => {
             showToast({ kind: "error", text: `Your answer didn't reach the agent: ${messageOf(error)}` });
             return false;
@@ -29,6 +35,6 @@ export function useRowActions(props: AgentThreadProps): ThreadActions {
         );
       },
     }),
-    [onOpenFile, onFollowUp, onAnswerQuestion, sessionId],
+    [onOpenFile, onFollowUp, onAnswerQuestion, id, sessionId],
   );
 }

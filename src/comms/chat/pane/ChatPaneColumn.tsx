@@ -2,6 +2,8 @@ import { memo, useEffect, useMemo } from "react";
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
+import { Spoken } from "../../../app/controls/Spoken.tsx";
+import { plainText } from "../../../conversation/answer/plainText.ts";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import { chatModelLabel, isLocalModelId, localModelId } from "../../../services/localModels/index.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
@@ -80,9 +82,7 @@ function PaneMessages({ chatId, pane }: Pick<Props, "chatId" | "pane">) {
         </div>
       </div>
       {/* Whole and once, not word by word. */}
-      <p className="chat-spoken" aria-live="polite">
-        {!isAnswering && last?.node.role === "assistant" && last.node.content}
-      </p>
+      <Spoken text={!isAnswering && last?.node.role === "assistant" ? plainText(last.node.content) : ""} />
     </section>
   );
 }

@@ -105,8 +105,11 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     if (!isSendKey(event)) return;
     event.preventDefault();
     if (event.altKey && takeSkillMode()) return;
+    const withCommand = event.metaKey || event.ctrlKey;
+    const isBlank = !input.currentText().trim() && images.length === 0;
+    if (withCommand && isBlank && latest.current.onAllow?.()) return;
     // Where it takes ⌘ to send at all, it can't mean "at once" as well.
-    void submit((event.metaKey || event.ctrlKey) && !loadSettings().submitWithCmdEnter);
+    void submit(withCommand && !loadSettings().submitWithCmdEnter);
   };
 
   return {

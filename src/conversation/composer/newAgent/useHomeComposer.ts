@@ -126,7 +126,8 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
     return ids[(ids.indexOf(launch.mode) + 1) % ids.length] as string;
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (event.key === "Tab" && event.shiftKey) {
+    // In an empty field the keys lead back, as everywhere.
+    if (event.key === "Tab" && event.shiftKey && input.currentText()) {
       event.preventDefault();
       launch.set({ mode: nextMode() });
     } else if (input.takeKey(event)) {

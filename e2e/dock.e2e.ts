@@ -52,7 +52,8 @@ const shop = createServer(({ url, headers }, response) => {
   if (url === "/sign-in")
     return void response.writeHead(302, { location: "/", "set-cookie": "user=ada; HttpOnly; Path=/" }).end();
   response.writeHead(200, { "content-type": "text/html", "x-frame-options": "DENY" });
-  response.end(`<p>${headers.cookie ?? "nobody"}</p><a href="/more" target="_blank">more</a><script>
+  response.end(`<p>${headers.cookie ?? "nobody"}</p><a href="/more" target="_blank">more</a>
+    <iframe src="http://127.0.0.1:${portOf(shop)}"></iframe><script>
     fetch("http://localhost:${portOf(api)}", { credentials: "include" }).then((reply) => reply.text())
       .then((text) => document.body.append(text))</script>`);
 });
@@ -79,6 +80,8 @@ beforeAll(async () => {
     },
   });
   await signIn(app);
+  // On a slow computer a text would be saved before the test has done what comes in between.
+  await app.page.evaluate(() => localStorage.setItem("tarnwick.editor", '{"autoSave":"off"}'));
   await app.page.locator('aria/Open Folder…[role="button"]').click();
   await chooseFolder(app.page, project);
   await app.page.waitForSelector(".aw-folder");
@@ -172,6 +175,8 @@ it("lets an application under development work in the pane: sign-in, a second se
   const frame = await (await page.$(".browser-frame"))?.contentFrame();
   const shown = () => frame?.evaluate(() => document.body.textContent).catch(() => "");
   await expect.poll(shown, { timeout: 20_000 }).toMatch(/user=ada.*api knows user=ada/s);
+  // To the page in the frame, that is another site, which still decides who may hold it.
+  await expect.poll(() => frame?.childFrames()[0]?.url()).toMatch(/^chrome-error:/);
   await frame?.click("a");
   const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"), { timeout: 20_000 });
   const window = await opened.page();

@@ -28,6 +28,7 @@ import { dashboardsGroup } from "./manage/dashboards/routes.ts";
 import { dataGroup } from "./manage/data/routes.ts";
 import { financeGroup } from "./manage/finance/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
+import { observabilityGroup } from "./manage/observability/routes.ts";
 import { opsGroup } from "./manage/ops/routes.ts";
 import { salesGroup } from "./manage/sales/routes.ts";
 import { suitesGroup } from "./manage/suites.ts";
@@ -78,6 +79,7 @@ export const groups: readonly Group[] = [
   financeGroup,
   opsGroup,
   dataGroup,
+  observabilityGroup,
   varoGroup,
   dashboardGroup,
   siteGroup,
@@ -88,6 +90,9 @@ const MAX_BODY = 24 * 1024 * 1024;
 
 /** For people without an account, at addresses that the application knows. */
 const PUBLIC_PAGES = ["/v1/help/*"];
+
+/** Telemetry comes with a key that opens nothing else. */
+const INGEST = "/v1/obs/otlp/*";
 
 export function createApp(services: Services): App {
   const { settings, db } = services;
@@ -120,7 +125,7 @@ export function createApp(services: Services): App {
     exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
     maxAge: 600,
   });
-  app.use("/v1/*", except(PUBLIC_PAGES, openToPages, requireToken(db)));
+  app.use("/v1/*", except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db)));
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));
   // Pages use a cookie: only they themselves may send their forms.

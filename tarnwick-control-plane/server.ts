@@ -15,6 +15,7 @@ import { createLiveHub } from "./live/hub.ts";
 import { MAX_FRAME } from "./live/room.ts";
 import { mailMigrations } from "./mail/incoming.ts";
 import { createMail } from "./mail/mail.ts";
+import { createTelemetry } from "./manage/observability/telemetry/telemetry.ts";
 import { createModelGateway } from "./models/gateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
@@ -78,6 +79,7 @@ export async function startControlPlane(
     files: createFileStore(base),
     mail: createMail(base, refreshSettings),
     git: createHostedGit(base),
+    telemetry: createTelemetry(settings.dataFolder),
   };
   const app = createApp(services);
   const { host, port, sockets } = settings;
@@ -97,6 +99,7 @@ export async function startControlPlane(
       services.live.close();
       for (const server of servers) server.closeAllConnections();
       await Promise.all([endBackground(), ...closed]);
+      await services.telemetry.close();
       db.close();
     },
   };

@@ -11,6 +11,7 @@ import { dataSubjects } from "./manage/data/strangers.ts";
 import { financeSubjects } from "./manage/finance/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
+import { observabilitySubjects } from "./manage/observability/strangers.ts";
 import { opsSubjects } from "./manage/ops/strangers.ts";
 import { salesSubjects } from "./manage/sales/strangers.ts";
 import { runSubjects } from "./run/strangers.ts";
@@ -43,6 +44,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...financeSubjects,
   ...opsSubjects,
   ...dataSubjects,
+  ...observabilitySubjects(() => cloud),
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),

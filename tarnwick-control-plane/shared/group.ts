@@ -6,6 +6,7 @@ import type { HostedGit } from "../hosted-git/hostedGit.ts";
 import type { Jobs } from "../jobs/jobs.ts";
 import type { LiveHub } from "../live/hub.ts";
 import type { Mail } from "../mail/mail.ts";
+import type { Telemetry } from "../manage/observability/telemetry/telemetry.ts";
 import type { ModelGateway } from "../models/gateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
@@ -22,6 +23,7 @@ export interface Services {
   mail: Mail;
   git: HostedGit;
   vault: Vault;
+  telemetry: Telemetry;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,
    * since the application's page may load nothing from elsewhere.

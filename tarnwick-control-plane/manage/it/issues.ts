@@ -120,7 +120,7 @@ export const columnOf = (projectId: string, status: IssueStatus) => ({
 interface NewIssue {
   title: string;
   description: string;
-  type?: "task" | "request";
+  type?: "task" | "request" | "incident";
   /** Null: somebody without an account. */
   creator: Account | null;
   requester_email?: string;

@@ -3,6 +3,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
 import { dashboardJobs } from "./dashboards.ts";
+import { observabilityJobs } from "./observability.ts";
 import { passageJobs } from "./passages.ts";
 import { recordJobs } from "./records.ts";
 import { teamJobs } from "./team.ts";
@@ -29,6 +30,7 @@ export const moduleJobs: readonly ModuleJob[] = [
   ...assistantJobs,
   ...dashboardJobs,
   ...recordJobs,
+  ...observabilityJobs,
 ];
 
 /** Undefined when the question comes from elsewhere. */

@@ -1,0 +1,212 @@
+/** Rules over telemetry: checked each minute; one that begins to fire opens one incident and pages somebody. */
+import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { notify } from "../../notifications/notifications.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
+import { newId } from "../../shared/ids.ts";
+import { addEntry, openIncident, type Severity } from "./incidents.ts";
+import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
+import type { RuleQuery } from "./telemetry/store.ts";
+
+export const alertMigrations: Migrations = {
+  group: "observability-alerts",
+  steps: [
+    `CREATE TABLE obs_alerts (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       creator_id TEXT NOT NULL,
+       rule TEXT NOT NULL,
+       schedule_id TEXT REFERENCES obs_schedules (id) ON DELETE SET NULL,
+       state TEXT NOT NULL DEFAULT 'not_checked',
+       last_value REAL
+     );
+     CREATE INDEX obs_alerts_by_tenant ON obs_alerts (tenant_id);
+     CREATE INDEX obs_alerts_by_schedule ON obs_alerts (schedule_id);`,
+  ],
+};
+
+const COMPARATORS = {
+  gt: { sign: ">", holds: (value: number, limit: number) => value > limit },
+  gte: { sign: "≥", holds: (value: number, limit: number) => value >= limit },
+  lt: { sign: "<", holds: (value: number, limit: number) => value < limit },
+  lte: { sign: "≤", holds: (value: number, limit: number) => value <= limit },
+};
+export type Comparator = keyof typeof COMPARATORS;
+
+/** As it is stored; `schedule_id` has a column of its own, since rotations go. */
+interface StoredRule {
+  name: string;
+  query: RuleQuery;
+  comparator: Comparator;
+  threshold: number;
+  window_minutes: number;
+  severity: Severity;
+  notify_user_ids: string[];
+  enabled: boolean;
+}
+export interface NewRule extends StoredRule {
+  /** Null: pages the creator. */
+  schedule_id: string | null;
+}
+interface Rule extends NewRule {
+  id: string;
+  tenant_id: string;
+  creator_id: string;
+  state: "not_checked" | "no_data" | "ok" | "firing";
+  last_value: number | null;
+}
+
+const RULE = "SELECT * FROM obs_alerts";
+const toRule = ({ rule, ...row }: Omit<Rule, keyof StoredRule> & { rule: string }): Rule => ({
+  ...(JSON.parse(rule) as StoredRule),
+  ...row,
+});
+type Row = Parameters<typeof toRule>[0];
+
+const MEASURE_NAMES = {
+  error_rate: "error rate %",
+  p95_ms: "p95 latency ms",
+  avg_ms: "average latency ms",
+  requests: "request count",
+};
+
+function describeRule({ query, comparator, threshold, window_minutes }: StoredRule): string {
+  const of = query.service ? ` of ${query.service}` : "";
+  const limit = `${COMPARATORS[comparator].sign} ${threshold} over ${window_minutes} min`;
+  if (query.source === "metric") return `${query.agg} ${query.name}${of} ${limit}`;
+  if (query.source === "apm") return `${MEASURE_NAMES[query.measure]}${of} ${limit}`;
+  const level = query.level ? `${query.level}+ ` : "";
+  return `${level}logs${of}${query.contains ? ` with “${query.contains}”` : ""} ${limit}`;
+}
+
+export const listRules = (db: Database, { tenantId }: Account) =>
+  db.all<Row>(`${RULE} WHERE tenant_id = ? ORDER BY rowid`, tenantId).map((row) => {
+    const { tenant_id: _, creator_id: __, query, ...rule } = toRule(row);
+    const { source, ...rest } = query;
+    return { ...rule, source, query: rest, description: describeRule({ ...rule, query }) };
+  });
+
+export function requireRule(db: Database, { tenantId }: Account, id: string): Rule {
+  const row = db.get<Row>(`${RULE} WHERE tenant_id = ? AND id = ?`, tenantId, id);
+  if (!row) throw failure(404, "This alert doesn't exist any more.");
+  return toRule(row);
+}
+
+/** `id` null: a new one. */
+export function saveRule(db: Database, account: Account, id: string | null, rule: NewRule): void {
+  const { schedule_id, ...stored } = rule;
+  if (schedule_id) requireRotation(db, account, schedule_id);
+  requireMembers(db, account, rule.notify_user_ids);
+  const text = JSON.stringify(stored);
+  if (id) {
+    requireRule(db, account, id);
+    db.run("UPDATE obs_alerts SET rule = ?, schedule_id = ? WHERE id = ?", text, schedule_id, id);
+  } else {
+    db.run(
+      "INSERT INTO obs_alerts (id, tenant_id, creator_id, rule, schedule_id) VALUES (?, ?, ?, ?, ?)",
+      newId("alert"),
+      account.tenantId,
+      account.id,
+      text,
+      schedule_id,
+    );
+  }
+}
+
+export function deleteRule(db: Database, account: Account, id: string): void {
+  requireRule(db, account, id);
+  db.run("DELETE FROM obs_alerts WHERE id = ?", id);
+}
+
+export async function testRule({ telemetry }: Services, rule: Rule) {
+  const value = await telemetry.ask("measure", rule.tenant_id, rule.window_minutes, rule.query);
+  return { value, would_fire: value !== null && COMPARATORS[rule.comparator].holds(value, rule.threshold) };
+}
+
+const CHECK = "observability-check";
+const ESCALATION = "observability-escalation";
+const MINUTE = 60_000;
+
+interface Page {
+  tenantId: string;
+  scheduleId: string;
+  /** Who was paged last. */
+  userId: string | null;
+}
+
+export function defineAlerts(services: Services): void {
+  const { db, clock } = services;
+  clock.define(CHECK, async () => {
+    const rules = db
+      .all<Row>(RULE)
+      .map(toRule)
+      .filter(({ enabled }) => enabled);
+    for (const rule of rules) {
+      try {
+        await checkRule(services, rule);
+      } catch (error) {
+        console.error(`[control-plane] alert ${rule.id}:`, error);
+      }
+    }
+  });
+  clock.every(CHECK, "all", "* * * * *");
+
+  // Goes around the rotation until somebody answers.
+  clock.define<Page>(ESCALATION, ({ key, payload }) => {
+    const incident = db.get<{ title: string; status: string }>(
+      "SELECT title, status FROM obs_incidents WHERE id = ?",
+      key,
+    );
+    const rotation = findRotation(db, payload.tenantId, payload.scheduleId);
+    if (incident?.status !== "triggered" || !rotation) return;
+    const last = rotation.member_ids.indexOf(payload.userId ?? "");
+    const next = rotation.member_ids[(last + 1) % rotation.member_ids.length];
+    if (!next) return;
+    page(db, key, next, `Still unanswered: ${incident.title}`);
+    clock.at(ESCALATION, key, new Date(Date.now() + rotation.escalate_after_minutes * MINUTE), {
+      ...payload,
+      userId: next,
+    });
+  });
+}
+
+function page(db: Database, incidentId: string, userId: string, title: string): void {
+  notify(db, userId, { title, body: "Acknowledge it in Manage › Observability › Incidents." });
+  db.run("UPDATE obs_incidents SET assignee_user_id = ? WHERE id = ?", userId, incidentId);
+  const name = findAccount(db, userId)?.name ?? "somebody";
+  addEntry(db, incidentId, { kind: "page", by: null, text: `Paged ${name}` });
+}
+
+async function checkRule(services: Services, rule: Rule): Promise<void> {
+  const { db, clock } = services;
+  const { value, would_fire } = await testRule(services, rule);
+  const state = value === null ? "no_data" : would_fire ? "firing" : "ok";
+  db.transaction(() => {
+    db.run("UPDATE obs_alerts SET state = ?, last_value = ? WHERE id = ?", state, value, rule.id);
+    if (value === null || state !== "firing" || rule.state === "firing") return;
+    const text = `${describeRule(rule)}: ${Number(value.toFixed(3))}`;
+    const open = db.get<{ id: string }>(
+      "SELECT id FROM obs_incidents WHERE alert_id = ? AND status <> 'resolved'",
+      rule.id,
+    );
+    // An incident stays open until somebody resolves it: a measure that swings around its limit pages once.
+    if (open) {
+      addEntry(db, open.id, { kind: "opened", by: null, text: `Fires again. ${text}` });
+      return;
+    }
+    const { tenant_id: tenantId, name: title, severity } = rule;
+    const id = openIncident(db, { tenantId, title, severity, alertId: rule.id, value, text, by: null });
+    const notice = `${severity === "critical" ? "Critical: " : ""}${title}`;
+    const rotation = rule.schedule_id ? findRotation(db, tenantId, rule.schedule_id) : undefined;
+    const onCall = rotation ? onCallAt(rotation, Date.now()) : null;
+    const first = onCall ?? rule.creator_id;
+    if (findAccount(db, first)) page(db, id, first, notice);
+    for (const userId of rule.notify_user_ids) {
+      if (userId !== first && findAccount(db, userId)) notify(db, userId, { title: notice, body: text });
+    }
+    if (!rotation) return;
+    const due = new Date(Date.now() + rotation.escalate_after_minutes * MINUTE);
+    clock.at(ESCALATION, id, due, { tenantId, scheduleId: rotation.id, userId: onCall } satisfies Page);
+  });
+}

@@ -1,0 +1,178 @@
+import { type Account, listMembers } from "../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { createIssue } from "../it/issues.ts";
+import { requireProject } from "../it/projects.ts";
+import { readSettings } from "./settings.ts";
+
+export const incidentMigrations: Migrations = {
+  group: "observability-incidents",
+  steps: [
+    `CREATE TABLE obs_incidents (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       alert_id TEXT,
+       title TEXT NOT NULL,
+       severity TEXT NOT NULL,
+       status TEXT NOT NULL DEFAULT 'triggered',
+       opened_at TEXT NOT NULL,
+       assignee_user_id TEXT,
+       value REAL,
+       summary TEXT NOT NULL DEFAULT '',
+       it_issue_id TEXT REFERENCES it_issues (id) ON DELETE SET NULL
+     );
+     CREATE INDEX obs_incidents_by_tenant ON obs_incidents (tenant_id, status, opened_at);
+     CREATE INDEX obs_incidents_by_alert ON obs_incidents (alert_id);
+     CREATE INDEX obs_incidents_by_issue ON obs_incidents (it_issue_id);
+     CREATE TABLE obs_timeline (
+       id INTEGER PRIMARY KEY,
+       incident_id TEXT NOT NULL REFERENCES obs_incidents (id) ON DELETE CASCADE,
+       at TEXT NOT NULL,
+       kind TEXT NOT NULL,
+       "by" TEXT,
+       text TEXT NOT NULL
+     );
+     CREATE INDEX obs_timeline_by_incident ON obs_timeline (incident_id);`,
+  ],
+};
+
+export const SEVERITIES = ["critical", "high", "medium", "low"] as const;
+export type Severity = (typeof SEVERITIES)[number];
+
+interface Row {
+  id: string;
+  title: string;
+  severity: Severity;
+  status: "triggered" | "acknowledged" | "resolved";
+  opened_at: string;
+  assignee_user_id: string | null;
+  value: number | null;
+  summary: string;
+  it_issue_id: string | null;
+}
+const INCIDENT = `SELECT id, title, severity, status, opened_at, assignee_user_id, value, summary, it_issue_id
+  FROM obs_incidents WHERE tenant_id = ?`;
+
+/** `by` null: the alert itself. */
+interface Entry {
+  at: string;
+  kind: "opened" | "page" | "status" | "note";
+  by: string | null;
+  text: string;
+}
+
+function complete(db: Database, incident: Row, members: readonly Account[]) {
+  const timeline = db.all<Entry>(
+    'SELECT at, kind, "by", text FROM obs_timeline WHERE incident_id = ? ORDER BY id',
+    incident.id,
+  );
+  const mentioned = new Set([incident.assignee_user_id, ...timeline.map(({ by }) => by)]);
+  const names = members.filter(({ id }) => mentioned.has(id)).map(({ id, name }) => [id, name]);
+  return { ...incident, names: Object.fromEntries(names) as Record<string, string>, timeline };
+}
+export type Incident = ReturnType<typeof complete>;
+
+export type StatusFilter = "open" | "resolved" | "all";
+
+export function listIncidents(db: Database, { tenantId }: Account, status: StatusFilter): Incident[] {
+  const members = listMembers(db, tenantId);
+  return db
+    .all<Row>(
+      `${INCIDENT} AND (? = 'all' OR (status = 'resolved') = (? = 'resolved')) ORDER BY opened_at DESC, rowid DESC LIMIT 200`,
+      tenantId,
+      status,
+      status,
+    )
+    .map((incident) => complete(db, incident, members));
+}
+
+export const countOpen = (db: Database, { tenantId }: Account): number =>
+  db.get<{ n: number }>(
+    "SELECT count(*) AS n FROM obs_incidents WHERE tenant_id = ? AND status <> 'resolved'",
+    tenantId,
+  )?.n ?? 0;
+
+export function requireIncident(db: Database, { tenantId }: Pick<Account, "tenantId">, id: string): Incident {
+  const incident = db.get<Row>(`${INCIDENT} AND id = ?`, tenantId, id);
+  if (!incident) throw failure(404, "This incident doesn't exist any more.");
+  return complete(db, incident, listMembers(db, tenantId));
+}
+
+export function addEntry(db: Database, incidentId: string, entry: Omit<Entry, "at">): void {
+  db.run(
+    'INSERT INTO obs_timeline (incident_id, at, kind, "by", text) VALUES (?, ?, ?, ?, ?)',
+    incidentId,
+    new Date().toISOString(),
+    entry.kind,
+    entry.by,
+    entry.text,
+  );
+}
+
+interface NewIncident {
+  tenantId: string;
+  title: string;
+  severity: Severity;
+  alertId?: string;
+  value?: number;
+  text: string;
+  by: string | null;
+}
+
+/** Answers its id. */
+export const openIncident = (db: Database, incident: NewIncident): string =>
+  db.transaction(() => {
+    const id = newId("inc");
+    db.run(
+      "INSERT INTO obs_incidents (id, tenant_id, alert_id, title, severity, opened_at, value) VALUES (?, ?, ?, ?, ?, ?, ?)",
+      id,
+      incident.tenantId,
+      incident.alertId ?? null,
+      incident.title,
+      incident.severity,
+      new Date().toISOString(),
+      incident.value ?? null,
+    );
+    addEntry(db, id, { kind: "opened", by: incident.by, text: incident.text });
+    return id;
+  });
+
+export const acknowledge = (db: Database, account: Account, id: string): void =>
+  db.transaction(() => {
+    const { status } = requireIncident(db, account, id);
+    if (status !== "triggered") throw failure(409, `This incident is ${status} already.`);
+    db.run(
+      "UPDATE obs_incidents SET status = 'acknowledged', assignee_user_id = ? WHERE id = ?",
+      account.id,
+      id,
+    );
+    addEntry(db, id, { kind: "status", by: account.id, text: `Acknowledged by ${account.name}` });
+  });
+
+export const resolve = (db: Database, account: Account, id: string, note: string): void =>
+  db.transaction(() => {
+    if (requireIncident(db, account, id).status === "resolved") return;
+    db.run("UPDATE obs_incidents SET status = 'resolved' WHERE id = ?", id);
+    if (note) addEntry(db, id, { kind: "note", by: account.id, text: note });
+    addEntry(db, id, { kind: "status", by: account.id, text: `Resolved by ${account.name}` });
+  });
+
+export const fileIssue = (db: Database, account: Account, id: string): void =>
+  db.transaction(() => {
+    const incident = requireIncident(db, account, id);
+    if (incident.it_issue_id) throw failure(409, "This incident has an IT issue already.");
+    const { it_project_id } = readSettings(db, account.tenantId);
+    if (!it_project_id) throw failure(409, "Choose the IT project for incidents under Setup first.");
+    const issue = createIssue(db, requireProject(db, account, it_project_id), {
+      title: incident.title,
+      description: [incident.summary, ...incident.timeline.map(({ at, text }) => `${at} ${text}`)]
+        .filter(Boolean)
+        .join("\n\n")
+        .slice(0, 20_000),
+      type: "incident",
+      creator: account,
+    });
+    db.run("UPDATE obs_incidents SET it_issue_id = ? WHERE id = ?", issue, id);
+    addEntry(db, id, { kind: "status", by: account.id, text: `IT issue filed by ${account.name}` });
+  });

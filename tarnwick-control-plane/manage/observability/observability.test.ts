@@ -1,0 +1,267 @@
+import { gzipSync } from "node:zlib";
+import { SeverityNumber } from "@opentelemetry/api-logs";
+import { OTLPLogExporter } from "@opentelemetry/exporter-logs-otlp-proto";
+import { OTLPMetricExporter } from "@opentelemetry/exporter-metrics-otlp-proto";
+import { OTLPTraceExporter } from "@opentelemetry/exporter-trace-otlp-proto";
+import { CompressionAlgorithm } from "@opentelemetry/otlp-exporter-base";
+import { resourceFromAttributes } from "@opentelemetry/resources";
+import { LoggerProvider, SimpleLogRecordProcessor } from "@opentelemetry/sdk-logs";
+import { MeterProvider, PeriodicExportingMetricReader } from "@opentelemetry/sdk-metrics";
+import { BasicTracerProvider, SimpleSpanProcessor } from "@opentelemetry/sdk-trace-base";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+import { listShifts, onCallAt, type Rotation } from "./schedules.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let key: string;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  key = await newKey(ada);
+});
+afterAll(() => cloud.close());
+
+const BASE = "/v1/manage/observability";
+const get = <T>(path: string, who = ada) => who.json<T>(BASE + path);
+const newKey = async (who: TestAccount) =>
+  (await who.json<{ key: string }>(`${BASE}/keys`, { name: "Collector" })).key;
+
+const deliver = (
+  signal: string,
+  body: string | Uint8Array<ArrayBuffer>,
+  headers: Record<string, string> = {},
+) =>
+  fetch(`${cloud.url}/v1/obs/otlp/v1/${signal}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}`, "content-type": "application/json", ...headers },
+    body,
+  });
+const logsOf = (service: string, messages: string[], at = Date.now()) =>
+  JSON.stringify({
+    resourceLogs: [
+      {
+        resource: { attributes: [{ key: "service.name", value: { stringValue: service } }] },
+        scopeLogs: [
+          {
+            logRecords: messages.map((message, index) => ({
+              timeUnixNano: `${at - index}000000`,
+              severityNumber: 17,
+              body: { stringValue: message },
+              traceId: "5b8efff798038103d269b633813fc60c",
+            })),
+          },
+        ],
+      },
+    ],
+  });
+
+test("the official exporters deliver logs, traces and metrics, and each is found again", async () => {
+  const to = (signal: string) => ({
+    url: `${cloud.url}/v1/obs/otlp/v1/${signal}`,
+    headers: { Authorization: `Bearer ${key}` },
+    compression: CompressionAlgorithm.GZIP,
+  });
+  const resource = resourceFromAttributes({ "service.name": "shop" });
+  const logs = new LoggerProvider({
+    resource,
+    processors: [new SimpleLogRecordProcessor(new OTLPLogExporter(to("logs")))],
+  });
+  logs.getLogger("t").emit({ severityNumber: SeverityNumber.WARN, body: "100% of the cards refused" });
+  const traces = new BasicTracerProvider({
+    resource,
+    spanProcessors: [new SimpleSpanProcessor(new OTLPTraceExporter(to("traces")))],
+  });
+  const span = traces.getTracer("t").startSpan("GET /cart", { kind: 1 });
+  span.setStatus({ code: 2, message: "no cart" });
+  span.end();
+  const metrics = new MeterProvider({
+    resource,
+    readers: [new PeriodicExportingMetricReader({ exporter: new OTLPMetricExporter(to("metrics")) })],
+  });
+  metrics.getMeter("t").createCounter("orders").add(3);
+  metrics.getMeter("t").createHistogram("basket").record(5);
+  await Promise.all([logs.forceFlush(), traces.forceFlush(), metrics.forceFlush()]);
+  await Promise.all([logs.shutdown(), traces.shutdown(), metrics.shutdown()]);
+
+  const found = await get<{ logs: object[] }>("/logs?minutes=60&level=warn&q=100%25%20OF");
+  expect(found.logs).toMatchObject([
+    { level: "warn", service: "shop", message: "100% of the cards refused", trace_id: "" },
+  ]);
+  expect((await get<{ logs: object[] }>("/logs?level=error&service=shop")).logs).toEqual([]);
+
+  const trace_id = span.spanContext().traceId;
+  const list = await get<{ traces: object[] }>("/traces?minutes=60&service=shop&errors_only=true");
+  expect(list.traces).toMatchObject([{ trace_id, service: "shop", name: "GET /cart", spans: 1, errors: 1 }]);
+  expect(await get(`/traces/${trace_id}`)).toMatchObject({
+    spans: [{ parent_span_id: null, error: true, status_message: "no cart" }],
+  });
+  expect(await get("/apm?minutes=60")).toMatchObject({
+    services: [{ service: "shop", error_rate: 100, operations: [{ name: "GET /cart", requests: 1 }] }],
+  });
+
+  const { metrics: names } = await get<{ metrics: { name: string }[] }>("/metrics");
+  expect(names.map(({ name }) => name)).toEqual(["basket", "orders"]);
+  const { points } = await get<{ points: { v: number | null }[] }>(
+    "/metrics/query?name=orders&agg=max&minutes=15&step_s=60",
+  );
+  expect(points).toHaveLength(15);
+  expect(points.map(({ v }) => v).filter((v) => v !== null)[0]).toBe(3);
+  expect(points[0]).toEqual({ v: null });
+  expect(await get("/overview")).toMatchObject({ has_keys: true, last_hour: { spans: 1, error_spans: 1 } });
+});
+
+test("JSON is taken with its hexadecimal ids; what can't be read is refused for good", async () => {
+  const reply = await deliver("logs", logsOf("json", ["hello"]));
+  expect([reply.status, await reply.json()]).toEqual([200, {}]);
+  const { logs } = await get<{ logs: object[] }>("/logs?service=json");
+  expect(logs).toMatchObject([{ level: "error", trace_id: "5b8efff798038103d269b633813fc60c" }]);
+
+  const bomb = gzipSync(Buffer.alloc(70 * 1024 * 1024));
+  const protobuf = { "content-type": "application/x-protobuf" };
+  expect((await deliver("logs", "{")).status).toBe(400);
+  expect((await deliver("logs", new Uint8Array([255, 255, 1]), protobuf)).status).toBe(400);
+  expect(
+    (await deliver("logs", new Uint8Array(bomb), { ...protobuf, "content-encoding": "gzip" })).status,
+  ).toBe(400);
+});
+
+test("an ingest key only sends, and only until it is revoked", async () => {
+  const own = await newKey(ada);
+  const authorization = `Bearer ${own}`;
+  expect((await fetch(`${cloud.url}${BASE}/logs`, { headers: { authorization } })).status).toBe(401);
+  expect((await deliver("logs", "{}", { authorization: `Bearer ${ada.apiToken}` })).status).toBe(401);
+  expect((await deliver("logs", "{}", { authorization })).status).toBe(200);
+  const { keys } = await get<{ keys: { id: string; prefix: string }[] }>("/keys");
+  const id = keys.find(({ prefix }) => own.startsWith(prefix))?.id;
+  await ada.json(`${BASE}/keys/${id}`, undefined, "DELETE");
+  expect((await deliver("logs", "{}", { authorization })).status).toBe(401);
+  expect((await bob.request(`${BASE}/keys`)).status).toBe(403);
+});
+
+const rule = {
+  name: "Checkout errors",
+  source: "log",
+  query: { level: "error", service: "checkout" },
+  comparator: "gt",
+  threshold: 1,
+  window_minutes: 5,
+  severity: "high",
+  schedule_id: null as string | null,
+  notify_user_ids: [],
+  enabled: true,
+};
+interface Incident {
+  id: string;
+  status: string;
+  assignee_user_id: string;
+  timeline: { text: string }[];
+}
+const listIncidents = async () => (await get<{ incidents: Incident[] }>("/incidents?status=open")).incidents;
+const passMinutes = (minutes: number) => cloud.services.clock.runDue(new Date(Date.now() + minutes * 60_000));
+const countPages = async (who: TestAccount) => {
+  const { items } = await who.json<{ items: { title: string }[] }>("/v1/notifications");
+  return items.filter(({ title }) => title.includes("Checkout errors")).length;
+};
+
+test("an alert opens one incident, pages who is on call, and goes on until somebody acknowledges", async () => {
+  await ada.json(`${BASE}/schedules`, {
+    name: "Primary",
+    member_ids: [bob.account.id, ada.account.id],
+    rotation_hours: 168,
+    escalate_after_minutes: 15,
+    handoff_at: new Date().toISOString(),
+    overrides: [],
+  });
+  const { schedules } = await get<{ schedules: { id: string; on_call: string }[] }>("/schedules");
+  expect(schedules[0]?.on_call).toBe(bob.account.id);
+  await ada.json(`${BASE}/alerts`, { ...rule, schedule_id: schedules[0]?.id });
+  await ada.json(`${BASE}/alerts`, {
+    ...rule,
+    name: "Silence",
+    comparator: "lt",
+    query: { service: "nobody" },
+  });
+
+  await passMinutes(1);
+  expect(await listIncidents()).toEqual([]);
+  const listed = await get<{ alerts: { id: string; state: string }[] }>("/alerts");
+  expect(listed.alerts.map(({ state }) => state)).toEqual(["no_data", "no_data"]);
+
+  await deliver("logs", logsOf("checkout", ["card refused", "card refused"]));
+  await passMinutes(2);
+  await passMinutes(3);
+  const [incident, ...others] = await listIncidents();
+  expect(others).toEqual([]);
+  expect(incident).toMatchObject({ status: "triggered", assignee_user_id: bob.account.id, value: 2 });
+  expect([await countPages(bob), await countPages(ada)]).toEqual([1, 0]);
+  await passMinutes(16);
+  expect([await countPages(bob), await countPages(ada)]).toEqual([1, 1]);
+  await ada.json(`${BASE}/incidents/${incident?.id}/ack`, undefined, "POST");
+  await passMinutes(60);
+  expect([await countPages(bob), await countPages(ada)]).toEqual([1, 1]);
+
+  const triaged = await ada.json<{ summary: string }>(
+    `${BASE}/incidents/${incident?.id}/triage`,
+    undefined,
+    "POST",
+  );
+  expect(triaged.summary).toContain("card refused");
+  const refused = await ada.request(`${BASE}/incidents/${incident?.id}/issue`, undefined, "POST");
+  expect(await refused.text()).toContain("Setup");
+
+  // The page sends back the whole rule that it was shown.
+  const [first] = listed.alerts;
+  await ada.json(`${BASE}/alerts/${first?.id}`, { ...first, threshold: 5 }, "PUT");
+  expect(await ada.json(`${BASE}/alerts/${first?.id}/test`, undefined, "POST")).toEqual({
+    value: 2,
+    would_fire: false,
+  });
+  await ada.json(`${BASE}/schedules/${schedules[0]?.id}`, undefined, "DELETE");
+  expect((await get<{ alerts: object[] }>("/alerts")).alerts[0]).toMatchObject({ schedule_id: null });
+});
+
+test("what is older than the retention goes, slice by slice", async () => {
+  const old = Date.now() - 10 * 24 * 60 * 60 * 1000;
+  await deliver("logs", logsOf("old", Array(6000).fill("old"), old));
+  await deliver("logs", logsOf("old", ["new"]));
+  const search = async () => (await get<{ logs: object[] }>("/logs?minutes=20160&service=old")).logs.length;
+  expect(await search()).toBe(200);
+  await passMinutes(180);
+  expect(await search()).toBe(1);
+});
+
+test("overrides take a shift, and shifts of whole days start at the same time of the day", () => {
+  const rotation: Rotation = {
+    id: "r",
+    name: "r",
+    member_ids: ["a", "b"],
+    rotation_hours: 24,
+    escalate_after_minutes: 1,
+    handoff_at: new Date(2026, 2, 1, 9).toISOString(),
+    overrides: [
+      {
+        user_id: "c",
+        starts_at: new Date(2026, 2, 3, 12).toISOString(),
+        ends_at: new Date(2026, 2, 3, 14).toISOString(),
+      },
+    ],
+  };
+  const onCall = (day: number, hour: number) => onCallAt(rotation, new Date(2026, 2, day, hour).getTime());
+  expect([onCall(1, 8), onCall(1, 9), onCall(2, 9), onCall(3, 11), onCall(3, 13), onCall(3, 14)]).toEqual([
+    null,
+    "a",
+    "b",
+    "a",
+    "c",
+    "a",
+  ]);
+  const shifts = listShifts(rotation, new Date(2026, 2, 5).getTime(), 60);
+  expect(new Set(shifts.map(({ starts_at }) => new Date(starts_at).getHours()))).toEqual(new Set([9]));
+});

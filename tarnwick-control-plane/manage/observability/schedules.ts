@@ -1,0 +1,149 @@
+/** Rotations: who is on call, and when the next person takes over. */
+import { type Account, listMembers } from "../../accounts/accounts.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const scheduleMigrations: Migrations = {
+  group: "observability-schedules",
+  steps: [
+    `CREATE TABLE obs_schedules (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       member_ids TEXT NOT NULL,
+       rotation_hours INTEGER NOT NULL,
+       escalate_after_minutes INTEGER NOT NULL,
+       handoff_at TEXT NOT NULL,
+       overrides TEXT NOT NULL
+     );
+     CREATE INDEX obs_schedules_by_tenant ON obs_schedules (tenant_id);`,
+  ],
+};
+
+export interface NewRotation {
+  name: string;
+  /** In the order of their shifts. */
+  member_ids: string[];
+  rotation_hours: number;
+  escalate_after_minutes: number;
+  /** When the first member's first shift starts. */
+  handoff_at: string;
+  /** Somebody stands in for whoever it would be. */
+  overrides: { user_id: string; starts_at: string; ends_at: string }[];
+}
+export interface Rotation extends NewRotation {
+  id: string;
+}
+
+type Row = Omit<Rotation, "member_ids" | "overrides"> & { member_ids: string; overrides: string };
+const ROTATION = `SELECT id, name, member_ids, rotation_hours, escalate_after_minutes, handoff_at, overrides
+  FROM obs_schedules WHERE tenant_id = ?`;
+
+/** Whoever has left the workspace has no shifts any more. */
+function toRotation(row: Row, members: readonly Account[]): Rotation {
+  const isHere = (id: string) => members.some((member) => member.id === id);
+  const overrides: Rotation["overrides"] = JSON.parse(row.overrides);
+  return {
+    ...row,
+    member_ids: (JSON.parse(row.member_ids) as string[]).filter(isHere),
+    overrides: overrides.filter(({ user_id }) => isHere(user_id)),
+  };
+}
+
+const HOUR = 60 * 60 * 1000;
+
+/** Whole days end at the same time of the day, also when the clocks change. */
+function startOfShift({ handoff_at, rotation_hours }: Rotation, index: number): number {
+  const start = new Date(handoff_at);
+  if (rotation_hours % 24 !== 0) return start.getTime() + index * rotation_hours * HOUR;
+  return start.setDate(start.getDate() + (index * rotation_hours) / 24);
+}
+
+function shiftAt(rotation: Rotation, at: number): number {
+  let index = Math.floor((at - Date.parse(rotation.handoff_at)) / (rotation.rotation_hours * HOUR));
+  while (startOfShift(rotation, index) > at) index--;
+  while (startOfShift(rotation, index + 1) <= at) index++;
+  return index;
+}
+
+export function onCallAt(rotation: Rotation, at: number): string | null {
+  const { member_ids, overrides } = rotation;
+  const override = overrides.find(
+    ({ starts_at, ends_at }) => Date.parse(starts_at) <= at && at < Date.parse(ends_at),
+  );
+  if (override) return override.user_id;
+  const index = shiftAt(rotation, at);
+  // Before the first shift nobody is on call.
+  return index < 0 ? null : (member_ids[index % member_ids.length] ?? null);
+}
+
+export function listShifts(rotation: Rotation, from: number, days: number) {
+  const until = from + days * 24 * HOUR;
+  const first = Math.max(0, shiftAt(rotation, from));
+  const starts = new Set<number>();
+  for (let index = first; startOfShift(rotation, index) < until; index++)
+    starts.add(startOfShift(rotation, index));
+  for (const { starts_at, ends_at } of rotation.overrides) {
+    for (const at of [Date.parse(starts_at), Date.parse(ends_at)])
+      if (at > from && at < until) starts.add(at);
+  }
+  return [...starts]
+    .sort((a, b) => a - b)
+    .map((at) => ({ starts_at: new Date(at).toISOString(), user_id: onCallAt(rotation, at) }))
+    .filter(({ user_id }) => user_id !== null);
+}
+
+export function listRotations(db: Database, tenantId: string) {
+  const members = listMembers(db, tenantId);
+  return db.all<Row>(`${ROTATION} ORDER BY name COLLATE NOCASE, id`, tenantId).map((row) => {
+    const rotation = toRotation(row, members);
+    const mentioned = [...rotation.member_ids, ...rotation.overrides.map(({ user_id }) => user_id)];
+    return {
+      ...rotation,
+      on_call: onCallAt(rotation, Date.now()),
+      names: Object.fromEntries(
+        members.filter(({ id }) => mentioned.includes(id)).map(({ id, name }) => [id, name]),
+      ),
+    };
+  });
+}
+
+export function findRotation(db: Database, tenantId: string, id: string): Rotation | undefined {
+  const row = db.get<Row>(`${ROTATION} AND id = ?`, tenantId, id);
+  return row && toRotation(row, listMembers(db, tenantId));
+}
+
+export function requireRotation(db: Database, { tenantId }: Account, id: string): Rotation {
+  const rotation = findRotation(db, tenantId, id);
+  if (!rotation) throw failure(404, "This rotation doesn't exist any more.");
+  return rotation;
+}
+
+export function requireMembers(db: Database, { tenantId }: Account, ids: string[]): void {
+  const members = listMembers(db, tenantId);
+  if (!ids.every((id) => members.some((member) => member.id === id))) {
+    throw failure(422, "Choose people of this workspace.");
+  }
+}
+
+export function createRotation(db: Database, account: Account, rotation: NewRotation): void {
+  requireMembers(db, account, [...rotation.member_ids, ...rotation.overrides.map(({ user_id }) => user_id)]);
+  db.run(
+    "INSERT INTO obs_schedules VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+    newId("rota"),
+    account.tenantId,
+    rotation.name,
+    JSON.stringify(rotation.member_ids),
+    rotation.rotation_hours,
+    rotation.escalate_after_minutes,
+    rotation.handoff_at,
+    JSON.stringify(rotation.overrides),
+  );
+}
+
+/** Its alerts page their creators from now on. */
+export function deleteRotation(db: Database, account: Account, id: string): void {
+  requireRotation(db, account, id);
+  db.run("DELETE FROM obs_schedules WHERE id = ?", id);
+}

@@ -1,0 +1,235 @@
+/** Reads what OpenTelemetry senders deliver, by the project's own definitions, into plain rows. */
+import { gunzipSync } from "node:zlib";
+// The package has these definitions, but offers only their sending half at its front door.
+import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";
+
+export const SIGNALS = ["logs", "traces", "metrics"] as const;
+export type Signal = (typeof SIGNALS)[number];
+
+export interface Delivery {
+  signal: Signal;
+  body: Uint8Array;
+  isGzip: boolean;
+  isJson: boolean;
+}
+
+export interface LogRow {
+  /** Milliseconds, as all times here. */
+  at: number;
+  level: number;
+  service: string;
+  message: string;
+  traceId: string;
+}
+export interface SpanRow {
+  traceId: string;
+  id: string;
+  parentId: string;
+  at: number;
+  duration: number;
+  service: string;
+  name: string;
+  isError: boolean;
+  statusMessage: string;
+  /** A request into the service, not a step inside it or a call to another one. */
+  isRequest: boolean;
+}
+export interface PointRow {
+  at: number;
+  name: string;
+  service: string;
+  value: number;
+}
+
+/** A small delivery can unpack to gigabytes. */
+const MAX_UNPACKED = 64 * 1024 * 1024;
+const MAX_TEXT = 16_000;
+
+type Whole = number | string | { toNumber(): number } | null | undefined;
+interface AnyValue {
+  stringValue?: string | null;
+  boolValue?: boolean | null;
+  intValue?: Whole;
+  doubleValue?: number | null;
+  arrayValue?: { values?: AnyValue[] } | null;
+  kvlistValue?: { values?: Attribute[] } | null;
+  bytesValue?: Uint8Array | null;
+}
+interface Attribute {
+  key: string;
+  value?: AnyValue | null;
+}
+interface Resource {
+  resource?: { attributes?: Attribute[] } | null;
+}
+interface LogRecord {
+  timeUnixNano?: Whole;
+  observedTimeUnixNano?: Whole;
+  severityNumber?: number;
+  severityText?: string;
+  body?: AnyValue | null;
+  traceId?: Uint8Array;
+}
+interface Span {
+  traceId: Uint8Array;
+  spanId: Uint8Array;
+  parentSpanId?: Uint8Array;
+  name: string;
+  kind?: number;
+  startTimeUnixNano?: Whole;
+  endTimeUnixNano?: Whole;
+  status?: { code?: number; message?: string } | null;
+}
+interface Point {
+  timeUnixNano?: Whole;
+  asDouble?: number | null;
+  asInt?: Whole;
+  count?: Whole;
+  sum?: number | null;
+}
+type Points = { dataPoints?: Point[] } | null;
+interface Metric {
+  name: string;
+  gauge?: Points;
+  sum?: Points;
+  histogram?: Points;
+  exponentialHistogram?: Points;
+  summary?: Points;
+}
+interface Request {
+  resourceLogs?: (Resource & { scopeLogs?: { logRecords?: LogRecord[] }[] })[];
+  resourceSpans?: (Resource & { scopeSpans?: { spans?: Span[] }[] })[];
+  resourceMetrics?: (Resource & { scopeMetrics?: { metrics?: Metric[] }[] })[];
+}
+interface Message {
+  decode(bytes: Uint8Array): Request;
+  fromObject(value: object): Request;
+}
+
+const collector = (definitions as unknown as { opentelemetry: { proto: { collector: Collector } } })
+  .opentelemetry.proto.collector;
+interface Collector {
+  logs: { v1: { ExportLogsServiceRequest: Message } };
+  trace: { v1: { ExportTraceServiceRequest: Message } };
+  metrics: { v1: { ExportMetricsServiceRequest: Message } };
+}
+const MESSAGES: Record<Signal, Message> = {
+  logs: collector.logs.v1.ExportLogsServiceRequest,
+  traces: collector.trace.v1.ExportTraceServiceRequest,
+  metrics: collector.metrics.v1.ExportMetricsServiceRequest,
+};
+
+/** In JSON these bytes are written in hexadecimal, unlike all others. */
+const ID_NAMES = new Set(["traceId", "spanId", "parentSpanId"]);
+
+export function readDelivery({ signal, body, isGzip, isJson }: Delivery) {
+  const bytes = isGzip ? gunzipSync(body, { maxOutputLength: MAX_UNPACKED }) : body;
+  const message = MESSAGES[signal];
+  const request = isJson
+    ? message.fromObject(
+        JSON.parse(Buffer.from(bytes).toString(), (key, value) =>
+          ID_NAMES.has(key) && typeof value === "string" ? Buffer.from(value, "hex") : value,
+        ),
+      )
+    : message.decode(bytes);
+  return {
+    logs: (request.resourceLogs ?? []).flatMap((part) => {
+      const service = serviceOf(part);
+      return (part.scopeLogs ?? []).flatMap(({ logRecords = [] }) =>
+        logRecords.map((record) => toLog(record, service)),
+      );
+    }),
+    spans: (request.resourceSpans ?? []).flatMap((part) => {
+      const service = serviceOf(part);
+      return (part.scopeSpans ?? []).flatMap(({ spans = [] }) => spans.map((span) => toSpan(span, service)));
+    }),
+    points: (request.resourceMetrics ?? []).flatMap((part) => {
+      const service = serviceOf(part);
+      return (part.scopeMetrics ?? []).flatMap(({ metrics = [] }) =>
+        metrics.flatMap((metric) => toPoints(metric, service)),
+      );
+    }),
+  };
+}
+
+const serviceOf = ({ resource }: Resource): string => {
+  const name = resource?.attributes?.find(({ key }) => key === "service.name")?.value;
+  return name ? textOf(name).slice(0, 200) : "unknown";
+};
+
+const toNumber = (value: Whole): number =>
+  typeof value === "object" && value ? value.toNumber() : Number(value ?? 0);
+const toMs = (nanoseconds: Whole): number => toNumber(nanoseconds) / 1e6;
+const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
+
+function plain(value: AnyValue | null | undefined): unknown {
+  if (!value) return null;
+  if (value.arrayValue) return (value.arrayValue.values ?? []).map(plain);
+  if (value.kvlistValue) {
+    return Object.fromEntries((value.kvlistValue.values ?? []).map(({ key, value }) => [key, plain(value)]));
+  }
+  if (value.bytesValue?.length) return Buffer.from(value.bytesValue).toString("base64");
+  return (
+    value.stringValue ??
+    value.boolValue ??
+    value.doubleValue ??
+    (value.intValue ? toNumber(value.intValue) : null)
+  );
+}
+function textOf(value: AnyValue | null | undefined): string {
+  const content = plain(value);
+  return typeof content === "string" ? content : JSON.stringify(content);
+}
+
+/** From the least to the worst. */
+export const LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
+export type Level = (typeof LEVELS)[number];
+
+function levelOf({ severityNumber = 0, severityText = "" }: LogRecord): number {
+  if (severityNumber > 0) return Math.max(0, Math.min(4, Math.floor((severityNumber - 1) / 4) - 1));
+  const named = LEVELS.findIndex((level) => severityText.toLowerCase().startsWith(level));
+  return named < 0 ? 1 : named;
+}
+
+const toLog = (record: LogRecord, service: string): LogRow => ({
+  at: toMs(record.timeUnixNano) || toMs(record.observedTimeUnixNano) || Date.now(),
+  level: levelOf(record),
+  service,
+  message: textOf(record.body).slice(0, MAX_TEXT),
+  traceId: toHex(record.traceId),
+});
+
+const SERVER = 2;
+const CONSUMER = 5;
+const ERROR = 2;
+
+function toSpan(span: Span, service: string): SpanRow {
+  const at = toMs(span.startTimeUnixNano);
+  const parentId = toHex(span.parentSpanId);
+  return {
+    traceId: toHex(span.traceId),
+    id: toHex(span.spanId),
+    parentId,
+    at,
+    duration: Math.max(0, toMs(span.endTimeUnixNano) - at),
+    service,
+    name: span.name.slice(0, 500),
+    isError: span.status?.code === ERROR,
+    statusMessage: (span.status?.message ?? "").slice(0, MAX_TEXT),
+    isRequest: span.kind === SERVER || span.kind === CONSUMER || !parentId,
+  };
+}
+
+/** A distribution counts with its mean. */
+function toPoints({ name, ...metric }: Metric, service: string): PointRow[] {
+  const single = [...(metric.gauge?.dataPoints ?? []), ...(metric.sum?.dataPoints ?? [])];
+  const spread = [metric.histogram, metric.exponentialHistogram, metric.summary].flatMap(
+    (points) => points?.dataPoints ?? [],
+  );
+  return [
+    ...single.map((point) => ({ point, value: point.asDouble ?? toNumber(point.asInt) })),
+    ...spread.map((point) => ({ point, value: (point.sum ?? Number.NaN) / toNumber(point.count) })),
+  ]
+    .filter(({ value }) => Number.isFinite(value))
+    .map(({ point, value }) => ({ at: toMs(point.timeUnixNano) || Date.now(), name, service, value }));
+}

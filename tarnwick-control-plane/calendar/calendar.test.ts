@@ -143,3 +143,11 @@ test("guests of the workspace see the meeting, answer it and are told when it is
   expect(await list(bob, ...range)).toEqual([]);
   expect((await titles(bob))[0]).toBe("Ada cancelled “Review”");
 });
+
+test("nobody's calendar breaks by an invitation to a meeting that lasts for centuries", async () => {
+  const time = { starts_at: "1900-01-01T09:00:00Z", ends_at: "2100-01-01T09:00:00Z" };
+  const meeting = { ...time, tz: "UTC", title: "Long", recurrence: { freq: "daily", interval: 1 } };
+  const reply = await ada.request("/v1/calendar/events", { ...meeting, attendees: [bob.account.email] });
+  expect(reply.status).toBe(422);
+  expect(await list(bob, "2026-01-01T00:00:00Z", "2026-01-02T00:00:00Z")).toEqual([]);
+});

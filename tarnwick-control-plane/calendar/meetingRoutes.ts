@@ -49,7 +49,12 @@ const newMeeting = z
       .nullable()
       .default(null),
   })
-  .refine(isPeriod, END_FIRST);
+  .refine(isPeriod, END_FIRST)
+  // One that repeats takes place as often at once as it begins while it lasts.
+  .refine(
+    ({ starts_at, ends_at }) => ends_at - starts_at <= LONGEST_RANGE_MS,
+    "A meeting takes a year at most.",
+  );
 
 const occurrenceChange = z.union([
   z.object({ occurrence: z.string(), cancel: z.literal(true) }),

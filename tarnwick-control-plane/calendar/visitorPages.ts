@@ -36,7 +36,7 @@ export function mountVisitorPages(app: App, { db, mail }: Services, tellGuests: 
   /** Without a time to book: all that are free. */
   const show = (c: Context, found: OpenPage, form: Record<string, string>, error?: HTTPException) => {
     const zone = zoneOf(form.tz, found);
-    const startsAt = Date.parse(form.at ?? "");
+    const startsAt = visitor.shape.at.safeParse(form.at).data;
     const isTaken = error?.status === 409;
     if (startsAt && !isTaken) {
       const slot = { startsAt, endsAt: startsAt + found.page.durationMin * 60_000 };

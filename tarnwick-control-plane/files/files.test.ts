@@ -124,6 +124,10 @@ test("nothing that was uploaded runs in the name of the control plane", async ()
   expect(headers.get("content-disposition")).toMatch(/^attachment/);
   expect(headers.get("content-security-policy")).toMatch(/^sandbox; default-src 'none';(?!.*script)/);
   expect(headers.get("x-content-type-options")).toBe("nosniff");
+  const disguised = await fetch(
+    await urlOf(await upload("<h1>Sign in</h1>", { content_type: "image/x,text/html" })),
+  );
+  expect(disguised.headers.get("content-disposition")).toMatch(/^attachment/);
   const picture = await fetch(await urlOf(await upload(PNG, { content_type: "image/png" })));
   expect(picture.headers.get("content-disposition")).toMatch(/^inline/);
 });

@@ -3,8 +3,11 @@ import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
 import type { App, Services } from "../shared/group.ts";
 
-/** Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. */
-const SHOWN = /^(image\/(?!svg)|video\/|audio\/|application\/pdf$)/;
+/**
+ * Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. Of
+ * several types with commas between them, browsers take the last.
+ */
+const SHOWN = /^(image\/(?!svg)|video\/|audio\/|application\/pdf$)[^,]*$/i;
 
 /** No script ever; only what the browser's own viewers for pictures, recordings and PDF need. */
 const POLICY = "sandbox; default-src 'none'; media-src 'self'; style-src 'unsafe-inline'";

@@ -1,5 +1,6 @@
 import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
+import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 
 /**
@@ -27,7 +28,8 @@ const SHOWN_WHOLE = /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/)/;
 
 export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;
-  if (!known) console.error(`[control-plane] ${c.req.method} ${c.req.path}:`, error);
+  // Some addresses hold a secret, such as those of web hooks: only the route is told.
+  if (!known) console.error(`[control-plane] ${c.req.method} ${routePath(c, -1)}:`, error);
   const status = known ? error.status : 500;
   const message = known && error.message ? error.message : "Something went wrong on the control plane.";
   if (known) for (const [name, value] of error.res?.headers ?? []) c.header(name, value);

@@ -37,7 +37,7 @@ function readTime(text: string): string | undefined {
 const KINDS: Record<Property["type"], { read(text: string): Value | undefined; isWanted: string }> = {
   string: { read: (text) => text, isWanted: "a text" },
   number: {
-    read: (text) => (/^[-+]?(\d+\.?\d*|\.\d+)(e[-+]?\d{1,2})?$/i.test(text) ? Number(text) : undefined),
+    read: (text) => (/^[-+]?(\d+(\.\d*)?|\.\d+)(e[-+]?\d{1,2})?$/i.test(text) ? Number(text) : undefined),
     isWanted: "a number such as 1234.5",
   },
   boolean: { read: (text) => TRUTHS[text.toLowerCase()], isWanted: "yes or no" },

@@ -92,11 +92,13 @@ export function findProblems(
   return problems;
 }
 
-const PLACEHOLDER = /\{\{\s*([^{}]*?)\s*\}\}/g;
+const PLACEHOLDER = /\{\{([^{}]*)\}\}/g;
 const INPUT = /^input\.([\w-]+)$/;
 const OUTPUT = /^steps\.(\w+)\.output$/;
 
-const placeholdersIn = (text: string) => [...text.matchAll(PLACEHOLDER)].map(([, name = ""]) => name);
+const placeholdersIn = (text: string) => [...text.matchAll(PLACEHOLDER)].map(([, name = ""]) => name.trim());
+const replacePlaceholders = (text: string, textOf: (name: string) => string) =>
+  text.replace(PLACEHOLDER, (_all, name: string) => textOf(name.trim()));
 const isKnown = (name: string, ids: readonly string[]) =>
   INPUT.test(name) || ids.includes(OUTPUT.exec(name)?.[1] ?? "");
 
@@ -116,13 +118,13 @@ function textFor(name: string, { input, outputs }: RunValues): string {
 
 /** For people. Each value is put in once; what looks like a placeholder in it stays text. */
 export const fillIn = (text: string, values: RunValues): string =>
-  text.replace(PLACEHOLDER, (_all, name: string) => textFor(name, values));
+  replacePlaceholders(text, (name) => textFor(name, values));
 
 /** For the model: values come from outside, so the text only names them, and they go along as data. */
 export function nameValues(text: string, values: RunValues) {
   const names = [...new Set(placeholdersIn(text))];
   return {
-    text: text.replace(PLACEHOLDER, (_all, name: string) => `“${name}” (see the data)`),
+    text: replacePlaceholders(text, (name) => `“${name}” (see the data)`),
     data: names.map((name) => ({ title: name, text: textFor(name, values) })),
   };
 }

@@ -87,6 +87,18 @@ test("a hundred posts at once start a hundred runs", async () => {
   expect(await (await publish(id)).json(), "the address is shown once").not.toHaveProperty("hook_url");
 });
 
+test("an address that starts a workflow stands in no log", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const id = await create([work("a", "Do it.")], { kind: "webhook" });
+  const { hook_url } = await (await publish(id)).json();
+  const body = `{"a":${"[".repeat(20_000)}${"]".repeat(20_000)}}`;
+  const headers = { "content-type": "application/json" };
+  expect((await fetch(hook_url, { method: "POST", headers, body })).status).toBe(500);
+  expect(log.mock.calls.flat().map(String).join("\n")).toContain("POST /hooks/run/:secret");
+  expect(log.mock.calls.flat().map(String).join("\n")).not.toContain(hook_url.split("/").at(-1));
+  log.mockRestore();
+});
+
 test("a run keeps the version that it began with, and a branch can't lead back forever", async () => {
   const condition = { source: "condition_1", op: "not_contains", value: "?" };
   const back = branch("condition_1", condition, ["condition_1", "end"]);

@@ -10,7 +10,7 @@ export async function* checkCitations(
   let said = "";
   let held = "";
   const settle = (text: string) =>
-    text.replace(/(\s*)\[(\d{1,2})\]/g, (mark, _space, digits: string, at: number) => {
+    text.replace(/((?<!\s)\s*)\[(\d{1,2})\]/g, (mark, _space, digits: string, at: number) => {
       const claim = lastSentence(said + withoutMarks(text.slice(0, at)));
       const passage = passages[Number(digits) - 1];
       if (passage === undefined || !holds(passage, claim)) return "";
@@ -20,7 +20,7 @@ export async function* checkCitations(
   for await (const piece of pieces) {
     held += piece;
     // A mark may arrive in several pieces.
-    const end = held.search(/\s*(\[\d{0,2})?$/);
+    const end = held.search(/(?<!\s)\s*(\[\d{0,2})?$/);
     const ready = held.slice(0, end);
     held = held.slice(end);
     const text = settle(ready);
@@ -30,7 +30,7 @@ export async function* checkCitations(
   if (held) yield settle(held);
 }
 
-export const withoutMarks = (text: string): string => text.replace(/\s*\[\d{1,2}\]/g, "");
+export const withoutMarks = (text: string): string => text.replace(/(?<!\s)\s*\[\d{1,2}\]/g, "");
 
 const lastSentence = (text: string): string =>
   text

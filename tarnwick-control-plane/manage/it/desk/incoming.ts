@@ -89,10 +89,10 @@ async function takeRequest(services: Services, desk: Desk, mail: IncomingMail): 
 }
 
 /** Whoever knows the address was sent it, or was given it by somebody who was. */
-function takeAnswer(services: Services, issue: Issue, mail: IncomingMail): Promise<boolean> {
+async function takeAnswer(services: Services, issue: Issue, mail: IncomingMail): Promise<boolean> {
   const { db } = services;
   const email = mail.from.address;
-  const text = ownWords(mail.text);
+  const text = await ownWords(mail.text);
   return takeOnce(services, issue.project_id, mail, () => {
     const author = mail.isVouched ? memberAt(db, issue.project_id, email) : null;
     addComment(db, issue.id, {

@@ -1,0 +1,25 @@
+/** However a text from outside is made, nobody else waits for it. */
+import { setTimeout } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { readValue } from "./manage/data/values.ts";
+import { ownWords } from "./manage/it/desk/ownWords.ts";
+import { fillIn } from "./run/workflows/definition.ts";
+import { withoutMarks } from "./varo/answers/citations.ts";
+
+const amount = { name: "amount", label: "Amount", type: "number", required: false } as const;
+
+test.each([
+  ["a number with a letter at its end", () => readValue(amount, `${"1".repeat(150_000)}x`)],
+  ["blanks in an earlier answer", () => withoutMarks(`a${" ".repeat(200_000)}b`)],
+  ["a placeholder that never ends", () => fillIn(`{{${" ".repeat(5000)}x`, { input: {}, outputs: {} })],
+])("%s is read at once", (_name, read) => {
+  const start = performance.now();
+  read();
+  expect(performance.now() - start).toBeLessThan(3000);
+});
+
+test("a mail of empty lines is read apart", async () => {
+  const words = ownWords(`Thanks${"\n".repeat(19_000)}`);
+  expect(await Promise.race([words, setTimeout(50, "others")])).toBe("others");
+  expect(await words).toBe("Thanks");
+}, 30_000);

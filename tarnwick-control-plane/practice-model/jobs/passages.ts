@@ -3,7 +3,7 @@ import { failure } from "../../shared/errors.ts";
 import type { ModuleJob } from "./modules.ts";
 
 const sentencesOf = (text: string) =>
-  text.match(/[^.!?\n]+(?:[.!?]+|$)/g)?.map((one) => one.trim()) ?? [text];
+  text.match(/(?<![^.!?\n])[^.!?\n]+(?:[.!?]+|$)/g)?.map((one) => one.trim()) ?? [text];
 const firstOf = (text: string, share: number) => {
   const sentences = sentencesOf(text).filter(Boolean);
   return sentences.slice(0, Math.max(1, Math.ceil(sentences.length * share))).join(" ");

@@ -117,6 +117,7 @@ async function takeOverChannels(
       save({ channel: state.channel + 1, day: 0, message: 0 });
     });
     tellReaders(services, tenantId, channelId, "member");
+    await breathe();
   }
   return state.stats;
 }

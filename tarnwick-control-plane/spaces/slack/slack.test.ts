@@ -144,6 +144,19 @@ test("channels come with their times, threads and people, and again only with wh
   });
 });
 
+test("others are served while many channels come", async () => {
+  const list = Array.from({ length: 500 }, (_, index) => ({
+    id: `M${index}`,
+    name: `many-${index}`,
+    members: [],
+  }));
+  const importing = importArchive(pack({ "users.json": [], "channels.json": list }));
+  const countMany = async () => (await channels(ada)).filter(({ name }) => name.startsWith("many-")).length;
+  await expect.poll(countMany, { interval: 1 }).toBeGreaterThan(0);
+  expect(await countMany()).toBeLessThan(500);
+  expect(await importing).toMatchObject({ status: "done" });
+});
+
 test.each([
   ["no archive", Buffer.from("hello"), /isn't a .zip/],
   ["another archive", pack({ "a.json": [] }), /isn't an export of a Slack workspace/],

@@ -151,3 +151,18 @@ test("nobody's calendar breaks by an invitation to a meeting that lasts for cent
   expect(reply.status).toBe(422);
   expect(await list(bob, "2026-01-01T00:00:00Z", "2026-01-02T00:00:00Z")).toEqual([]);
 });
+
+test("one address that is asked for hundreds of times is looked up once", async () => {
+  const time = { starts_at: "2030-01-01T09:00:00Z", ends_at: "2030-01-01T10:00:00Z", tz: "UTC" };
+  await create({ ...time, recurrence: { freq: "daily", interval: 1 } });
+  const emails = Array.from({ length: 500 }, (_, index) => " ".repeat(index % 2) + ada.account.email).join();
+  const range = "start=2030-01-01T00:00:00Z&end=2031-01-01T00:00:00Z";
+  const start = performance.now();
+  const { busy } = await ada.json<{ busy: Record<string, unknown[]> }>(
+    `/v1/calendar/freebusy?${range}&emails=${encodeURIComponent(emails)}`,
+  );
+  expect(performance.now() - start).toBeLessThan(2000);
+  const [one, other] = Object.values(busy);
+  expect(one?.length).toBeGreaterThan(364);
+  expect(other).toEqual(one);
+});

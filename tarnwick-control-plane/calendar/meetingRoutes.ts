@@ -152,9 +152,14 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
     (c) => {
       const { emails, ...rest } = c.req.valid("query");
       const range = toRange(rest);
+      // Hundreds of spellings of one address are one look into the calendar.
+      const known = new Map<string, Date[][]>();
       const busy = emails.split(",").flatMap((email) => {
         const member = findMember(db, c.var.account.tenantId, email.trim());
-        return member ? [[email, busyTimes(db, member, range).map(toPair)]] : [];
+        if (!member) return [];
+        const times = known.get(member.id) ?? busyTimes(db, member, range).map(toPair);
+        known.set(member.id, times);
+        return [[email, times]];
       });
       return c.json({ busy: Object.fromEntries(busy) });
     },

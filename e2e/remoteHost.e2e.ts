@@ -65,7 +65,7 @@ it("opens a folder of the host, where an agent goes on while the connection is l
   });
 }, 240_000);
 
-it("shows the host's web pages, and its files also after a reload", async () => {
+it("shows the host's web pages, files and a shell in its folder, also after a reload", async () => {
   const { page } = app;
   const site = http.createServer((_request, reply) => {
     reply.setHeader("content-type", "text/html").end("<h1>Fruit shop</h1>");
@@ -91,4 +91,13 @@ it("shows the host's web pages, and its files also after a reload", async () => 
   await page.reload();
   await page.waitForSelector(chip);
   await shows("pears 3");
+  const shell = () => page.$eval(".eterms-view .xterm-rows", (rows) => rows.textContent?.trim());
+  await expect.poll(shell, { timeout: 30_000 }).toBeTruthy();
+  await page.locator(".eterms-view .xterm").click();
+  await page.keyboard.type("pwd > where.txt\r");
+  await expect.poll(() => read("where.txt"), { timeout: 30_000 }).toBe(`${project}\n`);
+
+  await page.locator(chip).click();
+  await page.locator("aria/Close Remote Connection").click();
+  await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));
 }, 120_000);

@@ -3,7 +3,7 @@
  * where it is; the service itself is this program again.
  */
 import { spawn } from "node:child_process";
-import { mkdirSync, openSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { homedir } from "node:os";
 import path from "node:path";
@@ -56,6 +56,13 @@ async function freePort(preferred: number): Promise<number> {
   return tryPort(preferred).catch(() => tryPort(0));
 }
 
+/** Each takes some 170 MB. What is still being unpacked has a longer name. */
+function removeOtherVersions(): void {
+  for (const name of readdirSync(shared))
+    if (/-[0-9a-f]{12}$/.test(name) && name !== version)
+      rmSync(path.join(shared, name), { recursive: true, force: true });
+}
+
 /** One service a user: two would write the same files. */
 async function start(preferredPort: number): Promise<Running> {
   const former = readRecord();
@@ -79,6 +86,7 @@ async function start(preferredPort: number): Promise<Running> {
   for (const deadline = Date.now() + START_MS; Date.now() < deadline; await pause(POLL_MS)) {
     if ((await buildAt(running)) !== null) {
       writeFileSync(record, JSON.stringify(running), { mode: 0o600 });
+      removeOtherVersions();
       return running;
     }
     if (child.exitCode !== null) break;

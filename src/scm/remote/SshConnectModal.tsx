@@ -81,7 +81,13 @@ export function SshConnectModal({ onClose, onConnected }: SshConnectModalProps) 
   const openWorkspace = () =>
     attempt(async () => {
       if (!target) return;
-      await connectRemoteSsh(target, folder.trim() || "~", setProgress);
+      try {
+        await connectRemoteSsh(target, folder.trim() || "~", setProgress);
+      } catch (problem) {
+        // Another folder may be all that is needed.
+        setProgress(null);
+        throw problem;
+      }
       onConnected();
     });
 

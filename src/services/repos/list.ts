@@ -3,12 +3,14 @@
 import { chooseFolder } from "../desktopDialogs.ts";
 import { readGit } from "../git/run.ts";
 import { listWorktrees } from "../git/worktrees.ts";
+import { getHostRoot } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { openRepository } from "./clone.ts";
 import { labelRepos, repoName } from "./names.ts";
 import { getDismissedRepos, getManualRepos } from "./registry.ts";
+import { selectRepo } from "./selection.ts";
 import { refreshRepoStatus } from "./status.ts";
 
 export interface RepoEntry {
@@ -43,6 +45,8 @@ export async function listRepos(): Promise<RepoEntry[]> {
 /** The folder that the user picks, opened; null when none was. */
 export async function openFolder(): Promise<string | null> {
   const path = await chooseFolder();
+  // The dialog shows this computer's folders, and one there may have the same path.
+  if (path && getHostRoot()) selectRepo(null);
   if (path) await openRepository(path);
   return path;
 }

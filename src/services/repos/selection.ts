@@ -19,10 +19,10 @@ const openedListeners = createListeners<string>();
 
 export const getSelectedRepo = (): string | null => selected;
 
-/** Folders around the one that was opened on another computer, such as its worktrees, are there too. */
+/** What lies in the folder that was opened on another computer, such as its worktrees, is there too. */
 function isOnHost(root: string): boolean {
   const host = getHostRoot();
-  return host !== "" && (`${root}/`.startsWith(`${host}/`) || `${host}/`.startsWith(`${root}/`));
+  return host !== "" && `${root}/`.startsWith(host.replace(/\/?$/, "/"));
 }
 
 export function selectRepo(root: string | null): void {

@@ -167,3 +167,24 @@ it("fills a type from a file, finds its records and changes one with an approval
   await press("Explore");
   await page.waitForSelector(".data-table ::-p-text(Bronze)");
 });
+
+it("asks for time off, and welcomes somebody new", async () => {
+  const { page } = app;
+  await page.locator(".side-entry ::-p-text(People)").click();
+  await page.waitForSelector(".suite-row ::-p-text(ada@example.org)");
+  await press("Leave");
+  await page.waitForSelector("::-p-text(25 of 25 days left)");
+  // The same in every order of day and month.
+  await page.type('[aria-label="First day"]', "12122029");
+  await choose("Whole or half day: Whole day", "Morning only");
+  await press("Request");
+  await page.waitForSelector("::-p-text(vacation · 2029-12-12 → 2029-12-12 (0.5 days))");
+  await press("Approve");
+  await page.waitForSelector(".suite-row small ::-p-text(approved)");
+
+  await press("On/offboarding");
+  await page.locator('aria/Name[role="textbox"]').fill("Grace");
+  await press("Start");
+  await page.waitForSelector("::-p-text(Onboarding: Grace)");
+  await page.waitForSelector("::-p-text(IT issue filed)");
+});

@@ -27,6 +27,7 @@ import { liveGroup } from "./live/routes.ts";
 import { dashboardsGroup } from "./manage/dashboards/routes.ts";
 import { dataGroup } from "./manage/data/routes.ts";
 import { financeGroup } from "./manage/finance/routes.ts";
+import { hrGroup } from "./manage/hr/routes.ts";
 import { itGroup } from "./manage/it/routes.ts";
 import { observabilityGroup } from "./manage/observability/routes.ts";
 import { opsGroup } from "./manage/ops/routes.ts";
@@ -80,6 +81,7 @@ export const groups: readonly Group[] = [
   opsGroup,
   dataGroup,
   observabilityGroup,
+  hrGroup,
   varoGroup,
   dashboardGroup,
   siteGroup,

@@ -9,6 +9,7 @@ import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
 import { dataSubjects } from "./manage/data/strangers.ts";
 import { financeSubjects } from "./manage/finance/strangers.ts";
+import { hrSubjects } from "./manage/hr/strangers.ts";
 import { addIssueFile } from "./manage/it/issueFiles.ts";
 import { itSubjects } from "./manage/it/strangers.ts";
 import { observabilitySubjects } from "./manage/observability/strangers.ts";
@@ -45,6 +46,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...opsSubjects,
   ...dataSubjects,
   ...observabilitySubjects(() => cloud),
+  ...hrSubjects,
   ...hostedGitSubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),

@@ -27,6 +27,7 @@ const OperationsSuitePage = lazy(async () => ({
 const DataSuitePage = lazy(async () => ({
   default: (await import("./data/DataSuitePage.tsx")).DataSuitePage,
 }));
+const HrSuitePage = lazy(async () => ({ default: (await import("./hr/HrSuitePage.tsx")).HrSuitePage }));
 const SalesSuitePage = lazy(async () => ({
   default: (await import("./sales/SalesSuitePage.tsx")).SalesSuitePage,
 }));
@@ -42,7 +43,7 @@ const ObservabilityPage = lazy(async () => ({
 /** By the suite's id. */
 export const SUITE_VIEWS: Record<string, SuiteView | undefined> = {
   it: { icon: "monitor", Page: ItSuitePage },
-  hr: { icon: "users" },
+  hr: { icon: "users", Page: HrSuitePage },
   data: { icon: "database", Page: DataSuitePage },
   observability: { icon: "activity", Page: ObservabilityPage },
   sales: { icon: "handshake", Page: SalesSuitePage },

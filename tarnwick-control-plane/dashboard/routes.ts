@@ -11,6 +11,7 @@ import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
+import { mountPeople, peopleSection } from "./people.ts";
 import { mountRecords, recordSections } from "./records.ts";
 import {
   auditSection,
@@ -49,7 +50,7 @@ export const dashboardGroup: Group = {
           ${modelUseSection(db, account)}
           ${membersSection(db, account, invitation)}
           ${owner ? rolesSection(db, account) : ""}
-          ${recordSections(db, account)}
+          ${peopleSection(db, account)} ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
           ${owner ? varoSection(db, account) : ""} ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
           ${owner ? auditSection(db, account) : ""}`,
@@ -57,6 +58,7 @@ export const dashboardGroup: Group = {
     };
 
     mountRecords(app, services);
+    mountPeople(app, services);
     app.get("/dashboard", async (c) => c.html(await render(c.var)));
 
     app.post("/dashboard/invite", async (c) => {

@@ -12,7 +12,7 @@ const SUITES = [
     id: "hr",
     name: "People",
     summary: "The directory, time off, and checklists for those who come and go.",
-    available: false,
+    available: true,
   },
   {
     id: "observability",

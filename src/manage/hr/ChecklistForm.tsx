@@ -1,0 +1,81 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { TextField } from "../../app/controls/TextField.tsx";
+import type { ChecklistKind, HrPerson, NewChecklist } from "./client.ts";
+
+interface ChecklistFormProps {
+  people: readonly HrPerson[];
+  /** Answers whether it worked. */
+  onStart(checklist: NewChecklist): Promise<boolean>;
+}
+
+export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
+  const [kind, setKind] = useState<ChecklistKind>("onboarding");
+  const [personId, setPersonId] = useState("");
+  const [name, setName] = useState("");
+  const [date, setDate] = useState("");
+  const [busy, setBusy] = useState(false);
+  const isReady = personId !== "" || name.trim() !== "";
+  const start = async () => {
+    if (!isReady || busy) return;
+    setBusy(true);
+    const subject = personId ? { subject_user_id: personId } : { subject_name: name.trim() };
+    if (await onStart({ kind, ...subject, ...(date && { starts_on: date }) })) {
+      setPersonId("");
+      setName("");
+    }
+    setBusy(false);
+  };
+  return (
+    <form
+      className="suite-bar"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void start();
+      }}
+    >
+      <Dropdown
+        className="is-framed"
+        label="Kind"
+        value={kind}
+        groups={toOptions([
+          ["onboarding", "Onboard"],
+          ["offboarding", "Offboard"],
+        ])}
+        onChange={(id) => setKind(id as ChecklistKind)}
+      />
+      <Dropdown
+        className="is-framed"
+        label="Person"
+        value={personId}
+        groups={toOptions([
+          ["", "Someone new (type a name)"],
+          ...people.map((person) => [person.user_id, person.name] as const),
+        ])}
+        onChange={setPersonId}
+      />
+      {!personId && (
+        <TextField
+          className="hr-note"
+          aria-label="Name"
+          placeholder="Name"
+          maxLength={200}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      )}
+      <TextField
+        type="date"
+        aria-label={kind === "onboarding" ? "Start date" : "Last day"}
+        data-tip={kind === "onboarding" ? "Start date" : "Last day"}
+        value={date}
+        onChange={({ target }) => setDate(target.value)}
+      />
+      <Button type="submit" busy={busy} disabled={!isReady}>
+        Start
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,63 @@
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { ChecklistForm } from "./ChecklistForm.tsx";
+import {
+  type ChecklistItem,
+  type HrPerson,
+  listChecklists,
+  startChecklist,
+  toggleChecklistItem,
+} from "./client.ts";
+
+interface ChecklistsViewProps {
+  isHr: boolean;
+  people: readonly HrPerson[];
+}
+
+export function ChecklistsView({ isHr, people }: ChecklistsViewProps) {
+  const { data, error, act } = useCloudQuery(["hr-checklists"], () => listChecklists());
+  return (
+    <>
+      {isHr && (
+        <ChecklistForm people={people} onStart={(checklist) => act(() => startChecklist(checklist))} />
+      )}
+      <SuiteError text={error} />
+      {data?.length === 0 && (
+        <EmptyState icon="list-checks" title="No open checklists.">
+          {isHr && <p>Start one above when somebody joins or leaves. IT gets its part as issues.</p>}
+        </EmptyState>
+      )}
+      {data?.map(({ id, kind, subject_name, starts_on, items }) => (
+        <section key={id} className="hr-section">
+          <h3>
+            {kind === "onboarding" ? "Onboarding" : "Offboarding"}: {subject_name}
+            {starts_on && ` · ${starts_on}`}
+          </h3>
+          <ul className="suite-rows">
+            {items.map((item) => (
+              <li key={item.id} className="suite-row">
+                <CheckField
+                  checked={item.done}
+                  onChange={() => void act(() => toggleChecklistItem(id, item.id))}
+                >
+                  {item.title}
+                </CheckField>
+                <small>
+                  {ownerOf(item, people)}
+                  {item.due_on && ` · due ${item.due_on}`}
+                </small>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </>
+  );
+}
+
+function ownerOf({ owner, it_issue_id, assignee_user_id }: ChecklistItem, people: readonly HrPerson[]) {
+  if (owner === "it") return it_issue_id ? "IT issue filed" : "IT";
+  return people.find(({ user_id }) => user_id === assignee_user_id)?.name ?? "Unassigned";
+}

@@ -1,0 +1,87 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../app/controls/options.ts";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { LEAVE_TYPES, type LeaveType, type NewLeave } from "./client.ts";
+
+const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", half_day: null };
+
+/** `onRequest` answers whether it worked; else the form stays as it is. */
+export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<boolean> }) {
+  const [type, setType] = useState<LeaveType>("vacation");
+  const [fields, setFields] = useState(EMPTY);
+  const [busy, setBusy] = useState(false);
+  const { starts_on, ends_on, note, half_day } = fields;
+  const send = async () => {
+    if (busy) return;
+    setBusy(true);
+    if (await onRequest({ ...fields, type })) setFields(EMPTY);
+    setBusy(false);
+  };
+  return (
+    <form
+      className="suite-bar"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void send();
+      }}
+    >
+      <Dropdown
+        className="is-framed"
+        label="Type"
+        value={type}
+        groups={toOptions(LEAVE_TYPES.map((id) => [id, id] as const))}
+        onChange={(id) => setType(id as LeaveType)}
+      />
+      <TextField
+        type="date"
+        aria-label="First day"
+        required
+        value={starts_on}
+        onChange={({ target: { value } }) => {
+          // While 2027 is typed, the year is 0002 at first.
+          const isWhole = value > "1000";
+          setFields({
+            ...fields,
+            starts_on: value,
+            ends_on: ends_on || (isWhole ? value : ""),
+            half_day: null,
+          });
+        }}
+      />
+      <TextField
+        type="date"
+        aria-label="Last day"
+        required
+        value={ends_on}
+        onChange={({ target }) => setFields({ ...fields, ends_on: target.value, half_day: null })}
+      />
+      {starts_on && starts_on === ends_on && (
+        <Dropdown
+          className="is-framed"
+          label="Whole or half day"
+          value={half_day ?? ""}
+          groups={toOptions([
+            ["", "Whole day"],
+            ["am", "Morning only"],
+            ["pm", "Afternoon only"],
+          ])}
+          onChange={(id) => setFields({ ...fields, half_day: (id || null) as NewLeave["half_day"] })}
+        />
+      )}
+      <TextField
+        className="hr-note"
+        aria-label="Note (optional)"
+        placeholder="Note (optional)"
+        maxLength={2000}
+        spellCheck
+        value={note}
+        onChange={({ target }) => setFields({ ...fields, note: target.value })}
+      />
+      <Button type="submit" busy={busy}>
+        Request
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,116 @@
+import { askText } from "../../app/controls/askText.ts";
+import { Button } from "../../app/controls/Button.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { CompanyHolidays } from "./CompanyHolidays.tsx";
+import {
+  cancelLeave,
+  decideLeave,
+  getLeaveBalance,
+  type LeaveRequest,
+  listLeave,
+  requestLeave,
+} from "./client.ts";
+import { LeaveForm } from "./LeaveForm.tsx";
+
+async function loadTimeOff(isHr: boolean) {
+  const [balance, own, others] = await Promise.all([
+    getLeaveBalance(),
+    listLeave("mine"),
+    // One's own time off doesn't depend on it.
+    listLeave(isHr ? "all" : "team").catch(() => []),
+  ]);
+  return { balance, own, toApprove: others.filter(({ status }) => status === "pending") };
+}
+
+export function TimeOffView({ isHr }: { isHr: boolean }) {
+  const { data, error, busy, act, reload } = useCloudQuery(["hr-leave", isHr], () => loadTimeOff(isHr), {
+    keepsAnswer: true,
+  });
+  const balance = data?.balance;
+  return (
+    <>
+      {balance && (
+        <p className="selectable">
+          Vacation {balance.year}: {balance.vacation_left} of {balance.vacation_allowance} days left · Sick
+          days used: {balance.sick_used}
+        </p>
+      )}
+      <SuiteError text={error} />
+      <LeaveForm onRequest={(leave) => act(() => requestLeave(leave))} />
+      {data && data.toApprove.length > 0 && (
+        <section className="hr-section">
+          <h3>To approve</h3>
+          <ul className="suite-rows">
+            {data.toApprove.map((leave) => (
+              <WaitingLeave key={leave.id} leave={leave} busy={busy} act={act} />
+            ))}
+          </ul>
+        </section>
+      )}
+      {data && (
+        <section className="hr-section">
+          <h3>My requests</h3>
+          <ul className="suite-rows">
+            {data.own.map((leave) => (
+              <OwnLeave key={leave.id} leave={leave} busy={busy} act={act} />
+            ))}
+            {data.own.length === 0 && <li className="suite-hint">No leave requested yet.</li>}
+          </ul>
+        </section>
+      )}
+      <CompanyHolidays isHr={isHr} onChange={() => void reload()} />
+    </>
+  );
+}
+
+const describe = ({ type, starts_on, ends_on, days }: LeaveRequest) =>
+  `${type} · ${starts_on} → ${ends_on} (${days} days)`;
+
+interface LeaveRowProps {
+  leave: LeaveRequest;
+  busy: boolean;
+  act: CloudQuery<unknown>["act"];
+}
+
+function WaitingLeave({ leave, busy, act }: LeaveRowProps) {
+  const { id, name, note } = leave;
+  const decline = async () => {
+    const reason = (await askText("Reason (shared with them)")) ?? "";
+    await act(() => decideLeave(id, false, reason));
+  };
+  return (
+    <li className="suite-row">
+      <span className="selectable">
+        {name} · {describe(leave)}
+        {note && ` · ${note}`}
+      </span>
+      <Button disabled={busy} onClick={() => void act(() => decideLeave(id, true))}>
+        Approve
+      </Button>
+      <Button variant="quiet" disabled={busy} onClick={() => void decline()}>
+        Decline
+      </Button>
+    </li>
+  );
+}
+
+function OwnLeave({ leave, busy, act }: LeaveRowProps) {
+  const { id, status, decision_note } = leave;
+  return (
+    <li className="suite-row">
+      <span className="selectable">
+        {describe(leave)}{" "}
+        <small>
+          {status}
+          {decision_note && ` · ${decision_note}`}
+        </small>
+      </span>
+      {(status === "pending" || status === "approved") && (
+        <Button variant="quiet" disabled={busy} onClick={() => void act(() => cancelLeave(id))}>
+          Cancel
+        </Button>
+      )}
+    </li>
+  );
+}

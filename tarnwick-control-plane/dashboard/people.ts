@@ -1,0 +1,62 @@
+/** Titles, managers and vacation days, which HR enters. */
+import { html } from "hono/html";
+import { z } from "zod";
+import { type Account, listMembers } from "../accounts/accounts.ts";
+import { profileOf, saveProfile } from "../manage/hr/people.ts";
+import { can, requireRole } from "../rights/roles.ts";
+import { audit } from "../shared/audit.ts";
+import type { Database } from "../shared/database.ts";
+import type { App, Services } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import type { Html } from "../site/layout.ts";
+
+export function peopleSection(db: Database, account: Account): Html | "" {
+  if (!can(db, account, "hr")) return "";
+  const members = listMembers(db, account.tenantId);
+  const person = ({ id, name }: Account) => {
+    const { title, department, location, manager_id, vacation_days } = profileOf(db, id);
+    const field = (name: string, label: string, value: string) =>
+      html`<label>${label} <input name="${name}" value="${value}" maxlength="200" autocomplete="off" /></label>`;
+    const managers = members.filter((member) => member.id !== id);
+    return html`<details class="below">
+      <summary>${name}${title && html` <span class="muted">${title}</span>`}</summary>
+      <form method="post" action="/dashboard/people">
+        <input type="hidden" name="person" value="${id}" />
+        ${field("title", "Job title", title)} ${field("department", "Department", department)}
+        ${field("location", "Location", location)}
+        <label>Manager <select name="manager">
+          <option value="">Nobody</option>
+          ${managers.map((member) => html`<option value="${member.id}" ${member.id === manager_id ? "selected" : ""}>${member.name}</option>`)}
+        </select></label>
+        <label>Vacation days a year <input name="vacation_days" type="number" min="0" max="366" step="0.5" value="${vacation_days}" required /></label>
+        <button>Save</button>
+      </form>
+    </details>`;
+  };
+  return html`<section class="card">
+    <h2>People</h2>
+    <p class="muted">For the directory and for time off, which managers approve.</p>
+    ${members.map(person)}
+  </section>`;
+}
+
+const text = z.string().trim().max(200, "The text is too long.").default("");
+const profile = z.object({
+  person: z.string(),
+  title: text,
+  department: text,
+  location: text,
+  manager: z.string().default(""),
+  vacation_days: z.coerce.number().min(0).max(366),
+});
+
+export const mountPeople = (app: App, { db }: Services) =>
+  app.post("/dashboard/people", valid("form", profile), (c) => {
+    const { account } = c.var;
+    const { person, manager, ...fields } = c.req.valid("form");
+    requireRole(db, account, "hr");
+    saveProfile(db, account, person, { ...fields, manager_id: manager || null });
+    const name = listMembers(db, account.tenantId).find(({ id }) => id === person)?.name;
+    audit(db, account, "changed", `the profile of ${name}`);
+    return c.redirect("/dashboard");
+  });

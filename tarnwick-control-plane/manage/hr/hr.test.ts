@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+import { countWorkingDays } from "./workingDays.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let mia: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  mia = await cloud.signUp("Mia", ada);
+});
+afterAll(() => cloud.close());
+
+const HR = "/v1/manage/hr";
+const year = new Date().getUTCFullYear();
+/** The first Monday of a month of this year. */
+function mondayOf(month: number): Date {
+  const day = new Date(Date.UTC(year, month - 1, 1));
+  while (day.getUTCDay() !== 1) day.setUTCDate(day.getUTCDate() + 1);
+  return day;
+}
+const after = (day: Date, days: number) =>
+  new Date(day.getTime() + days * 86_400_000).toISOString().slice(0, 10);
+
+test.each([
+  ["a week with its weekend", "2026-12-21", "2026-12-27", null, undefined, 4],
+  ["half a day", "2026-12-21", "2026-12-21", "am", undefined, 0.5],
+  ["what lies in the next year", "2026-12-28", "2027-01-05", null, 2027, 3],
+] as const)("%s", (_name, starts_on, ends_on, half_day, inYear, days) => {
+  const holidays = new Set(["2026-12-25"]);
+  expect(countWorkingDays({ starts_on, ends_on, half_day }, holidays, inYear)).toBe(days);
+});
+
+test("time off is decided by the manager or HR, counted without holidays, and given back", async () => {
+  const profile = { title: "Engineer", department: "", location: "Ghent", vacation_days: "6" };
+  const form = { ...profile, person: mia.account.id, manager: bob.account.id };
+  expect((await bob.page("/dashboard/people", form)).status).toBe(403);
+  expect((await ada.page("/dashboard/people", form)).status).toBe(302);
+  expect(await ada.json(`${HR}/people?q=engin`)).toMatchObject({
+    people: [{ name: "Mia", location: "Ghent", manager_user_id: bob.account.id }],
+  });
+
+  const monday = mondayOf(6);
+  const holidays = [{ date: after(monday, 1), name: "Founding day" }];
+  expect((await mia.request(`${HR}/settings`, { holidays }, "PUT")).status).toBe(403);
+  await ada.json(`${HR}/settings`, { holidays }, "PUT");
+  const ask = (from: Date, days: number, half_day: string | null = null) =>
+    mia.request(`${HR}/leave`, {
+      type: "vacation",
+      starts_on: after(from, 0),
+      ends_on: after(from, days),
+      half_day,
+    });
+  const leftOf = async () => (await mia.json(`${HR}/leave/balance`)).vacation_left;
+  const { id } = await (await ask(monday, 6)).json();
+  expect(await leftOf()).toBe(2);
+  expect((await ask(monday, 0)).status).toBe(409);
+  expect(await (await ask(mondayOf(9), 2)).json()).toMatchObject({
+    detail: `Of your vacation in ${year}, 2 days are left.`,
+  });
+  expect((await ask(mondayOf(9), 0, "am")).status).toBe(201);
+  expect((await ask(mondayOf(9), 0, "pm")).status).toBe(201);
+
+  expect((await mia.request(`${HR}/leave/${id}/decide`, { approve: true })).status).toBe(403);
+  expect(await bob.json(`${HR}/leave?scope=team`)).toMatchObject({
+    leave: [{}, {}, { name: "Mia", days: 4 }],
+  });
+  await bob.json(`${HR}/leave/${id}/decide`, { approve: true });
+  await mia.json(`${HR}/leave/${id}/cancel`, {});
+  expect(await leftOf()).toBe(5);
+});
+
+test("of a checklist, IT gets its share as issues", async () => {
+  await ada.json("/v1/manage/it/projects", { key: "OPS", name: "Operations" });
+  const checklist = { kind: "offboarding", subject_user_id: mia.account.id, starts_on: "2026-03-01" };
+  expect((await bob.request(`${HR}/checklists`, checklist)).status).toBe(403);
+  await ada.json(`${HR}/checklists`, checklist);
+  const read = () =>
+    bob.json<{ checklists: { id: string; items: Record<string, string>[] }[] }>(`${HR}/checklists`);
+  const [{ id, items } = { id: "", items: [] }] = (await read()).checklists;
+  const title = "Close the accounts";
+  const item = items.find((item) => item.title === title);
+  expect(item).toMatchObject({ owner: "it", due_on: "2026-03-01", done: false });
+  expect(items.find(({ owner }) => owner === "manager")?.assignee_user_id).toBe(bob.account.id);
+  expect(await ada.json(`/v1/manage/it/issues/${item?.it_issue_id}`)).toMatchObject({
+    key: "OPS-2",
+    title: `${title}: Mia`,
+  });
+  for (const { id: itemId } of items) await bob.json(`${HR}/checklists/${id}/items/${itemId}/toggle`, {});
+  expect(await read()).toEqual({ checklists: [] });
+});

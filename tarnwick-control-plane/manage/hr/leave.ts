@@ -1,0 +1,206 @@
+/** Time off: asked for, decided by somebody else, and counted against the year's vacation. */
+import { z } from "zod";
+import type { Account } from "../../accounts/accounts.ts";
+import { notify } from "../../notifications/notifications.ts";
+import { tenantSetting } from "../../org/tenantSettings.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+import { listDeciders, profileOf } from "./people.ts";
+import { addDays, countWorkingDays, type Period } from "./workingDays.ts";
+
+export const leaveMigrations: Migrations = {
+  group: "hr-leave",
+  steps: [
+    `CREATE TABLE hr_leave (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       type TEXT NOT NULL,
+       starts_on TEXT NOT NULL,
+       ends_on TEXT NOT NULL,
+       half_day TEXT,
+       note TEXT NOT NULL,
+       status TEXT NOT NULL,
+       decision_note TEXT NOT NULL DEFAULT ''
+     );
+     CREATE INDEX hr_leave_by_account ON hr_leave (account_id, starts_on);
+     CREATE INDEX hr_leave_by_tenant ON hr_leave (tenant_id, starts_on);`,
+  ],
+};
+
+/** Days on which nobody works anyway. */
+export const holidays = z.object({
+  holidays: z
+    .array(
+      z.object({
+        date: z.iso.date("Write the date as 2026-12-31."),
+        name: z.string().trim().min(1, "Give the holiday a name.").max(80, "The name is too long."),
+      }),
+    )
+    .max(1000, "These are too many holidays.")
+    .default([]),
+});
+export const holidaysOf = tenantSetting("hr", holidays);
+
+export const LEAVE_TYPES = ["vacation", "sick", "personal", "parental", "other"] as const;
+
+export interface NewLeave extends Period {
+  type: (typeof LEAVE_TYPES)[number];
+  note: string;
+}
+
+interface Row extends NewLeave {
+  id: string;
+  account_id: string;
+  /** Of whoever asks. */
+  name: string;
+  status: "pending" | "approved" | "declined" | "cancelled";
+  decision_note: string;
+}
+
+export interface Leave extends Row {
+  days: number;
+}
+
+const LEAVE = `SELECT l.id, l.account_id, a.name, l.type, l.starts_on, l.ends_on, l.half_day, l.note, l.status,
+    l.decision_note
+  FROM hr_leave l JOIN accounts a ON a.id = l.account_id WHERE l.tenant_id = ?`;
+
+const readHolidays = (db: Database, { tenantId }: Account) =>
+  new Set(holidaysOf.read(db, tenantId).holidays.map(({ date }) => date));
+
+/** Newest first. `team`: of those whose manager the account is; `all`: what HR decides about. */
+export function listLeave(db: Database, account: Account, scope: "mine" | "team" | "all"): Leave[] {
+  const free = readHolidays(db, account);
+  const isListed = {
+    mine: ({ account_id }: Row) => account_id === account.id,
+    team: ({ account_id }: Row) => profileOf(db, account_id).manager_id === account.id,
+    all: (leave: Row) => canDecide(db, account, leave),
+  }[scope];
+  return db
+    .all<Row>(`${LEAVE} ORDER BY l.starts_on DESC, l.rowid DESC`, account.tenantId)
+    .filter(isListed)
+    .map((leave) => ({ ...leave, days: countWorkingDays(leave, free) }));
+}
+
+/** Nobody decides about their own time off, unless there is nobody else to do it. */
+function canDecide(db: Database, account: Account, { account_id }: Row): boolean {
+  const deciders = listDeciders(db, account.tenantId, account_id);
+  if (!deciders.some(({ id }) => id === account.id)) return false;
+  return account_id !== account.id || deciders.length === 1;
+}
+
+/** What was neither declined nor cancelled. */
+const listValid = (db: Database, account: Account) =>
+  db.all<Row>(
+    `${LEAVE} AND l.account_id = ? AND l.status IN ('pending', 'approved')`,
+    account.tenantId,
+    account.id,
+  );
+
+export function leaveBalance(db: Database, account: Account, year = new Date().getUTCFullYear()) {
+  const free = readHolidays(db, account);
+  const leave = listValid(db, account);
+  const used = (wanted: string) =>
+    leave
+      .filter(({ type }) => type === wanted)
+      .reduce((days, period) => days + countWorkingDays(period, free, year), 0);
+  const allowance = profileOf(db, account.id).vacation_days;
+  return {
+    year,
+    vacation_left: allowance - used("vacation"),
+    vacation_allowance: allowance,
+    sick_used: used("sick"),
+  };
+}
+
+const MAX_DAYS = 3 * 366;
+
+function checkLeave(db: Database, account: Account, leave: NewLeave): void {
+  const { starts_on, ends_on, half_day, type } = leave;
+  if (ends_on < starts_on) throw failure(422, "The last day lies before the first one.");
+  if (ends_on > addDays(starts_on, MAX_DAYS)) throw failure(422, "This is longer than three years.");
+  if (half_day && starts_on !== ends_on) throw failure(422, "Only a single day can be halved.");
+  const free = readHolidays(db, account);
+  if (countWorkingDays(leave, free) === 0) throw failure(422, "Nobody works on these days anyway.");
+
+  const other = listValid(db, account).find(
+    (known) =>
+      known.starts_on <= ends_on &&
+      known.ends_on >= starts_on &&
+      // A morning and an afternoon don't meet.
+      !(half_day && known.half_day && known.half_day !== half_day),
+  );
+  if (other) {
+    throw failure(409, `You have asked for ${other.starts_on} to ${other.ends_on} already.`);
+  }
+  if (type !== "vacation") return;
+  for (let year = Number(starts_on.slice(0, 4)); year <= Number(ends_on.slice(0, 4)); year++) {
+    const left = leaveBalance(db, account, year).vacation_left;
+    if (countWorkingDays(leave, free, year) > left) {
+      throw failure(422, `Of your vacation in ${year}, ${left} ${left === 1 ? "day is" : "days are"} left.`);
+    }
+  }
+}
+
+const periodOf = ({ starts_on, ends_on }: Period) =>
+  starts_on === ends_on ? starts_on : `${starts_on} to ${ends_on}`;
+
+function tellDeciders(db: Database, account: Account, title: string, leave: NewLeave): void {
+  for (const { id } of listDeciders(db, account.tenantId, account.id)) {
+    if (id !== account.id) notify(db, id, { title, body: `${leave.type}, ${periodOf(leave)}` });
+  }
+}
+
+export const requestLeave = (db: Database, account: Account, leave: NewLeave): string =>
+  db.transaction(() => {
+    checkLeave(db, account, leave);
+    const id = newId("leave");
+    db.run(
+      `INSERT INTO hr_leave (id, tenant_id, account_id, type, starts_on, ends_on, half_day, note, status)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'pending')`,
+      id,
+      account.tenantId,
+      account.id,
+      leave.type,
+      leave.starts_on,
+      leave.ends_on,
+      leave.half_day,
+      leave.note,
+    );
+    tellDeciders(db, account, `${account.name} asks for time off`, leave);
+    return id;
+  });
+
+function requireLeave(db: Database, account: Account, id: string): Row {
+  const leave = db.get<Row>(`${LEAVE} AND l.id = ?`, account.tenantId, id);
+  if (leave && (leave.account_id === account.id || canDecide(db, account, leave))) return leave;
+  throw failure(404, "This request doesn't exist any more.");
+}
+
+export const decideLeave = (db: Database, account: Account, id: string, approve: boolean, note: string) =>
+  db.transaction(() => {
+    const leave = requireLeave(db, account, id);
+    if (!canDecide(db, account, leave)) {
+      throw failure(403, "Somebody else has to decide about your own time off.");
+    }
+    if (leave.status !== "pending") throw failure(409, `This request is ${leave.status} already.`);
+    const status = approve ? "approved" : "declined";
+    db.run("UPDATE hr_leave SET status = ?, decision_note = ? WHERE id = ?", status, note, id);
+    if (leave.account_id === account.id) return;
+    const title = `${account.name} ${status} your time off, ${periodOf(leave)}`;
+    notify(db, leave.account_id, { title, body: note });
+  });
+
+export const cancelLeave = (db: Database, account: Account, id: string) =>
+  db.transaction(() => {
+    const leave = requireLeave(db, account, id);
+    if (leave.account_id !== account.id) throw failure(403, "Only who asked for time off can cancel it.");
+    if (leave.status !== "pending" && leave.status !== "approved") {
+      throw failure(409, `This request is ${leave.status} already.`);
+    }
+    db.run("UPDATE hr_leave SET status = 'cancelled' WHERE id = ?", id);
+    if (leave.status === "approved")
+      tellDeciders(db, account, `${account.name} doesn't take time off`, leave);
+  });

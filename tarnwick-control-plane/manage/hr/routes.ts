@@ -1,0 +1,96 @@
+import { z } from "zod";
+import { can, requireRole } from "../../rights/roles.ts";
+import { audit } from "../../shared/audit.ts";
+import type { Group } from "../../shared/group.ts";
+import { valid } from "../../shared/validation.ts";
+import { checklistMigrations, listChecklists, startChecklist, toggleItem } from "./checklists.ts";
+import {
+  cancelLeave,
+  decideLeave,
+  holidays,
+  holidaysOf,
+  LEAVE_TYPES,
+  leaveBalance,
+  leaveMigrations,
+  listLeave,
+  requestLeave,
+} from "./leave.ts";
+import { listHrPeople, peopleMigrations } from "./people.ts";
+
+const date = z.iso.date("Write the date as 2026-12-31.");
+const note = z.string().trim().max(2000, "The note is too long.").default("");
+const newLeave = z.object({
+  type: z.enum(LEAVE_TYPES),
+  starts_on: date,
+  ends_on: date,
+  note,
+  half_day: z.enum(["am", "pm"]).nullable().default(null),
+});
+const scope = z.object({ scope: z.enum(["mine", "team", "all"]).default("mine") });
+const decision = z.object({ approve: z.boolean(), note });
+const newChecklist = z.object({
+  kind: z.enum(["onboarding", "offboarding"]),
+  subject_user_id: z.string().optional(),
+  subject_name: z.string().trim().max(200, "The name is too long.").optional(),
+  starts_on: date.nullish(),
+});
+
+export const hrGroup: Group = {
+  migrations: [peopleMigrations, leaveMigrations, checklistMigrations],
+  mount(app, { db }) {
+    app.get("/v1/manage/hr/settings", (c) => {
+      const { account } = c.var;
+      return c.json({ ...holidaysOf.read(db, account.tenantId), is_hr: can(db, account, "hr") });
+    });
+
+    app.put("/v1/manage/hr/settings", valid("json", holidays), (c) => {
+      const { account } = c.var;
+      requireRole(db, account, "hr");
+      const list = c.req.valid("json").holidays.sort((a, b) => a.date.localeCompare(b.date));
+      holidaysOf.write(db, account.tenantId, { holidays: list });
+      audit(db, account, "changed", "the company holidays");
+      return c.json({ holidays: list, is_hr: true });
+    });
+
+    app.get("/v1/manage/hr/people", (c) =>
+      c.json({ people: listHrPeople(db, c.var.account, c.req.query("q")) }),
+    );
+
+    app.get("/v1/manage/hr/leave", valid("query", scope), (c) => {
+      const { scope } = c.req.valid("query");
+      if (scope === "all") requireRole(db, c.var.account, "hr");
+      return c.json({ leave: listLeave(db, c.var.account, scope) });
+    });
+
+    app.get("/v1/manage/hr/leave/balance", (c) => c.json(leaveBalance(db, c.var.account)));
+
+    app.post("/v1/manage/hr/leave", valid("json", newLeave), (c) =>
+      c.json({ id: requestLeave(db, c.var.account, c.req.valid("json")) }, 201),
+    );
+
+    app.post("/v1/manage/hr/leave/:id/decide", valid("json", decision), (c) => {
+      const { approve, note } = c.req.valid("json");
+      decideLeave(db, c.var.account, c.req.param("id"), approve, note);
+      return c.json({});
+    });
+
+    app.post("/v1/manage/hr/leave/:id/cancel", (c) => {
+      cancelLeave(db, c.var.account, c.req.param("id"));
+      return c.json({});
+    });
+
+    app.get("/v1/manage/hr/checklists", (c) =>
+      c.json({ checklists: listChecklists(db, c.var.account, c.req.query("open_only") !== "false") }),
+    );
+
+    app.post("/v1/manage/hr/checklists", valid("json", newChecklist), (c) => {
+      requireRole(db, c.var.account, "hr");
+      return c.json({ id: startChecklist(db, c.var.account, c.req.valid("json")) }, 201);
+    });
+
+    app.post("/v1/manage/hr/checklists/:id/items/:item/toggle", (c) => {
+      toggleItem(db, c.var.account, c.req.param("id"), c.req.param("item"));
+      return c.json({});
+    });
+  },
+};

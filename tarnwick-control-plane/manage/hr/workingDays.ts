@@ -1,0 +1,27 @@
+export interface Period {
+  /** "2026-12-31" */
+  starts_on: string;
+  /** Included. */
+  ends_on: string;
+  half_day: "am" | "pm" | null;
+}
+
+const DAY = 24 * 60 * 60 * 1000;
+export const addDays = (date: string, days: number): string =>
+  new Date(Date.parse(date) + days * DAY).toISOString().slice(0, 10);
+
+/** From Monday to Friday without holidays; of a period that reaches beyond the year, what lies in it. */
+export function countWorkingDays(
+  { starts_on, ends_on, half_day }: Period,
+  holidays: ReadonlySet<string>,
+  year?: number,
+): number {
+  const first = year && starts_on < `${year}-01-01` ? `${year}-01-01` : starts_on;
+  const last = year && ends_on > `${year}-12-31` ? `${year}-12-31` : ends_on;
+  let days = 0;
+  for (let date = first; date <= last; date = addDays(date, 1)) {
+    const weekday = new Date(date).getUTCDay();
+    if (weekday !== 0 && weekday !== 6 && !holidays.has(date)) days += 1;
+  }
+  return half_day ? days / 2 : days;
+}

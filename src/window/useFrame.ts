@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { NARROW, useMatch } from "../app/useMatch.ts";
 import { useStored } from "../app/useStored.ts";
 import {
   type ComposerCommand,
@@ -61,7 +62,10 @@ export function useFrame(options: FrameOptions): Frame {
   const latest = useLatest(options);
   const [shown, setShown] = useState<ViewId>("home");
   const tiles = useStored(tilesStore.subscribe, tilesStore.get);
-  const collapsed = useStored(navCollapsed.subscribe, navCollapsed.get);
+  const isNarrow = useMatch(NARROW);
+  const [openedNarrow, setOpenedNarrow] = useState(false);
+  const chosen = useStored(navCollapsed.subscribe, navCollapsed.get);
+  const collapsed = isNarrow ? !openedNarrow : chosen;
   const modules = useStored(onModulesChange, getModuleStates);
   const tools = useStored(onModulesChange, getShownTools);
 
@@ -128,7 +132,7 @@ export function useFrame(options: FrameOptions): Frame {
     modules,
     tools,
     collapsed,
-    toggleCollapsed: () => navCollapsed.set((was) => !was),
+    toggleCollapsed: () => (isNarrow ? setOpenedNarrow(collapsed) : navCollapsed.set(!collapsed)),
     show: setShown,
     setTiles: tilesStore.set,
     openModule,

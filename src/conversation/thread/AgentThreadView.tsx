@@ -1,5 +1,6 @@
 import { memo, useMemo, useRef, useState } from "react";
 import { Spoken } from "../../app/controls/Spoken.tsx";
+import { LOW, useMatch } from "../../app/useMatch.ts";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
 import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
 import { contextUsageOf } from "../footer/contextUsage.ts";
@@ -49,27 +50,33 @@ export function AgentThreadView(given: AgentThreadProps) {
   const actions = useRowActions(props);
   const allow = useAllowKey(model.request, actions);
   useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
+  const isLow = useMatch(LOW);
+  const results = (
+    <>
+      {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
+      {model.changedFiles.length > 0 && (
+        <ChangedFiles
+          files={model.changedFiles}
+          root={agent.worktree || agent.workspaceRoot || ""}
+          session={settled}
+          onOpenFile={props.onOpenFile}
+          onOpenChanges={props.onOpenChanges}
+          onSetReviewed={props.onSetReviewed}
+          onSetReverted={props.onSetReverted}
+          onFindIssues={props.onFindIssues}
+          onKeepCompared={props.onKeepCompared}
+        />
+      )}
+    </>
+  );
   return (
     <KeptStateScope name={agent.id}>
       <ThreadActionsContext value={actions}>
         <section className="thread" data-session={agent.id} aria-label={agent.name || agent.title || "Agent"}>
           <Header {...props} agent={settled} running={model.running} />
-          <ThreadStream {...props} model={model} showEnd={showEnd} />
+          <ThreadStream {...props} model={model} showEnd={showEnd} tail={isLow && results} />
           <div className="thread-foot">
-            {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
-            {model.changedFiles.length > 0 && (
-              <ChangedFiles
-                files={model.changedFiles}
-                root={agent.worktree || agent.workspaceRoot || ""}
-                session={settled}
-                onOpenFile={props.onOpenFile}
-                onOpenChanges={props.onOpenChanges}
-                onSetReviewed={props.onSetReviewed}
-                onSetReverted={props.onSetReverted}
-                onFindIssues={props.onFindIssues}
-                onKeepCompared={props.onKeepCompared}
-              />
-            )}
+            {!isLow && results}
             {props.onFollowUp && (
               <Composer
                 agent={settled}

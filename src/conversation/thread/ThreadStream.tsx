@@ -1,4 +1,5 @@
 import {
+  type ReactNode,
   type RefObject,
   useCallback,
   useEffect,
@@ -42,6 +43,8 @@ interface Props extends AgentThreadProps {
   model: ThreadModel;
   /** Gets the function that goes to the newest message and stays there. */
   showEnd: RefObject<() => void>;
+  /** Scrolls with the conversation, below it. */
+  tail: ReactNode;
 }
 
 /** The conversation itself, with what floats over it. */
@@ -125,6 +128,7 @@ export function ThreadStream(props: Props) {
                 {model.completed ? "Completed" : "Stopped"} <span>· {turnDurationText(agent)}</span>
               </p>
             )}
+            {props.tail}
             {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}
           </div>
         </div>

@@ -1,8 +1,9 @@
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { useFocusReturn } from "../../app/useFocusReturn.ts";
+import { NARROW, useMatch } from "../../app/useMatch.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import {
@@ -15,7 +16,7 @@ import {
 import { getEditorView, onEditorViewChange } from "../../workbench/index.ts";
 import { ActivityBar } from "./ActivityBar.tsx";
 import { AgentSide } from "./AgentSide.tsx";
-import { getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
+import { fitPanes, getEditorPanes, onEditorPanesChange, setEditorPanes } from "./editorPanes.ts";
 import { SideBar } from "./SideBar.tsx";
 import { SidePane } from "./SidePane.tsx";
 import { TerminalArea } from "./TerminalArea.tsx";
@@ -41,6 +42,8 @@ export function EditorLayout(props: EditorLayoutProps) {
   const [terminalHeight, terminalSplitter] = usePaneSize("terminalH", TERMINAL, -1);
   const refreshKey = useWorkspaceRefresh(shown);
   const { active } = useStored(onEditorViewChange, getEditorView);
+  const isNarrow = useMatch(NARROW);
+  useEffect(() => fitPanes(isNarrow), [isNarrow]);
   const terminal = useRef<HTMLDivElement>(null);
   useFocusReturn(terminal, panes.terminal);
   const repositoryOf = useRepositories(refreshKey, active?.root);

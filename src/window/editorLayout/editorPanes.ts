@@ -39,6 +39,24 @@ export const togglePane = (pane: Toggled): void =>
     ...(pane === "terminal" && { terminalAsked: !now.terminal }),
   }));
 
+let folded: Pick<EditorPanes, Toggled> | null = null;
+
+/** Where there is room for the code alone, the rest closes. It comes back with the room. */
+export function fitPanes(isNarrow: boolean): void {
+  const { sideBar, terminal, agent } = panes.get();
+  if (isNarrow) {
+    folded = { sideBar, terminal, agent };
+    panes.set({ sideBar: false, terminal: false, terminalAsked: false, agent: false });
+  } else if (folded) {
+    panes.set({
+      sideBar: sideBar || folded.sideBar,
+      terminal: terminal || folded.terminal,
+      agent: agent || folded.agent,
+    });
+    folded = null;
+  }
+}
+
 /** In the side bar; sessions open beside the code. */
 export function openActivity(activity: EditorActivity): void {
   showActivity(activity);

@@ -1,5 +1,5 @@
 /** Rules over telemetry: checked each minute; one that begins to fire opens one incident and pages somebody. */
-import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -101,7 +101,13 @@ export function saveRule(db: Database, account: Account, id: string | null, rule
   const text = JSON.stringify(stored);
   if (id) {
     requireRule(db, account, id);
-    db.run("UPDATE obs_alerts SET rule = ?, schedule_id = ? WHERE id = ?", text, schedule_id, id);
+    // What it found by its old limits says nothing about the new ones.
+    db.run(
+      "UPDATE obs_alerts SET rule = ?, schedule_id = ?, state = 'not_checked', last_value = NULL WHERE id = ?",
+      text,
+      schedule_id,
+      id,
+    );
   } else {
     db.run(
       "INSERT INTO obs_alerts (id, tenant_id, creator_id, rule, schedule_id) VALUES (?, ?, ?, ?, ?)",
@@ -200,10 +206,13 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
     const notice = `${severity === "critical" ? "Critical: " : ""}${title}`;
     const rotation = rule.schedule_id ? findRotation(db, tenantId, rule.schedule_id) : undefined;
     const onCall = rotation ? onCallAt(rotation, Date.now()) : null;
-    const first = onCall ?? rule.creator_id;
-    if (findAccount(db, first)) page(db, id, first, notice);
+    const members = listMembers(db, tenantId);
+    const first =
+      members.find((member) => member.id === (onCall ?? rule.creator_id)) ??
+      members.find(({ role }) => role === "owner");
+    if (first) page(db, id, first.id, notice);
     for (const userId of rule.notify_user_ids) {
-      if (userId !== first && findAccount(db, userId)) notify(db, userId, { title: notice, body: text });
+      if (userId !== first?.id && findAccount(db, userId)) notify(db, userId, { title: notice, body: text });
     }
     if (!rotation) return;
     const due = new Date(Date.now() + rotation.escalate_after_minutes * MINUTE);

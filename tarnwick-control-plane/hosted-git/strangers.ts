@@ -1,9 +1,9 @@
 /** Rows for strangers.test.ts. */
 import { randomUUID } from "node:crypto";
-import ssh2 from "ssh2";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { type Ids, type Subject, secretOf } from "../testing/strangers.ts";
 import type { TestAccount, TestControlPlane } from "../testing/testControlPlane.ts";
+import { makeKeyPair } from "./transfer/sshDoor.ts";
 
 export function hostedGitSubjects(cloud: () => TestControlPlane): Record<string, Subject> {
   const make = async (who: TestAccount): Promise<Ids> => {
@@ -56,7 +56,7 @@ export function hostedGitSubjects(cloud: () => TestControlPlane): Record<string,
     },
     "SSH keys": {
       async make(who) {
-        const public_key = ssh2.utils.generateKeyPairSync("ed25519").public;
+        const public_key = makeKeyPair().public;
         return {
           id: (await who.json<{ id: string }>("/v1/core/ssh-keys", { name: secretOf(who), public_key })).id,
         };

@@ -150,6 +150,14 @@ function placeOf(settings: Settings): { host: string; port: number } | null {
 
 /** Clients remember it: with another one they would refuse to come. */
 function hostKey(folder: string | null): Buffer | string {
-  const make = () => ssh2.utils.generateKeyPairSync("ed25519").private;
+  const make = () => makeKeyPair().private;
   return folder ? keepSecret(path.join(folder, "ssh_host_key"), make) : make();
+}
+
+/** The library writes one key in 256 without its leading zero, and then nobody can read it. */
+export function makeKeyPair(): { public: string; private: string } {
+  for (;;) {
+    const pair = ssh2.utils.generateKeyPairSync("ed25519");
+    if (!(ssh2.utils.parseKey(pair.private) instanceof Error)) return pair;
+  }
 }

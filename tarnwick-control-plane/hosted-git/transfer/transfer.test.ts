@@ -2,6 +2,7 @@
 import { execFile, execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import ssh2 from "ssh2";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createGitClient, type GitClient, httpAddress } from "../../testing/gitClient.ts";
 import {
@@ -10,6 +11,7 @@ import {
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
 import { accessForRun } from "./runAccess.ts";
+import { makeKeyPair } from "./sshDoor.ts";
 
 /** Each step starts a dozen processes. */
 vi.setConfig({ testTimeout: 60_000 });
@@ -222,4 +224,9 @@ test("a run clones and pushes without anybody's password, in its own repository 
   );
   expect(accessForRun(services, ada.account, "github.com/ada/totals")).toBeNull();
   expect(() => accessForRun(services, bob.account, id)).toThrow("isn't shared with you");
+});
+
+test("every host key that is made can be read again", () => {
+  const keys = Array.from({ length: 2000 }, () => ssh2.utils.parseKey(makeKeyPair().private));
+  expect(keys.filter((key) => key instanceof Error)).toEqual([]);
 });

@@ -9,6 +9,7 @@ import { BetaPage } from "./pages/BetaPage.tsx";
 import { GeneralPage } from "./pages/GeneralPage.tsx";
 import { GitPage } from "./pages/GitPage.tsx";
 import { HooksPage } from "./pages/HooksPage.tsx";
+import { IndexingPage } from "./pages/IndexingPage.tsx";
 import { ModelsPage } from "./pages/ModelsPage.tsx";
 import { NetworkPage } from "./pages/NetworkPage.tsx";
 import { PluginsPage } from "./pages/PluginsPage.tsx";
@@ -53,6 +54,7 @@ const EXTENSIONS: SettingsPageInfo[] = [
   { id: "rules", label: "Rules, Skills, Subagents", icon: "book", Page: RulesPage },
   { id: "tools", label: "Tools & MCPs", icon: "wand", Page: ToolsPage },
   { id: "hooks", label: "Hooks", icon: "play", Page: HooksPage },
+  { id: "indexing", label: "Indexing", icon: "server", Page: IndexingPage },
   { id: "network", label: "Network", icon: "globe", Page: NetworkPage },
   { id: "beta", label: "Beta", icon: "bug", Page: BetaPage },
 ];

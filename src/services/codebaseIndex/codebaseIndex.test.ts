@@ -8,6 +8,7 @@ import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
 import { chunkForIndex, isIndexableFile } from "../../lib/codeChunks.ts";
 import { indexQuery } from "../cloud/codeIndex.ts";
 import { getCachedRepoId } from "../git/repoId.ts";
+import { updateSettings } from "../settings/appSettings.ts";
 import {
   createRepository,
   startTestWorkspace,
@@ -94,6 +95,17 @@ it("follows the open folder, and never puts one repository's code under another'
   writeFiles(ship, { "ship.ts": "const rudder = 1;" });
   notifyWorkspaceChanged();
   await expect.poll(() => find(ship, "rudder"), waiting).toEqual(["ship.ts"]);
+  updateSettings({ indexNewFolders: false });
+  const tower = createRepository(workspace, "tower", { "tower.ts": "const bell = 1;" });
+  setWorkspaceRoot(tower);
+  writeFiles(ship, { "ship.ts": "const keel = 1;" });
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(await find(tower, "bell")).toEqual([]);
+  setWorkspaceRoot(ship);
+  await expect.poll(() => find(ship, "keel"), waiting).toEqual(["ship.ts"]);
+  updateSettings({ indexNewFolders: true });
+  setWorkspaceRoot(tower);
+  await expect.poll(() => find(tower, "bell"), waiting).toEqual(["tower.ts"]);
   stop();
   setWorkspaceRoot("");
 });

@@ -2,6 +2,7 @@
 import { controlPlaneToken, getAccount } from "../account.ts";
 import { refreshRepoId } from "../git/repoId.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { loadSettings, onSettingsChange } from "../settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceChanged, onWorkspaceRootChanged } from "../workspace/index.ts";
 import { type IndexState, readIndexState, syncCodebaseIndex } from "./sync.ts";
 
@@ -22,6 +23,7 @@ async function indexOpenFolder(signal: AbortSignal): Promise<boolean> {
   const owner = getAccount()?.email;
   if (known?.owner !== owner || known?.state.repoId !== repoId || known.state.root !== root)
     known = { owner, state: await readIndexState(repoId, root, signal) };
+  if (known.state.files.size === 0 && !loadSettings().indexNewFolders) return true;
   return (await syncCodebaseIndex(known.state, signal)).isComplete;
 }
 
@@ -52,6 +54,7 @@ export function startCodebaseIndexer(): () => void {
   };
   const stops = [
     onWorkspaceChanged(onChange),
+    onSettingsChange(onChange),
     onWorkspaceRootChanged(() => {
       // Questions must not go to the former folder's index meanwhile.
       void refreshRepoId().catch(() => {});

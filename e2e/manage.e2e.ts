@@ -2,7 +2,7 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { ElementHandle } from "puppeteer-core";
-import { afterAll, beforeAll, it } from "vitest";
+import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, signIn } from "./userSteps.ts";
 
@@ -187,4 +187,75 @@ it("asks for time off, and welcomes somebody new", async () => {
   await press("Start");
   await page.waitForSelector("::-p-text(Onboarding: Grace)");
   await page.waitForSelector("::-p-text(IT issue filed)");
+});
+
+it("shows what a system reports, and sees an incident through", async () => {
+  const { page, controlPlaneUrl } = app;
+  await page.locator(".side-entry ::-p-text(Observability)").click();
+  await press("Setup");
+  await page.locator('aria/Key name, e.g. production collector[role="textbox"]').fill("Collector");
+  await press("Create key");
+  const snippet = await page.waitForSelector(".obs-snippet");
+  const text = (await snippet?.evaluate((element) => element.textContent)) ?? "";
+  const [, endpoint] = /endpoint: (.+)/.exec(text) ?? [];
+  const [, key] = /Bearer (.+)"/.exec(text) ?? [];
+  expect(endpoint).toBe(`${controlPlaneUrl}/v1/obs/otlp`);
+  const resource = { attributes: [{ key: "service.name", value: { stringValue: "shop" } }] };
+  const traceId = "5b8efff798038103d269b633813fc60c";
+  const start = BigInt(Date.now() - 5000) * 1_000_000n;
+  const span = (spanId: string, parentSpanId: string, name: string, startMs: bigint, code: number) => ({
+    traceId,
+    spanId,
+    parentSpanId,
+    name,
+    kind: parentSpanId ? 1 : 2,
+    startTimeUnixNano: String(start + startMs * 1_000_000n),
+    endTimeUnixNano: String(start + 200_000_000n),
+    status: { code, message: code ? "Card refused" : "" },
+  });
+  const logRecord = {
+    timeUnixNano: String(start),
+    severityNumber: 17,
+    body: { stringValue: "Payment failed" },
+    traceId,
+  };
+  const spans = [
+    span("eee19b7ec3c1b174", "", "POST /checkout", 0n, 0),
+    span("eee19b7ec3c1b175", "eee19b7ec3c1b174", "charge card", 80n, 2),
+  ];
+  const reports = {
+    logs: { resourceLogs: [{ resource, scopeLogs: [{ logRecords: [logRecord] }] }] },
+    traces: { resourceSpans: [{ resource, scopeSpans: [{ spans }] }] },
+  };
+  for (const [signal, report] of Object.entries(reports)) {
+    const { status } = await fetch(`${endpoint}/v1/${signal}`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${key}`, "content-type": "application/json" },
+      body: JSON.stringify(report),
+    });
+    expect(status).toBe(200);
+  }
+
+  await press("Explore");
+  await page.waitForSelector(".obs-log ::-p-text(Payment failed)");
+  await press("trace");
+  await page.waitForSelector(".obs-waterfall .is-error");
+  await press("Services");
+  await page.waitForSelector(".obs-list ::-p-text(shop)");
+
+  await press("Alerts");
+  await page.locator('aria/Name[role="textbox"]').fill("Checkout errors");
+  await press("Create alert");
+  await press("Test");
+  await page.waitForSelector("::-p-text(1 → would fire)");
+
+  await press("Incidents");
+  await page.locator('aria/Declare an incident — what\'s wrong?[role="textbox"]').fill("Cards are refused");
+  await press("Declare");
+  await press("Acknowledge");
+  await page.locator('aria/Add a note to the timeline[role="textbox"]').fill("The bank is down.");
+  await press("Add");
+  await page.waitForSelector("::-p-text(Ada Lovelace: The bank is down.)");
+  await press("Resolve");
+  await page.waitForSelector("::-p-text(No incidents.)");
 });

@@ -18,7 +18,7 @@ const SUITES = [
     id: "observability",
     name: "Observability",
     summary: "Logs, traces and metrics of your systems, and who is called when something breaks.",
-    available: false,
+    available: true,
   },
   {
     id: "data",

@@ -29,6 +29,7 @@ export function AlertQueryFields({ source, query, onChange }: AlertQueryFieldsPr
   const change = (values: AlertQuery) => onChange({ ...query, ...values });
   const text = (member: "service" | "name" | "contains", label: string) => (
     <TextField
+      className={member === "contains" ? "obs-wide" : ""}
       aria-label={label}
       placeholder={label}
       value={query[member] ?? ""}

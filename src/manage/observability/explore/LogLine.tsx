@@ -9,7 +9,7 @@ interface LogLineProps {
 export const LogLine = ({ log, onTrace }: LogLineProps) => (
   <li className="selectable">
     {onTrace && <time dateTime={log.ts}>{new Date(log.ts).toLocaleTimeString()}</time>}
-    <span className={log.level === "error" || log.level === "fatal" ? "is-firing" : ""}>
+    <span className={`obs-level ${log.level === "error" || log.level === "fatal" ? "is-firing" : ""}`}>
       {log.level.toUpperCase()}
     </span>
     {onTrace && <strong>{log.service}</strong>}

@@ -30,14 +30,13 @@ export function SpanWaterfall({ spans }: { spans: readonly TraceSpan[] }) {
               key={index}
               aria-setsize={rows.length}
               aria-posinset={index + 1}
-              data-tip={span.status_message || undefined}
               style={{ transform: `translateY(${start}px)` }}
             >
               {/* A deep call keeps room for its name. */}
               <span className="obs-span" style={{ paddingLeft: `min(${depth * INDENT}px, 60%)` }}>
                 <strong>{span.service}</strong> {span.name}
               </span>
-              <span className="obs-track">
+              <span className="obs-track" data-tip={span.status_message || undefined}>
                 <span
                   className={span.error ? "is-error" : ""}
                   style={{

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -12,8 +13,13 @@ interface TraceDetailsProps {
 
 export function TraceDetails({ id, onClose }: TraceDetailsProps) {
   const { data, error } = useCloudQuery(["obs-trace", id], () => getTrace(id));
+  const section = useRef<HTMLElement>(null);
+  // It may stand below a long list.
+  useEffect(() => {
+    if (data) section.current?.scrollIntoView({ block: "nearest" });
+  }, [data]);
   return (
-    <section className="obs-trace" aria-label="Trace">
+    <section ref={section} className="obs-trace" aria-label="Trace">
       <Button variant="quiet" onClick={onClose}>
         ← Back
       </Button>

@@ -1,6 +1,7 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { AgentText } from "../../AgentText.tsx";
 import {
   acknowledgeIncident,
@@ -16,12 +17,14 @@ import { formatObsDateTime, roundForDisplay } from "../texts.ts";
 interface IncidentDrawerProps {
   incident: Incident;
   busy: boolean;
+  /** Why the last action failed. */
+  error: string | null;
   /** Shows what the action makes of the incident; answers whether it worked. */
   run(action: () => Promise<Incident>): Promise<boolean>;
   onClose(): void;
 }
 
-export function IncidentDrawer({ incident, busy, run, onClose }: IncidentDrawerProps) {
+export function IncidentDrawer({ incident, busy, error, run, onClose }: IncidentDrawerProps) {
   const { id, title, severity, status, value, summary, it_issue_id, timeline } = incident;
   const fileIssue = async () => {
     await fileIncidentIssue(id);
@@ -53,6 +56,7 @@ export function IncidentDrawer({ incident, busy, run, onClose }: IncidentDrawerP
           </Button>
         )}
       </div>
+      <SuiteError text={error} />
       {summary && (
         <div className="selectable">
           <AgentText text={summary} />

@@ -44,7 +44,7 @@ export function IncidentsView({ onChange }: { onChange(): void }) {
         }
       />
       <SuiteTabs label="Which incidents" tabs={FILTERS} value={filter} onChange={setFilter} />
-      <SuiteError text={error} />
+      {!shown && <SuiteError text={error} />}
       <div className="suite-split">
         {data?.length === 0 ? (
           <EmptyState icon="circle-check" title="No incidents." />
@@ -73,6 +73,7 @@ export function IncidentsView({ onChange }: { onChange(): void }) {
             key={shown.id}
             incident={shown}
             busy={busy}
+            error={error}
             run={run}
             onClose={() => setShown(null)}
           />

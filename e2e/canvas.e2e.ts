@@ -82,7 +82,7 @@ it("sends nothing away before the user allows it", async () => {
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const code = `<script>
+  const code = `<link rel="prerender" href="${url}/advance"><script>
     const image = () => new Promise((done) => {
       const image = Object.assign(new Image(), { onload: done, onerror: done });
       image.src = "${url}/image";

@@ -106,8 +106,10 @@ export function createNetwork(): Network {
     }
     const scheme = schemeOf(url);
     if (paused.resourceType === "Document") {
+      // A page fetched in advance belongs to no frame, and nobody has asked for it.
+      const isInAdvance = "Sec-Purpose" in paused.request.headers;
       if (scheme === "artifact") artifactFrames.add(paused.frameId);
-      else if (artifactFrames.has(paused.frameId)) {
+      else if (isInAdvance || artifactFrames.has(paused.frameId)) {
         return { method: "Fetch.failRequest", params: { errorReason: "BlockedByClient" } } as const;
       }
     }

@@ -1,7 +1,9 @@
 /** The calendar in the real application: a meeting is planned, moved and saved, and a visitor books free time. */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { findBrowser } from "../desktop/platform/chromium/findBrowser.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, signIn } from "./userSteps.ts";
 
@@ -41,13 +43,14 @@ it("plans a meeting every week, moves one and saves it as a file", async () => {
 });
 
 it("offers free time under a link, in the visitor's time zone", async () => {
-  const { page, browser } = app;
+  const { page } = app;
   await press("Booking links");
   await press("New link");
   await press("Create link");
   const address = await page
     .waitForSelector(".booking-link code")
     .then((code) => code?.evaluate((text) => text.textContent));
+  const browser = await puppeteer.launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
   const visitor = await browser.newPage();
   try {
     await visitor.emulateTimezone("Asia/Tokyo");
@@ -59,7 +62,7 @@ it("offers free time under a link, in the visitor's time zone", async () => {
     await visitor.locator("button").click();
     await visitor.waitForSelector("::-p-text(You're booked)");
   } finally {
-    await visitor.close();
+    await browser.close();
   }
   await press("Bookings");
   await page.waitForSelector(".booking-list ::-p-text(grace@example.com)");

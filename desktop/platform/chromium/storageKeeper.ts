@@ -2,6 +2,7 @@
  * The browser writes a page's local storage down now and then only. What changed since the start is kept here as
  * well, so that a browser that dies takes no word of the user along.
  */
+import type { Protocol } from "puppeteer-core";
 import type { CDPSession } from "./browser.ts";
 
 export interface StorageKeeper {
@@ -31,9 +32,13 @@ export function createStorageKeeper(): StorageKeeper {
           if (value === null) localStorage.removeItem(key);
           else localStorage.setItem(key, value);`;
       const { identifier } = await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
-      session.once("Page.loadEventFired", () => {
+      // The window's empty first page comes before.
+      const onNavigated = ({ frame }: { frame: Protocol.Page.Frame }) => {
+        if (frame.parentId || !frame.url.startsWith(`${origin}/`)) return;
+        session.off("Page.frameNavigated", onNavigated);
         session.send("Page.removeScriptToEvaluateOnNewDocument", { identifier }).catch(() => {});
-      });
+      };
+      session.on("Page.frameNavigated", onNavigated);
     },
   };
 }

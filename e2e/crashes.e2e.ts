@@ -113,7 +113,9 @@ it("the browser", async () => {
   await app.reconnect();
   const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");
   await expect.poll(draft, { timeout: 10_000 }).toBe("not sent yet");
-  await app.page.locator(".thread textarea").fill("");
+  // With keys, as a user does: a text that is only set to nothing comes back with the next drawing.
+  await app.page.click(".thread textarea", { count: 3 });
+  await app.page.keyboard.press("Backspace");
   await answers("browser done");
   expect(made("browser", 2)).toBe(true);
   await goesOn("browser");

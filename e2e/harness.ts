@@ -10,6 +10,7 @@ import puppeteer, { type Browser, type Page } from "puppeteer-core";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const START_MS = 60_000;
+const PAGE_MS = 5000;
 const STOP_MS = 15_000;
 
 export interface StartOptions {
@@ -113,13 +114,17 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
 
   async function connect() {
     const browserURL = `http://127.0.0.1:${debugPort}`;
-    const connected = await poll("the window", () =>
-      puppeteer.connect({ browserURL, defaultViewport: null }),
-    );
+    const { page, connected } = await poll("the page", async () => {
+      const connected = await puppeteer.connect({ browserURL, defaultViewport: null });
+      for (const deadline = Date.now() + PAGE_MS; Date.now() < deadline; await delay(50)) {
+        const page = (await connected.pages()).find((page) => page.url().startsWith("http"));
+        if (page) return { page, connected };
+      }
+      // Whoever connects while a page is dead never learns that it has come back.
+      await connected.disconnect();
+      return null;
+    });
     browser = connected;
-    const page = await poll("the page", async () =>
-      (await connected.pages()).find((page) => page.url().startsWith("http")),
-    );
     await page.waitForSelector("#root > *", { timeout: START_MS });
     return { page, browser: connected };
   }

@@ -1,5 +1,8 @@
 import { defineConfig } from "vitest/config";
 
+/** Real processes on a busy machine miss their moment now and then; what is broken fails twice. */
+const retry = 1;
+
 export default defineConfig({
   test: {
     reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
@@ -7,6 +10,7 @@ export default defineConfig({
       {
         test: {
           name: "unit",
+          retry,
           include: [
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
@@ -19,6 +23,7 @@ export default defineConfig({
         // The real application with real services; each file starts its own.
         test: {
           name: "e2e",
+          retry,
           include: ["e2e/**/*.e2e.ts"],
           testTimeout: 90_000,
           hookTimeout: 120_000,

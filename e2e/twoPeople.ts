@@ -19,10 +19,13 @@ export interface TwoPeople {
   stop(): Promise<void>;
 }
 
+/** No system gives these to outgoing connections, so the port is still free when the control plane comes back. */
+const PORT = 20_000 + (process.pid % 2000) * 5;
+
 export async function startTwoPeople(): Promise<TwoPeople> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-two-e2e-"));
-  const startCloud = (port = 0) =>
-    startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port }));
+  const startCloud = () =>
+    startControlPlane(makeSettings({ models: { url: "practice" } }, { dataFolder: folder, port: PORT }));
   const cloud = await startCloud();
   const signUp = (user: typeof ADA, invitation = "") =>
     fetch(`${cloud.url}/auth/sign-up`, {
@@ -43,10 +46,9 @@ export async function startTwoPeople(): Promise<TwoPeople> {
     bob,
     cloud,
     async restartCloud(whileDown) {
-      const { port } = new URL(people.cloud.url);
       await people.cloud.close();
       await whileDown?.();
-      people.cloud = await startCloud(Number(port));
+      people.cloud = await startCloud();
     },
     async stop() {
       await Promise.all([ada.stop(), bob.stop()]);

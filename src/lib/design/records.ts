@@ -1,0 +1,191 @@
+/** Boards, flows and what the studio makes, as the design page and the control plane exchange them. */
+
+export const LAYER_TYPES = ["rect", "ellipse", "text", "image", "line", "frame"] as const;
+export type LayerType = (typeof LAYER_TYPES)[number];
+
+export interface FrameLayout {
+  dir: "row" | "column";
+  gap: number;
+  pad: number;
+  align: "start" | "center" | "end";
+  /** The frame is as large as its content. */
+  hug: boolean;
+}
+
+/** Optional fields are absent rather than null: instances copy what their master has. */
+export interface BoardLayer {
+  id: string;
+  type: LayerType;
+  x: number;
+  y: number;
+  /** Of a line: the way from its start to its end, which may go back. */
+  w: number;
+  h: number;
+  name?: string;
+  rotation?: number;
+  opacity?: number;
+  fill?: string;
+  stroke?: string;
+  stroke_width?: number;
+  radius?: number;
+  text?: string;
+  font_size?: number;
+  font_family?: string;
+  font_weight?: string;
+  italic?: boolean;
+  line_height?: number;
+  align?: "left" | "center" | "right";
+  file_id?: string;
+  hidden?: boolean;
+  locked?: boolean;
+  group?: string;
+  /** The frame that it lies in. */
+  parent?: string;
+  layout?: FrameLayout;
+  /** The frame is a master under this name. */
+  component?: string;
+  /** The master that this is an instance of. */
+  instance_of?: string;
+  /** The layer inside the master that this one follows. */
+  ref?: string;
+}
+
+export type Visibility = "private" | "workspace";
+
+export interface Board {
+  id: string;
+  title: string;
+  width: number;
+  height: number;
+  background: string;
+  /** Layers, the lowest first. */
+  nodes: BoardLayer[];
+  version: number;
+  visibility: Visibility;
+  is_template: boolean;
+}
+
+export type BoardSummary = Pick<Board, "id" | "title" | "width" | "height" | "visibility"> & {
+  layers: number;
+};
+export type BoardTemplate = Pick<Board, "id" | "width" | "height"> & { name: string };
+
+export interface FlowNode {
+  id: string;
+  /** "image_input", "prompt", "output" or the id of a studio tool. */
+  type: string;
+  x: number;
+  y: number;
+  data: {
+    text?: string;
+    label?: string;
+    asset_id?: string;
+    model?: string;
+    aspect?: string;
+    params?: Record<string, unknown>;
+  };
+}
+
+export interface FlowEdge {
+  from: string;
+  to: string;
+  slot: number;
+}
+
+export interface FlowGraph {
+  nodes: FlowNode[];
+  edges: FlowEdge[];
+}
+
+export interface Flow {
+  id: string;
+  name: string;
+  graph: FlowGraph;
+  /** Others run it by a form instead of its nodes. */
+  is_app: boolean;
+  visibility: Visibility;
+}
+
+export interface DesignComment {
+  id: string;
+  parent_id: string | null;
+  body: string;
+  author: string | null;
+  /** The layer or node that it is about. */
+  anchor: string | null;
+  x: number | null;
+  y: number | null;
+  resolved: boolean;
+}
+
+export interface DesignAsset {
+  id: string;
+  kind?: "image" | "video" | "audio" | "model3d";
+  prompt: string;
+  file_id: string;
+  /** Of the file's check. */
+  status: string;
+  tool: string;
+  model: string;
+  served_by: string;
+  /** What it was made from. */
+  parent_id: string | null;
+  license: "internal" | "commercial" | "editorial" | "restricted";
+  visibility: Visibility;
+  /** "<width>x<height>" */
+  size: string;
+}
+
+export interface BrandKit {
+  id: string;
+  name: string;
+  /** The first is dark and for text, the second the accent. */
+  colors: string[];
+  fonts: string[];
+  voice: string;
+  is_default: boolean;
+}
+
+export interface StudioTool {
+  id: string;
+  label: string;
+  summary: string;
+  group: "create" | "edit" | "finish" | "motion" | "audio" | "3d";
+  /** The least and the most that it takes. */
+  images: [number, number];
+  needs_text: boolean;
+  mask: boolean;
+  price: number | null;
+}
+
+export interface StudioModel {
+  id: string;
+  label: string;
+  price?: number | null;
+  price_per_second?: number | null;
+  max_seconds?: number | null;
+  edits?: boolean;
+}
+
+export interface StudioCatalog {
+  tools: StudioTool[];
+  image_models: StudioModel[];
+  video_models: StudioModel[];
+  music_models: StudioModel[];
+  models_3d: StudioModel[];
+  voices: string[];
+  style_presets: string[];
+  aspects: string[];
+}
+
+export interface StudioRequest {
+  tool: string;
+  text: string;
+  asset_ids: string[];
+  /** PNG as a data URL. */
+  mask: string | null;
+  model: string | null;
+  aspect: string;
+  n: number;
+  params: Record<string, unknown>;
+}

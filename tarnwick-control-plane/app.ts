@@ -15,6 +15,7 @@ import { chatGroup } from "./chat/routes.ts";
 import { chatLibraryGroup } from "./chat-library/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
 import { dashboardGroup } from "./dashboard/routes.ts";
+import { designGroup } from "./design/routes.ts";
 import { documentsGroup } from "./documents/routes.ts";
 import { driveGroup } from "./drive/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
@@ -61,6 +62,7 @@ export const groups: readonly Group[] = [
   filesGroup,
   driveGroup,
   documentsGroup,
+  designGroup,
   notificationsGroup,
   calendarGroup,
   memoryGroup,

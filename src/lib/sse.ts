@@ -6,6 +6,8 @@ export interface SseParserOptions {
   acceptUnclosed?: boolean;
   /** Throw the text of a payload's `error`. Default: the event is handed on like any other. */
   throwOnError?: boolean;
+  /** Read a block's first "data:" line, whatever stands beside it. Default: "data:" must begin the block. */
+  namedBlocks?: boolean;
 }
 
 export interface SseParser {
@@ -29,7 +31,7 @@ export function createSseParser(options: SseParserOptions = {}): SseParser {
     const events: SseEvent[] = [];
     for (const block of blocks) {
       if (done) break;
-      const payload = payloadOf(block);
+      const payload = payloadOf(options.namedBlocks ? dataLineOf(block) : block);
       if (payload === "[DONE]") {
         done = true;
         continue;
@@ -58,6 +60,8 @@ export function createSseParser(options: SseParserOptions = {}): SseParser {
     },
   };
 }
+
+const dataLineOf = (block: string) => block.split("\n").find((line) => line.startsWith("data:")) ?? "";
 
 function payloadOf(block: string): string | null {
   const trimmed = block.trim();

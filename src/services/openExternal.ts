@@ -1,9 +1,13 @@
 import { getDesktopBridge } from "./desktopBridge.ts";
 
-/** Opens an address in the system's browser; where the shell can't, in a new window. Never fails. */
+/**
+ * Opens an address in the system's browser; in a new window where there is no shell to do it. What the shell
+ * refuses opens nowhere. Never fails.
+ */
 export async function openExternalUrl(url: string): Promise<void> {
-  const opened = await getDesktopBridge()
+  const answered = await getDesktopBridge()
     ?.openExternal(url)
+    .then(() => true)
     .catch(() => false);
-  if (!opened) window.open(url, "_blank", "noopener,noreferrer");
+  if (!answered) window.open(url, "_blank", "noopener,noreferrer");
 }

@@ -1,0 +1,29 @@
+import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
+import { getOriginUrl, runRemoteGit } from "../git/remotes.ts";
+import { quoteShellArg, runGit } from "../git/run.ts";
+import { repoNameFromUrl } from "./display.ts";
+
+/** What git allows in a branch's name; a teammate's run must not smuggle in an option or a second name. */
+const isBranchName = (name: string) => !/^[-+/]|[\s:~^?*[\\]|\.\.|@\{/.test(name);
+
+/**
+ * Goes on with a run's branch in the open folder. Local edits stay: git refuses a branch that would overwrite
+ * them, and commits of one's own that the run doesn't have.
+ */
+export async function checkoutCloudBranch(run: CloudRunRecord): Promise<void> {
+  const branch = run.branch || run.artifacts?.snapshot?.branch;
+  if (!branch || !isBranchName(branch)) throw new Error("session has no branch to check out");
+  const [here, there] = [repoNameFromUrl({ repo_url: await getOriginUrl() }), repoNameFromUrl(run)];
+  if (here && there && here !== there) {
+    throw new Error(`This run worked in “${there}”, and “${here}” is open here. Open that folder first.`);
+  }
+  await orFail(runRemoteGit(`fetch origin ${quoteShellArg(branch)}`), "git fetch failed");
+  // "--": a file of the branch's name is never meant.
+  await orFail(runGit(`checkout ${quoteShellArg(branch)} --`), "git checkout failed");
+  await orFail(runGit("merge --ff-only FETCH_HEAD"), "git merge failed");
+}
+
+async function orFail(running: Promise<{ ok: boolean; output: string }>, otherwise: string): Promise<void> {
+  const { ok, output } = await running;
+  if (!ok) throw new Error(output.trim() || otherwise);
+}

@@ -1,0 +1,31 @@
+/** Where new goals run, and what a cloud run does beside its task. */
+import { createListeners } from "../../lib/listeners.ts";
+import { readStorage, writeStorage } from "../localStore.ts";
+
+export const RUN_LOCATIONS = [
+  { id: "local", label: "Local", hint: "Runs here, on your files, with your tools" },
+  { id: "cloud", label: "Cloud", hint: "Runs on our machines and opens a pull request when it's done" },
+] as const;
+export type RunLocation = (typeof RUN_LOCATIONS)[number]["id"];
+
+const LOCATION = "tarnwick.runLocation";
+/** Of this window only: what is being typed in another one must not change its place unseen. */
+const listeners = createListeners<RunLocation>();
+
+export const getRunLocation = (): RunLocation => (readStorage(LOCATION) === "cloud" ? "cloud" : "local");
+export const subscribeRunLocation = listeners.add;
+export function setRunLocation(location: RunLocation): void {
+  writeStorage(LOCATION, location);
+  listeners.notify(location);
+}
+
+const RECORD = "tarnwick.cloud.record";
+const SUBSCRIBE = "tarnwick.cloud.subscribe";
+
+/** End with screenshots and a short video of the application. */
+export const getCloudRecordPref = (): boolean => readStorage(RECORD) === "1";
+export const setCloudRecordPref = (on: boolean): void => void writeStorage(RECORD, on ? "1" : "0");
+
+/** Watch the pull request, and fix failing checks and review comments. */
+export const getCloudSubscribePref = (): boolean => readStorage(SUBSCRIBE) === "1";
+export const setCloudSubscribePref = (on: boolean): void => void writeStorage(SUBSCRIBE, on ? "1" : "0");

@@ -1,0 +1,157 @@
+/** Client of the runs that agents make in the cloud. */
+import type {
+  CloudCanvas,
+  CloudLaunchRequest,
+  CloudRunChanges,
+  CloudRunRecord,
+  CloudRunStep,
+} from "../../lib/cloudRuns/records.ts";
+import { controlPlaneToken } from "../account.ts";
+import {
+  CloudError,
+  cloudRequest,
+  controlPlaneBase,
+  controlPlaneHeaders,
+  moduleErrorText,
+  sendCloudRequest,
+} from "../cloud/client.ts";
+import { sseEvents } from "../cloud/sseDeltas.ts";
+import { resolveModel } from "../models/requests.ts";
+import { getCloudRecordPref, getCloudSubscribePref } from "./preferences.ts";
+import { checkSpendLimitGate, SpendLimitRequired } from "./spendLimit.ts";
+
+export interface CloudLaunchOptions {
+  prompt: string;
+  /** As `getOriginRepoId` gives it, or what the user typed. */
+  repoUrl: string;
+  branch?: string | undefined;
+  environmentId?: string | null | undefined;
+  /** Of the model catalog. */
+  modelId?: string | undefined;
+  /** Default: the stored preferences. */
+  record?: boolean;
+  subscribe?: boolean;
+}
+
+/** Signed in to the cloud; without that, views offer the sign-in in place of cloud runs. */
+export const hasCloudToken = (): boolean => controlPlaneToken() !== null;
+
+const SESSIONS = "/v1/agent/sessions";
+const pathOf = (id: string, call = "") => `${SESSIONS}/${encodeURIComponent(id)}${call}`;
+const fixedText = (text: (status: number) => string) => ({ errorText: text });
+const failedText = (operation: string) => fixedText((status) => `${operation} failed: ${status}`);
+
+/** Answers the new run's id. */
+export async function launchCloudSession(options: CloudLaunchOptions): Promise<string> {
+  if (!(await checkSpendLimitGate())) throw new SpendLimitRequired();
+  const { prompt, repoUrl, branch, environmentId, modelId } = options;
+  const model = modelId ? resolveModel(modelId) : undefined;
+  const body: CloudLaunchRequest = {
+    prompt,
+    mode: "remote",
+    repo_url: repoUrl,
+    branch,
+    environment_id: environmentId || undefined,
+    model_class: model?.modelClass,
+    model_override: model?.modelOverride,
+    record: options.record ?? getCloudRecordPref(),
+    subscribe: options.subscribe ?? getCloudSubscribePref(),
+    source: "desktop",
+  };
+  const { id } = await cloudRequest<{ id: string }>(SESSIONS, {
+    method: "POST",
+    body,
+    errorText: (status, text) => `launch failed: ${status} ${text}`,
+  });
+  return id;
+}
+
+export type RunScope = "mine" | "team";
+
+export const listCloudSessions = (scope: RunScope = "mine"): Promise<CloudRunRecord[]> =>
+  cloudRequest(`${SESSIONS}?mode=remote&limit=50&scope=${scope}`, failedText("list"));
+
+export const getCloudSession = (id: string): Promise<CloudRunRecord> =>
+  cloudRequest(pathOf(id), failedText("get"));
+
+export async function sendCloudFollowUp(id: string, content: string): Promise<void> {
+  await sendCloudRequest(pathOf(id, "/messages"), {
+    method: "POST",
+    body: { content, source: "desktop" },
+    errorText: moduleErrorText({ unknown: (status) => `Could not send the follow-up (${status}).` }),
+  });
+}
+
+export async function resumeCloudSession(id: string): Promise<void> {
+  await sendCloudRequest(pathOf(id, "/resume"), { method: "POST", ...failedText("resume") });
+}
+
+/** The run's id names its machine too. */
+export async function stopCloudSandbox(id: string): Promise<void> {
+  const errorText = (status: number) => `Could not stop this run (${status}).`;
+  await sendCloudRequest(`/v1/sandboxes/${encodeURIComponent(id)}/stop`, { method: "POST", errorText });
+}
+
+export async function deleteCloudSession(id: string): Promise<void> {
+  try {
+    const errorText = (status: number) => `Could not delete this run (${status}).`;
+    await sendCloudRequest(pathOf(id), { method: "DELETE", errorText });
+  } catch (error) {
+    // Somebody else was faster.
+    if (!(error instanceof CloudError && error.status === 404)) throw error;
+  }
+}
+
+export const getCloudSessionChanges = (id: string): Promise<CloudRunChanges> =>
+  cloudRequest(pathOf(id, "/changes"), failedText("changes"));
+
+export async function listSessionCanvases(id: string): Promise<CloudCanvas[]> {
+  try {
+    const { canvases } = await cloudRequest<{ canvases: CloudCanvas[] }>(pathOf(id, "/canvases"));
+    return canvases;
+  } catch (error) {
+    if (error instanceof CloudError) return [];
+    throw error;
+  }
+}
+
+export const setCanvasShared = (id: string, shared: boolean): Promise<CloudCanvas> =>
+  cloudRequest(`/v1/agent/canvases/${encodeURIComponent(id)}/share`, {
+    method: "POST",
+    body: { shared },
+    errorText: moduleErrorText({ unknown: (status) => `share failed: ${status}` }),
+  });
+
+export const canvasViewUrl = ({ view_path }: CloudCanvas): string => controlPlaneBase() + view_path;
+
+/**
+ * Hands over a run's steps as they happen, until the answered function is called. It fails silently and
+ * doesn't connect again: whoever shows a run asks for its record as well.
+ */
+export function streamCloudSessionEvents(
+  id: string,
+  onStep: (step: CloudRunStep) => void,
+  onDone?: () => void,
+): () => void {
+  const aborting = new AbortController();
+  readSteps(id, aborting.signal, onStep, onDone).catch(() => {});
+  return () => aborting.abort();
+}
+
+async function readSteps(
+  id: string,
+  signal: AbortSignal,
+  onStep: (step: CloudRunStep) => void,
+  onDone?: () => void,
+): Promise<void> {
+  const reply = await fetch(controlPlaneBase() + pathOf(id, "/events"), {
+    headers: controlPlaneHeaders(null),
+    signal,
+  });
+  if (!reply.ok || !reply.body) return onDone?.();
+  for await (const event of sseEvents(reply, signal, { namedBlocks: true })) {
+    if (signal.aborted) return;
+    if (event.done === true) return onDone?.();
+    if (event.step) onStep(event.step as CloudRunStep);
+  }
+}

@@ -1,11 +1,14 @@
 import type { Group } from "../shared/group.ts";
+import { commentMigrations } from "./comments/comments.ts";
+import { openShownFiles, shownFileMigrations } from "./shownFiles.ts";
 
 /** Boards, flows, the studio and the library know each other's records; each has its folder. */
 const parts: readonly Group[] = [];
 
 export const designGroup: Group = {
-  migrations: parts.flatMap(({ migrations = [] }) => migrations),
+  migrations: [shownFileMigrations, commentMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],
   mount(app, services) {
+    openShownFiles(services);
     for (const part of parts) part.mount(app, services);
   },
 };

@@ -49,6 +49,7 @@ export interface FileStore extends Background {
   /** For files that the control plane makes or fetches itself. Answers once the file was checked. */
   store(owner: Account, file: NewFile, content: Uint8Array | Readable): Promise<StoredFile>;
   find(id: string): StoredFile | undefined;
+  isReadable(account: Account, id: string): boolean;
   /** Fails as if there were no such file when the account may not read it. */
   requireReadable(account: Account, id: string): StoredFile;
   /**
@@ -164,11 +165,15 @@ export function createFileStore({
   };
   jobs.define<{ id: string }>("check-file", ({ input, signal }) => check(input.id, signal), { atOnce: 2 });
 
-  const requireReadable = (account: Account, id: string) => {
+  const findReadable = (account: Account, id: string) => {
     const file = findFile(db, id);
-    if (!file || file.tenantId !== account.tenantId) throw notFound();
+    if (file?.tenantId !== account.tenantId) return undefined;
     const isOpen = file.ownerId === account.id || file.visibility === "workspace";
-    if (!isOpen && ![...readers.values()].some((mayRead) => mayRead(account, id))) throw notFound();
+    return isOpen || [...readers.values()].some((mayRead) => mayRead(account, id)) ? file : undefined;
+  };
+  const requireReadable = (account: Account, id: string) => {
+    const file = findReadable(account, id);
+    if (!file) throw notFound();
     return file;
   };
   const downloadUrl = (id: string, latest = Number.POSITIVE_INFINITY) => {
@@ -216,6 +221,7 @@ export function createFileStore({
       return findFile(db, added.id) as StoredFile;
     },
     find: (id) => findFile(db, id),
+    isReadable: (account, id) => findReadable(account, id) !== undefined,
     requireReadable,
     allowReading: (module, mayRead) => void readers.set(module, mayRead),
     onChecked: (listener) => void checked.add(listener),

@@ -1,0 +1,85 @@
+import type { DesignComment } from "../../../src/lib/design/records.ts";
+import type { Account } from "../../accounts/accounts.ts";
+import { levelOf, reaches } from "../../rights/items.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const commentMigrations: Migrations = {
+  group: "design-comments",
+  steps: [
+    `CREATE TABLE design_comments (
+       id TEXT PRIMARY KEY,
+       -- The board or flow.
+       item_id TEXT NOT NULL REFERENCES items (id) ON DELETE CASCADE,
+       parent_id TEXT REFERENCES design_comments (id) ON DELETE CASCADE,
+       account_id TEXT REFERENCES accounts (id) ON DELETE SET NULL,
+       body TEXT NOT NULL,
+       anchor TEXT,
+       x REAL,
+       y REAL,
+       created_at TEXT NOT NULL,
+       resolved INTEGER NOT NULL DEFAULT 0
+     );
+     CREATE INDEX design_comments_by_item ON design_comments (item_id, created_at);
+     CREATE INDEX design_comments_by_parent ON design_comments (parent_id);`,
+  ],
+};
+
+export type NewComment = Pick<DesignComment, "parent_id" | "body" | "anchor" | "x" | "y">;
+
+/** Oldest first: the numbers of the threads follow this order. */
+export const listComments = (db: Database, itemId: string): (DesignComment & { created_at: string })[] =>
+  db
+    .all<Omit<DesignComment, "resolved"> & { created_at: string; resolved: number }>(
+      `SELECT c.id, c.parent_id, c.body, a.name AS author, c.anchor, c.x, c.y, c.created_at, c.resolved
+       FROM design_comments c LEFT JOIN accounts a ON a.id = c.account_id
+       WHERE c.item_id = ? ORDER BY c.created_at, c.rowid`,
+      itemId,
+    )
+    .map((comment) => ({ ...comment, resolved: comment.resolved === 1 }));
+
+export function addComment(db: Database, account: Account, itemId: string, comment: NewComment): string {
+  const { body, parent_id, anchor, x, y } = comment;
+  if (parent_id && requireComment(db, itemId, parent_id).parentId) {
+    throw failure(422, "Answer the first comment of the thread.");
+  }
+  const id = newId("comment");
+  db.run(
+    "INSERT INTO design_comments VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)",
+    id,
+    itemId,
+    parent_id,
+    account.id,
+    body,
+    anchor,
+    x,
+    y,
+    new Date().toISOString(),
+  );
+  return id;
+}
+
+function requireComment(db: Database, itemId: string, id: string) {
+  const comment = db.get<{ parentId: string | null; authorId: string | null }>(
+    "SELECT parent_id AS parentId, account_id AS authorId FROM design_comments WHERE item_id = ? AND id = ?",
+    itemId,
+    id,
+  );
+  if (!comment) throw failure(404, "This comment was deleted.");
+  return comment;
+}
+
+export function resolveComment(db: Database, itemId: string, id: string, resolved: boolean): void {
+  requireComment(db, itemId, id);
+  db.run("UPDATE design_comments SET resolved = ? WHERE id = ?", Number(resolved), id);
+}
+
+/** Of the first comment of a thread: with its replies. */
+export function deleteComment(db: Database, account: Account, itemId: string, id: string): void {
+  const { authorId } = requireComment(db, itemId, id);
+  if (authorId !== account.id && !reaches(levelOf(db, account, itemId), "owner")) {
+    throw failure(403, "Only who wrote a comment, or owns what it is about, can delete it.");
+  }
+  db.run("DELETE FROM design_comments WHERE id = ?", id);
+}

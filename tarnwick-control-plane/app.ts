@@ -18,10 +18,12 @@ import { dashboardGroup } from "./dashboard/routes.ts";
 import { designGroup } from "./design/routes.ts";
 import { documentsGroup } from "./documents/routes.ts";
 import { driveGroup } from "./drive/routes.ts";
+import { environmentsGroup } from "./environments/routes.ts";
 import { eventsGroup } from "./events/routes.ts";
 import { feedbackGroup } from "./feedback/routes.ts";
 import { filesGroup } from "./files/routes.ts";
 import { mountStorage } from "./files/storage.ts";
+import { githubGroup } from "./github/routes.ts";
 import { hostedGitGroup } from "./hosted-git/routes.ts";
 import { mountHttpDoor } from "./hosted-git/transfer/httpDoor.ts";
 import { liveGroup } from "./live/routes.ts";
@@ -77,6 +79,8 @@ export const groups: readonly Group[] = [
   suitesGroup,
   dashboardsGroup,
   hostedGitGroup,
+  githubGroup,
+  environmentsGroup,
   itGroup,
   salesGroup,
   financeGroup,

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { z } from "zod";
+import { PUBLIC_GITHUB_HOST } from "../src/lib/githubAddresses.ts";
 import { heldSockets } from "../system/heldPort.ts";
 
 const price = z.object({ input_per_m: z.number().min(0), output_per_m: z.number().min(0) });
@@ -46,6 +47,21 @@ const settingsFile = z.object({
   ssh: z
     .object({ host: z.string().optional(), port: z.int().min(0).max(65_535).optional() })
     .nullable()
+    .prefault({}),
+  /** Where repositories on GitHub are, and the owner's own GitHub App, which gives runs access to chosen ones. */
+  github: z
+    .object({
+      host: z.string().min(1).default(PUBLIC_GITHUB_HOST),
+      app: z
+        .object({
+          id: z.union([z.string(), z.number()]).transform(String),
+          /** Its name in GitHub's addresses. */
+          slug: z.string().regex(/^[\w-]+$/),
+          private_key: z.string().startsWith("-----BEGIN"),
+        })
+        .nullable()
+        .default(null),
+    })
     .prefault({}),
   /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
   included_usd: z.number().min(0).nullable().default(null),

@@ -5,6 +5,7 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { environmentSubjects } from "./environments/strangers.ts";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
 import { dataSubjects } from "./manage/data/strangers.ts";
@@ -48,6 +49,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...observabilitySubjects(() => cloud),
   ...hrSubjects,
   ...hostedGitSubjects(() => cloud),
+  ...environmentSubjects,
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),
   memories: {

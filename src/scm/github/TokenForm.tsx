@@ -1,8 +1,9 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { PUBLIC_GITHUB_HOST } from "../../lib/githubAddresses.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { getGitHubHost, PUBLIC_GITHUB_HOST, signInWithToken } from "../../services/github/index.ts";
+import { getGitHubHost, signInWithToken } from "../../services/github/index.ts";
 
 const presentHost = () => (getGitHubHost() === PUBLIC_GITHUB_HOST ? "" : getGitHubHost());
 

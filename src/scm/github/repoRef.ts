@@ -1,4 +1,5 @@
-import { type GitHubRootRef, PUBLIC_GITHUB_HOST } from "../../services/github/index.ts";
+import { PUBLIC_GITHUB_HOST } from "../../lib/githubAddresses.ts";
+import type { GitHubRootRef } from "../../services/github/index.ts";
 
 const HOST = PUBLIC_GITHUB_HOST.replaceAll(".", "\\.");
 /** Web, clone and ssh addresses; what follows the repository's name says nothing about the branch. */

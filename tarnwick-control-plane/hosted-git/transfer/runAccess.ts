@@ -2,6 +2,7 @@
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
+import { signInGit } from "../../shared/signInGit.ts";
 import type { Vault } from "../../shared/vault.ts";
 import { type Repository, requireAddressed } from "../repositories.ts";
 
@@ -34,11 +35,7 @@ export function accessForRun(
   return {
     repository,
     url,
-    environment: {
-      GIT_CONFIG_COUNT: "1",
-      GIT_CONFIG_KEY_0: `http.${url}.extraHeader`,
-      GIT_CONFIG_VALUE_0: `Authorization: Bearer ${secret}`,
-    },
+    environment: signInGit(url, `Bearer ${secret}`),
   };
 }
 

@@ -1,0 +1,265 @@
+/** The environments of a workspace: everybody in it may use and change them. Each change of what they hold is a version. */
+import type {
+  CloudEnvironment,
+  EnvironmentSecret,
+  EnvironmentSpec,
+} from "../../src/lib/cloudRuns/records.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { audit } from "../shared/audit.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
+
+export const environmentMigrations: Migrations = {
+  group: "environments",
+  steps: [
+    `CREATE TABLE environments (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       description TEXT NOT NULL,
+       version INTEGER NOT NULL,
+       is_default INTEGER NOT NULL DEFAULT 0,
+       archived INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL
+     );
+     CREATE TABLE environment_versions (
+       environment_id TEXT NOT NULL REFERENCES environments (id) ON DELETE CASCADE,
+       version INTEGER NOT NULL,
+       note TEXT NOT NULL,
+       spec TEXT NOT NULL,
+       PRIMARY KEY (environment_id, version)
+     );
+     CREATE TABLE environment_secrets (
+       environment_id TEXT NOT NULL REFERENCES environments (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       value TEXT NOT NULL,
+       hint TEXT NOT NULL,
+       build_only INTEGER NOT NULL,
+       PRIMARY KEY (environment_id, name)
+     );
+     CREATE TABLE environment_builds (
+       id TEXT PRIMARY KEY,
+       environment_id TEXT NOT NULL REFERENCES environments (id) ON DELETE CASCADE,
+       -- 'image': asked for once; 'snapshot': to be renewed
+       kind TEXT NOT NULL,
+       state TEXT NOT NULL,
+       version INTEGER NOT NULL,
+       -- Whose access to the repositories it was made with
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       commit_sha TEXT,
+       error TEXT,
+       log TEXT NOT NULL DEFAULT '',
+       created_at TEXT NOT NULL,
+       finished_at TEXT
+     );
+     CREATE INDEX environment_builds_by_environment ON environment_builds (environment_id, created_at);
+     CREATE TABLE environment_log (
+       id INTEGER PRIMARY KEY,
+       environment_id TEXT NOT NULL REFERENCES environments (id) ON DELETE CASCADE,
+       action TEXT NOT NULL,
+       -- '' for the control plane itself
+       actor TEXT NOT NULL,
+       at TEXT NOT NULL
+     );
+     CREATE INDEX environment_log_by_environment ON environment_log (environment_id, id);`,
+  ],
+};
+
+interface Row {
+  id: string;
+  name: string;
+  description: string;
+  version: number;
+  is_default: number;
+  archived: number;
+  spec: string;
+}
+
+const ENVIRONMENT = `SELECT e.id, e.name, e.description, e.version, e.is_default, e.archived, v.spec
+  FROM environments e JOIN environment_versions v ON v.environment_id = e.id AND v.version = e.version
+  WHERE e.tenant_id = ?`;
+
+function toEnvironment(db: Database, { is_default, archived, spec, ...row }: Row): CloudEnvironment {
+  const built = db.get<{ version: number }>(
+    `SELECT version FROM environment_builds WHERE environment_id = ? AND state = 'succeeded'
+     ORDER BY created_at DESC, rowid DESC`,
+    row.id,
+  );
+  const last = db.get<{ state: string }>(
+    `SELECT state FROM environment_builds WHERE environment_id = ? ORDER BY created_at DESC, rowid DESC`,
+    row.id,
+  );
+  const warm = db.get<{ at: string }>(
+    `SELECT max(finished_at) AS at FROM environment_builds
+     WHERE environment_id = ? AND kind = 'snapshot' AND state = 'succeeded'`,
+    row.id,
+  );
+  return {
+    ...row,
+    is_default: is_default === 1,
+    archived: archived === 1,
+    spec: JSON.parse(spec) as EnvironmentSpec,
+    secrets: listSecrets(db, row.id),
+    ...(last && { build_state: last.state === "queued" ? "building" : last.state }),
+    ...(built && { built_version: built.version }),
+    ...(warm?.at && { snapshot_at: warm.at }),
+  };
+}
+
+/** Those that were made last come first; with the archived ones. */
+export const listEnvironments = (db: Database, account: Account): CloudEnvironment[] =>
+  db
+    .all<Row>(`${ENVIRONMENT} ORDER BY e.created_at DESC, e.rowid DESC`, account.tenantId)
+    .map((row) => toEnvironment(db, row));
+
+export function requireEnvironment(db: Database, account: Account, id: string): CloudEnvironment {
+  const row = db.get<Row>(`${ENVIRONMENT} AND e.id = ?`, account.tenantId, id);
+  if (!row) throw failure(404, "This environment doesn't exist.");
+  return toEnvironment(db, row);
+}
+
+export function findDefaultEnvironment(db: Database, account: Account): CloudEnvironment | null {
+  const row = db.get<Row>(`${ENVIRONMENT} AND e.is_default = 1 AND e.archived = 0`, account.tenantId);
+  return row ? toEnvironment(db, row) : null;
+}
+
+export interface NewEnvironment {
+  name: string;
+  description: string;
+  spec: EnvironmentSpec;
+}
+
+export function addEnvironment(db: Database, account: Account, fields: NewEnvironment): CloudEnvironment {
+  const { name, description, spec } = fields;
+  return db.transaction(() => {
+    const id = newId("env");
+    db.run(
+      `INSERT INTO environments (id, tenant_id, name, description, version, created_at)
+       VALUES (?, ?, ?, ?, 0, ?)`,
+      id,
+      account.tenantId,
+      name,
+      description,
+      new Date().toISOString(),
+    );
+    addVersion(db, id, spec, "");
+    noteActivity(db, account, { id, name }, "created");
+    return requireEnvironment(db, account, id);
+  });
+}
+
+export type EnvironmentChanges = Partial<NewEnvironment & { note: string; is_default: boolean }>;
+
+export function changeEnvironment(
+  db: Database,
+  account: Account,
+  id: string,
+  { name, description, spec, note = "", is_default }: EnvironmentChanges,
+): CloudEnvironment {
+  return db.transaction(() => {
+    const before = requireEnvironment(db, account, id);
+    if (is_default && before.archived) throw failure(409, "An archived environment can't be the default.");
+    db.run(
+      "UPDATE environments SET name = coalesce(?, name), description = coalesce(?, description) WHERE id = ?",
+      name ?? null,
+      description ?? null,
+      id,
+    );
+    if (name !== undefined && name !== before.name) noteActivity(db, account, before, `renamed to “${name}”`);
+    if (spec) noteActivity(db, account, before, `saved version ${addVersion(db, id, spec, note)}`);
+    if (is_default !== undefined && is_default !== before.is_default) {
+      db.run(
+        "UPDATE environments SET is_default = (id = ? AND ?) WHERE tenant_id = ?",
+        id,
+        Number(is_default),
+        account.tenantId,
+      );
+      noteActivity(db, account, before, is_default ? "made the default" : "no longer the default");
+    }
+    return requireEnvironment(db, account, id);
+  });
+}
+
+/** Answers the new version's number. */
+function addVersion(db: Database, id: string, spec: EnvironmentSpec, note: string): number {
+  const last = db.get<{ version: number | null }>(
+    "SELECT max(version) AS version FROM environment_versions WHERE environment_id = ?",
+    id,
+  );
+  const version = (last?.version ?? 0) + 1;
+  db.run("INSERT INTO environment_versions VALUES (?, ?, ?, ?)", id, version, note, JSON.stringify(spec));
+  db.run("UPDATE environments SET version = ? WHERE id = ?", version, id);
+  return version;
+}
+
+/** Newest first. */
+export const listEnvironmentVersions = (db: Database, id: string) =>
+  db.all<{ version: number; note: string }>(
+    "SELECT version, note FROM environment_versions WHERE environment_id = ? ORDER BY version DESC",
+    id,
+  );
+
+export function readSpec(db: Database, id: string, version: number): EnvironmentSpec {
+  const row = db.get<{ spec: string }>(
+    "SELECT spec FROM environment_versions WHERE environment_id = ? AND version = ?",
+    id,
+    version,
+  );
+  if (!row) throw failure(404, "This environment has no such version.");
+  return JSON.parse(row.spec) as EnvironmentSpec;
+}
+
+export function rollBack(db: Database, account: Account, id: string, version: number): CloudEnvironment {
+  const environment = requireEnvironment(db, account, id);
+  readSpec(db, id, version);
+  db.run("UPDATE environments SET version = ? WHERE id = ?", version, id);
+  noteActivity(db, account, environment, `rolled back to version ${version}`);
+  return requireEnvironment(db, account, id);
+}
+
+/** Finished runs name the environment, so it stays. */
+export function archiveEnvironment(db: Database, account: Account, id: string): void {
+  const environment = requireEnvironment(db, account, id);
+  db.run("UPDATE environments SET archived = 1, is_default = 0 WHERE id = ?", id);
+  noteActivity(db, account, environment, "archived");
+}
+
+export const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
+  db
+    .all<{ name: string; hint: string; build_only: number }>(
+      "SELECT name, hint, build_only FROM environment_secrets WHERE environment_id = ? ORDER BY name",
+      id,
+    )
+    .map(({ name, hint, build_only }) => ({ name, ...(hint && { hint }), build_only: build_only === 1 }));
+
+export interface ActivityEntry {
+  action: string;
+  actor: string;
+  at: string;
+}
+
+/** Null account: the control plane itself. What people do is on the owner's dashboard, too. */
+export function noteActivity(
+  db: Database,
+  account: Account | null,
+  { id, name }: Pick<CloudEnvironment, "id" | "name">,
+  action: string,
+): void {
+  const at = new Date().toISOString();
+  db.run(
+    "INSERT INTO environment_log (environment_id, action, actor, at) VALUES (?, ?, ?, ?)",
+    id,
+    action,
+    account?.name ?? "",
+    at,
+  );
+  if (account) audit(db, account, "changed", `the cloud environment “${name}”`, action);
+}
+
+/** Newest first. */
+export const listActivity = (db: Database, id: string): ActivityEntry[] =>
+  db.all<ActivityEntry>(
+    "SELECT action, actor, at FROM environment_log WHERE environment_id = ? ORDER BY id DESC LIMIT 100",
+    id,
+  );

@@ -1,0 +1,25 @@
+/** Rows for strangers.test.ts. */
+import { type Call, type Subject, secretOf } from "../testing/strangers.ts";
+
+const forTeammates = { forTeammates: true } as const satisfies Call;
+
+export const environmentSubjects: Record<string, Subject> = {
+  "cloud environments": {
+    async make(who) {
+      const spec = { repos: [{ url: "https://example.com/ada/totals.git" }] };
+      const { id } = await who.json<{ id: string }>("/v1/environments", { name: secretOf(who), spec });
+      await who.json(`/v1/environments/${id}/secrets`, { name: "NPM_TOKEN", value: "abc" }, "PUT");
+      return { id, version: "1", name: "NPM_TOKEN" };
+    },
+    routes: {
+      "GET /v1/environments": forTeammates,
+      "PATCH /v1/environments/:id": { ...forTeammates, body: { description: "changed" } },
+      "GET /v1/environments/:id/versions": forTeammates,
+      "POST /v1/environments/:id/rollback/:version": forTeammates,
+      "PUT /v1/environments/:id/secrets": { ...forTeammates, body: { name: "KEY", value: "abc" } },
+      "GET /v1/environments/:id/audit": forTeammates,
+      "DELETE /v1/environments/:id/secrets/:name": forTeammates,
+      "DELETE /v1/environments/:id": forTeammates,
+    },
+  },
+};

@@ -1,0 +1,88 @@
+/** How runs and automations reach GitHub: by what the workspace connected, else by what the person connected. */
+
+import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
+import { githubApi, githubOrigin } from "../../src/lib/githubAddresses.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { signInGit } from "../shared/signInGit.ts";
+import { installationToken } from "./app.ts";
+import { findInstallation } from "./installations.ts";
+import { findGithubPerson } from "./people.ts";
+import { requestGithub } from "./request.ts";
+
+type GithubServices = Pick<Services, "db" | "vault" | "settings">;
+
+export interface GithubRepository {
+  owner: string;
+  name: string;
+}
+
+/** From any way to write its address: "owner/name", "github.com/owner/name", for the browser, for git. */
+export function githubRepository(
+  { settings }: Pick<Services, "settings">,
+  address: string,
+): GithubRepository | null {
+  const host = escapeRegExp(settings.github.host);
+  const pattern = new RegExp(
+    `^(?:(?:\\w+://)?(?:[^@/\\s]+@)?${host}[:/])?([\\w-]+)/([\\w.-]+?)(?:\\.git)?/?$`,
+    "i",
+  );
+  const [, owner, name] = pattern.exec(address.trim()) ?? [];
+  return owner && name && !/^\.+$/.test(name) ? { owner, name } : null;
+}
+
+export interface GithubAccess extends GithubRepository {
+  /** To clone from and to push to, without a secret in it. */
+  url: string;
+  /** For the environment of git's client, which then signs in by itself, at this repository only. */
+  environment: Record<string, string>;
+  /** False: nothing but reading a public repository is possible. */
+  canPush: boolean;
+}
+
+/**
+ * Access to the repository that a run works on; null when the address isn't one on GitHub. Ask again before each
+ * clone and push: a run may take longer than an access lives. `ownToken` is what the run's environment carries.
+ */
+export async function githubAccess(
+  services: GithubServices,
+  account: Account,
+  repositoryAddress: string,
+  ownToken?: string,
+): Promise<GithubAccess | null> {
+  const repository = githubRepository(services, repositoryAddress);
+  if (!repository) return null;
+  const url = `${githubOrigin(services.settings.github.host)}/${repository.owner}/${repository.name}.git`;
+  const token = (await tokenFor(services, account, repository)) ?? ownToken;
+  const authorization = token && `Basic ${Buffer.from(`x-access-token:${token}`).toString("base64")}`;
+  return {
+    ...repository,
+    url,
+    environment: authorization ? signInGit(url, authorization) : {},
+    canPush: Boolean(token),
+  };
+}
+
+/** A request to GitHub's API; `path` begins with a slash. Under "/repos/<owner>/<name>" with the access to that one. */
+export async function githubFetch(
+  services: GithubServices,
+  account: Account,
+  path: string,
+  init?: RequestInit,
+): Promise<Response> {
+  const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
+  const token = await tokenFor(services, account, owner && name ? { owner, name } : null);
+  if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+  return requestGithub(githubApi(services.settings.github.host) + path, token, init);
+}
+
+async function tokenFor(
+  services: GithubServices,
+  account: Account,
+  repository: GithubRepository | null,
+): Promise<string | null> {
+  const installation = repository && findInstallation(services, account, repository.owner);
+  const token = installation && (await installationToken(services.settings, installation, repository.name));
+  return token || (findGithubPerson(services, account)?.token ?? null);
+}

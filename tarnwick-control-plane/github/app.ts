@@ -1,0 +1,48 @@
+/** The owner's GitHub App: what it is installed on, and the short-lived tokens that it gives out. */
+import { createSign } from "node:crypto";
+import { githubApi } from "../../src/lib/githubAddresses.ts";
+import type { Settings } from "../settings.ts";
+import { failure } from "../shared/errors.ts";
+import { requestGithub } from "./request.ts";
+
+/** GitHub takes at most ten minutes, and its clock may go before ours. */
+const PROOF_S = 540;
+const CLOCK_DIFFERENCE_S = 60;
+
+const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
+
+function proveApp({ github: { app } }: Pick<Settings, "github">): string {
+  if (!app) throw failure(409, "This control plane has no GitHub App set up.");
+  const now = Math.floor(Date.now() / 1000);
+  const claims = { iat: now - CLOCK_DIFFERENCE_S, exp: now + PROOF_S, iss: app.id };
+  const content = `${encode({ alg: "RS256", typ: "JWT" })}.${encode(claims)}`;
+  const signature = createSign("RSA-SHA256").update(content).sign(app.private_key, "base64url");
+  return `${content}.${signature}`;
+}
+
+export const requestAsApp = (settings: Pick<Settings, "github">, path: string, init?: RequestInit) =>
+  requestGithub(githubApi(settings.github.host) + path, proveApp(settings), init);
+
+const tokens = new Map<string, { token: string; until: number }>();
+/** A push that begins with a token must also end with it. */
+const SPARE_MS = 10 * 60_000;
+
+/** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */
+export async function installationToken(
+  settings: Pick<Settings, "github">,
+  installationId: number,
+  repository?: string,
+): Promise<string | null> {
+  const key = [settings.github.host, installationId, repository].join(" ");
+  const known = tokens.get(key);
+  if (known && known.until > Date.now() + SPARE_MS) return known.token;
+  tokens.delete(key);
+  const reply = await requestAsApp(settings, `/app/installations/${installationId}/access_tokens`, {
+    method: "POST",
+    body: JSON.stringify(repository ? { repositories: [repository] } : {}),
+  });
+  if (!reply.ok) return null;
+  const { token, expires_at } = (await reply.json()) as { token: string; expires_at: string };
+  tokens.set(key, { token, until: Date.parse(expires_at) });
+  return token;
+}

@@ -5,6 +5,7 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { librarySubjects } from "./design/library/strangers.ts";
 import { environmentSubjects } from "./environments/strangers.ts";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
 import { dashboardSubjects } from "./manage/dashboards/strangers.ts";
@@ -50,6 +51,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...hrSubjects,
   ...hostedGitSubjects(() => cloud),
   ...environmentSubjects,
+  ...librarySubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),
   memories: {

@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { BrandKit } from "../../../src/lib/design/records.ts";
+import { addItem, removeItem, shareItem } from "../../rights/items.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+import { showFiles } from "../shownFiles.ts";
+import { addAsset, deleteAsset, removeUnshown } from "./assets.ts";
+import { defaultKit } from "./brandKits.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let eve: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  eve = await cloud.signUp("Eve");
+});
+afterAll(() => cloud.close());
+
+async function makeAsset(who: TestAccount) {
+  const file = { name: "a.txt", contentType: "text/plain", module: "design", visibility: "private" } as const;
+  const { id } = await cloud.services.files.store(who.account, file, Buffer.from("text"));
+  return addAsset(cloud.services.db, who.account, { file_id: id, size: "1x1" });
+}
+const reads = async (who: TestAccount, fileId: string) =>
+  (await who.request(`/v1/files/${fileId}/download`)).ok;
+
+test("teammates see the files of what is shared with them; a deleted one stays as long as it is shown", async () => {
+  const { services } = cloud;
+  const { id, file_id } = await makeAsset(ada);
+  addItem(services.db, { id: "board", owner: ada.account });
+  addItem(services.db, { id: "bobs", owner: bob.account });
+  showFiles(services, bob.account, "bobs", [file_id]);
+  showFiles(services, ada.account, "board", [file_id]);
+  expect(await reads(bob, file_id)).toBe(false);
+  shareItem(services.db, "board", "workspace", "viewer");
+  expect([await reads(bob, file_id), await reads(eve, file_id)]).toEqual([true, false]);
+
+  deleteAsset(services, id);
+  expect(await ada.json("/v1/design/assets")).toEqual({ assets: [] });
+  expect(await reads(bob, file_id)).toBe(true);
+  removeItem(services.db, "board");
+  removeUnshown(services);
+  expect(services.files.find(file_id)).toBeUndefined();
+});
+
+test("there is one default kit at most, and only managers change kits", async () => {
+  const kit = { name: "Acme", colors: ["#0b1f3a"], fonts: ["Inter"], voice: "calm", is_default: true };
+  const first = await ada.json<BrandKit>("/v1/design/brand-kits", kit);
+  expect(first.colors).toEqual(["#0B1F3A"]);
+  const second = await ada.json<BrandKit>("/v1/design/brand-kits", { ...kit, name: "Zeta" });
+  expect(defaultKit(cloud.services.db, bob.account)).toEqual(second);
+  await ada.json(`/v1/design/brand-kits/${first.id}`, { is_default: true }, "PATCH");
+  expect(await bob.json("/v1/design/brand-kits")).toMatchObject({
+    can_edit: false,
+    kits: [
+      { name: "Acme", is_default: true },
+      { name: "Zeta", is_default: false },
+    ],
+  });
+  expect((await bob.request("/v1/design/brand-kits", kit)).status).toBe(403);
+});

@@ -1,0 +1,48 @@
+/** Rows for strangers.test.ts. */
+import { type Subject, secretOf } from "../../testing/strangers.ts";
+import type { TestAccount, TestControlPlane } from "../../testing/testControlPlane.ts";
+import { addAsset, changeAsset } from "./assets.ts";
+
+export const librarySubjects = (cloud: () => TestControlPlane): Record<string, Subject> => {
+  const makeAsset = async (who: TestAccount, visibility: "private" | "workspace") => {
+    const { db, files } = cloud().services;
+    const file = {
+      name: "a.txt",
+      contentType: "text/plain",
+      module: "design",
+      visibility: "private",
+    } as const;
+    const { id: file_id } = await files.store(who.account, file, Buffer.from("text"));
+    const { id } = addAsset(db, who.account, { file_id, prompt: secretOf(who), size: "1x1" });
+    changeAsset(db, id, { visibility });
+    return { id };
+  };
+  return {
+    "design assets": {
+      make: (who) => makeAsset(who, "private"),
+      routes: {
+        "GET /v1/design/assets": {},
+        "PATCH /v1/design/assets/:id": { body: { license: "commercial" } },
+        "DELETE /v1/design/assets/:id": {},
+      },
+    },
+    "design assets of the workspace": {
+      make: (who) => makeAsset(who, "workspace"),
+      routes: {
+        "GET /v1/design/assets": { query: "scope=workspace", forTeammates: true },
+        "PATCH /v1/design/assets/:id": { body: { visibility: "private" } },
+        "DELETE /v1/design/assets/:id": {},
+      },
+    },
+    "brand kits": {
+      async make(who) {
+        const kit = { name: secretOf(who), colors: [], fonts: [], voice: "", is_default: false };
+        return { id: (await who.json<{ id: string }>("/v1/design/brand-kits", kit)).id };
+      },
+      routes: {
+        "GET /v1/design/brand-kits": { forTeammates: true },
+        "PATCH /v1/design/brand-kits/:id": { body: { voice: "calm" } },
+      },
+    },
+  };
+};

@@ -25,20 +25,21 @@ const numberOr = (value: unknown, otherwise: number): number =>
   Number.isFinite(value) ? (value as number) : otherwise;
 
 /** `picture`: address of what an image layer shows. */
-export function layerToSvg(layer: BoardLayer, picture?: string): string {
-  const place = `translate(${numberOr(layer.x, 0)} ${numberOr(layer.y, 0)})`;
+export const layerToSvg = (layer: BoardLayer, picture?: string): string =>
+  element("g", layerPlace(layer), layerShapeToSvg(layer, picture));
+
+/** Attributes of the group around the layer's shape: all that changes while it is moved. */
+export function layerPlace(layer: BoardLayer): { transform: string; opacity: number | undefined } {
+  const [x, y] = [numberOr(layer.x, 0), numberOr(layer.y, 0)];
   const [w, h] = [numberOr(layer.w, 0), numberOr(layer.h, 0)];
   const rotation = numberOr(layer.rotation, 0);
   const opacity = numberOr(layer.opacity, 1);
   const turn = rotation === 0 ? "" : ` rotate(${rotation} ${w / 2} ${h / 2})`;
-  return element(
-    "g",
-    { transform: place + turn, opacity: opacity < 1 ? opacity : undefined },
-    shapeOf(layer, w, h, picture),
-  );
+  return { transform: `translate(${x} ${y})${turn}`, opacity: opacity < 1 ? opacity : undefined };
 }
 
-function shapeOf(layer: BoardLayer, w: number, h: number, picture: string | undefined): string {
+export function layerShapeToSvg(layer: BoardLayer, picture?: string): string {
+  const [w, h] = [numberOr(layer.w, 0), numberOr(layer.h, 0)];
   const { type, fill, stroke_width } = layer;
   const stroke = safeColor(layer.stroke);
   const paint = {

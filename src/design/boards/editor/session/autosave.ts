@@ -1,0 +1,146 @@
+import { createState } from "../../../../lib/createState.ts";
+import { BoardConflictError } from "../../../client.ts";
+import type { BoardContent } from "./boardFormat.ts";
+
+export type BoardSaveState = "saved" | "saving" | "dirty" | "stale";
+
+const PAUSE_MS = 1000;
+/** Somebody who draws without a pause must not lose more than this. */
+const LONGEST_MS = 10_000;
+const LAST_TRIES = 3;
+
+export interface AutosaveOptions {
+  version: number;
+  start: BoardContent;
+  read(): BoardContent;
+  /** Fails with a `BoardConflictError` when the stored board has another version. */
+  write(content: BoardContent, version: number): Promise<{ version: number }>;
+  /** Own changes on top of what is stored by now, for the last save: nobody is asked any more. */
+  merge(stored: BoardContent): Promise<{ content: BoardContent; version: number }>;
+  /** While others edit too, "joining" means that their changes aren't all here yet. */
+  connection(): "none" | "joining" | "current";
+  /** Called before a write; its answer when that has worked. */
+  startSaving(): () => void;
+  /** Null when a save has worked. */
+  onError(error: unknown): void;
+}
+
+/** Stores the board a second after the last change, one write at a time, and once more when the editor is left. */
+export function createAutosave(options: AutosaveOptions) {
+  const { read, write, connection, onError } = options;
+  const state = createState<{ save: BoardSaveState }>({ save: "saved" });
+  let { version, start: stored } = options;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let firstUnsaved = 0;
+  let running: Promise<void> | null = null;
+  let isClosed = false;
+
+  const is = (save: BoardSaveState) => state.get().save === save;
+  const saveIn = (ms: number) => {
+    clearTimeout(timer);
+    if (!isClosed) timer = setTimeout(() => void store(), ms);
+  };
+
+  function touch(): void {
+    const now = Date.now();
+    if (!is("dirty")) firstUnsaved = now;
+    state.set({ save: "dirty" });
+    saveIn(Math.max(0, Math.min(PAUSE_MS, firstUnsaved + LONGEST_MS - now)));
+  }
+
+  function store(): Promise<void> {
+    running ??= storeNow().finally(() => {
+      running = null;
+    });
+    return running;
+  }
+
+  async function storeNow(): Promise<void> {
+    clearTimeout(timer);
+    if (!is("dirty")) return;
+    if (connection() === "joining") return saveIn(PAUSE_MS);
+    state.set({ save: "saving" });
+    const content = read();
+    const settle = options.startSaving();
+    try {
+      const reply = await write(content, version);
+      version = Math.max(version, reply.version);
+      stored = content;
+      settle();
+      if (is("saving")) state.set({ save: "saved" });
+      onError(null);
+    } catch (error) {
+      const newer = error instanceof BoardConflictError ? error.version : undefined;
+      if (newer && connection() === "current") {
+        // What the others stored has reached this board by its own way.
+        version = newer;
+        state.set({ save: "dirty" });
+      } else {
+        state.set({ save: error instanceof BoardConflictError ? "stale" : "dirty" });
+        onError(error);
+      }
+    }
+    // Also for edits that were made while it ran.
+    if (is("dirty")) saveIn(PAUSE_MS);
+  }
+
+  /** The page goes away: one write leaves, and nobody hears of the answer. */
+  const leave = () => {
+    if (is("dirty")) void store();
+  };
+  // Not "pagehide": what a page tells the shell from there on no longer arrives.
+  window.addEventListener("beforeunload", leave);
+
+  return {
+    subscribe: state.subscribe,
+    get: state.get,
+    touch,
+    version: () => version,
+    /** As it is in the cloud, as far as this editor knows. */
+    stored: () => stored,
+    markStale: () => state.set({ save: "stale" }),
+    /** Somebody else stored what this board has, too. */
+    raise(newer: unknown) {
+      if (typeof newer === "number" && newer > version) version = newer;
+    },
+    adopt(board: BoardContent, newVersion: number) {
+      clearTimeout(timer);
+      version = newVersion;
+      stored = board;
+      state.set({ save: "saved" });
+    },
+    /** Stores at once what isn't yet. Answers whether all is stored now. */
+    async flush(): Promise<boolean> {
+      await running;
+      await store();
+      return is("saved");
+    },
+    /** Nothing can be stored any more: the board is gone. */
+    stop() {
+      isClosed = true;
+      clearTimeout(timer);
+      window.removeEventListener("beforeunload", leave);
+    },
+    /** For the end of the editor: what is unsaved is written, whatever others have stored meanwhile. */
+    async close(): Promise<void> {
+      if (isClosed) return;
+      isClosed = true;
+      clearTimeout(timer);
+      window.removeEventListener("beforeunload", leave);
+      await running;
+      let content = read();
+      if (!is("saved") && connection() === "joining") ({ content, version } = await options.merge(stored));
+      for (let tries = 1; !is("saved"); tries++) {
+        try {
+          await write(content, version);
+          state.set({ save: "saved" });
+        } catch (error) {
+          if (tries === LAST_TRIES || !(error instanceof BoardConflictError)) throw error;
+          ({ content, version } = await options.merge(stored));
+        }
+      }
+    },
+  };
+}
+
+export type Autosave = ReturnType<typeof createAutosave>;

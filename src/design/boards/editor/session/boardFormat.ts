@@ -1,0 +1,55 @@
+import { applyLayerOps, type BoardOp, diffLayers } from "../../../../lib/design/boardOps.ts";
+import type { Layers } from "../../../../lib/design/layers/index.ts";
+import type { Board } from "../../../../lib/design/records.ts";
+import type { LiveFormat } from "../../../../lib/liveDocument.ts";
+
+/** What is edited of a board. */
+export interface BoardContent {
+  readonly nodes: Layers;
+  readonly title: string;
+  readonly background: string;
+}
+
+export const contentOf = ({ nodes, title, background }: Board): BoardContent => ({
+  nodes,
+  title,
+  background,
+});
+
+export interface BoardChange {
+  ops: BoardOp[];
+  /** Only what has changed. */
+  doc?: { title?: string; background?: string };
+}
+
+export const MAX_TITLE = 120;
+export const isColor = (value: unknown): value is string =>
+  typeof value === "string" && /^#[0-9a-f]{6}$/i.test(value);
+
+/** How the edits of a board go to others and come back; what comes may be anything. */
+export const boardFormat: LiveFormat<BoardContent, BoardChange> = {
+  diff(before, after) {
+    const ops = diffLayers(before.nodes, after.nodes);
+    const doc = {
+      ...(before.title !== after.title && { title: after.title }),
+      ...(before.background !== after.background && { background: after.background }),
+    };
+    if (Object.keys(doc).length > 0) return { ops, doc };
+    return ops.length > 0 ? { ops } : null;
+  },
+  apply(content, change) {
+    const { ops, doc } = change as { ops?: unknown; doc?: { title?: unknown; background?: unknown } | null };
+    return {
+      nodes: applyLayerOps(content.nodes, ops),
+      title: typeof doc?.title === "string" ? doc.title.slice(0, MAX_TITLE) : content.title,
+      background: isColor(doc?.background) ? doc.background : content.background,
+    };
+  },
+  write: (doc) => ({ doc }),
+  read(message) {
+    const { doc } = message as { doc?: { nodes?: unknown } | null };
+    if (!Array.isArray(doc?.nodes)) return null;
+    const ops = doc.nodes.map((layer) => ({ op: "layer", layer }));
+    return boardFormat.apply({ nodes: [], title: "", background: "#FFFFFF" }, { ops, doc });
+  },
+};

@@ -1,0 +1,180 @@
+import { createState } from "../../../../lib/createState.ts";
+import type { Board, Visibility } from "../../../../lib/design/records.ts";
+import { messageOf } from "../../../../lib/messageOf.ts";
+import { getFileDownloadUrl } from "../../../../services/cloud/files.ts";
+import type { LiveMessage } from "../../../../services/cloud/liveChannel.ts";
+import { BoardConflictError } from "../../../client.ts";
+import { getBoard, requestBoardTicket, saveBoard } from "../../client.ts";
+import { createAutosave } from "./autosave.ts";
+import { createBoardDocument } from "./boardDocument.ts";
+import { type BoardContent, boardFormat, contentOf } from "./boardFormat.ts";
+import { createBoardComments } from "./comments.ts";
+import { listenToKeys } from "./keyboard.ts";
+import { createLiveEditing } from "./liveEditing.ts";
+import { createPictures } from "./pictures.ts";
+import { createPointer } from "./pointer.ts";
+import { createSelection } from "./selection.ts";
+import { createViewport } from "./viewport.ts";
+
+type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility" | "is_template">;
+
+/** A board while it is edited: one part for each concern, and here how they hang together. */
+export function openBoardSession(board: Board) {
+  const { id } = board;
+  const start = contentOf(board);
+  const record = createState<BoardRecord>(board);
+  const notices = createState<{ note: string; error: string }>({ note: "", error: "" });
+  const brand = createState<{ colors: readonly string[] }>({ colors: [] });
+  const tell = (note: string) => notices.set({ note });
+  const report = (error: unknown) => notices.set({ error: error === null ? "" : messageOf(error) });
+
+  const document = createBoardDocument({
+    start,
+    onEdit(content) {
+      live.edit(content);
+      saving.touch();
+    },
+    onRefuse: report,
+  });
+  const selection = createSelection(document.layers);
+  const viewport = createViewport();
+  const pictures = createPictures(getFileDownloadUrl);
+  const comments = createBoardComments(document);
+
+  const load = async (): Promise<BoardContent> => {
+    const stored = await getBoard(id);
+    record.set(stored);
+    saving.raise(stored.version);
+    return contentOf(stored);
+  };
+  const live = createLiveEditing({
+    requestTicket: () => requestBoardTicket(id),
+    start,
+    load,
+    onChange: document.receive,
+    onMessage: hear,
+  });
+  const saving = createAutosave({
+    version: board.version,
+    start,
+    read: document.content,
+    write: ({ nodes, title, background }, base_version) =>
+      saveBoard(id, { base_version, nodes, title: title.trim() || record.get().title, background }),
+    async merge(stored) {
+      const newest = await getBoard(id);
+      const own = boardFormat.diff(stored, document.content());
+      const content = own ? boardFormat.apply(contentOf(newest), own) : contentOf(newest);
+      return { content, version: newest.version };
+    },
+    connection: live.connection,
+    startSaving: live.startSaving,
+    onError: report,
+  });
+
+  function hear({ type, reload, version }: LiveMessage): void {
+    if (type === "hello" && saving.get().save === "stale") saving.touch();
+    else if (type === "saved" && reload === true)
+      tell("A teammate replaced the board — showing their version.");
+    else if (type === "saved") saving.raise(version);
+    else if (type === "comments") comments.refresh();
+    else if (type === "closed") {
+      notices.set({ error: "This board was deleted." });
+      saving.stop();
+      live.unshare();
+    }
+  }
+
+  const pointer = createPointer({
+    document,
+    selection,
+    viewport,
+    colors: () => brand.get().colors,
+    takePress: comments.place,
+    onPoint: ({ x, y }) => live.point({ x: Math.round(x), y: Math.round(y), selected: primaryId() }),
+  });
+  const primaryId = () => selection.ids().at(-1) ?? null;
+
+  const fit = () => viewport.fit(record.get());
+  const follow = ({ visibility }: { visibility: Visibility }) =>
+    visibility === "workspace" ? live.share() : live.unshare();
+  follow(board);
+  pictures.need(document.layers());
+
+  let shownSelection = primaryId();
+  const stops = [
+    document.subscribe(() => pictures.need(document.layers())),
+    selection.subscribe(() => {
+      if (shownSelection === primaryId()) return;
+      shownSelection = primaryId();
+      live.point({ selected: shownSelection });
+    }),
+    listenToKeys(document, selection),
+    pointer.dispose,
+  ];
+
+  return {
+    id,
+    record,
+    notices,
+    brand,
+    document,
+    selection,
+    viewport,
+    pictures,
+    comments,
+    live,
+    saving,
+    pointer,
+    fit,
+    tell,
+    report,
+
+    /** Runs an action of the tool bar. Answers what it gave, or undefined when it failed, which is shown. */
+    async attempt<T>(action: () => Promise<T>): Promise<T | undefined> {
+      try {
+        return await action();
+      } catch (error) {
+        report(error);
+        return undefined;
+      }
+    },
+    setVisibility(visibility: Visibility) {
+      record.set({ visibility });
+      follow({ visibility });
+    },
+    /**
+     * For all that answers another board in this one's place. What the user does until the answer is there stays.
+     * A failure is the caller's to show.
+     */
+    async replace<Answer extends Board>(ask: (version: number) => Promise<Answer>): Promise<Answer> {
+      const finish = live.startReplacing();
+      let answer: Answer;
+      try {
+        answer = await ask(saving.version());
+      } catch (error) {
+        finish(null);
+        if (error instanceof BoardConflictError) saving.markStale();
+        throw error;
+      }
+      const stored = contentOf(answer);
+      record.set(answer);
+      saving.adopt(stored, answer.version);
+      pointer.drop();
+      finish(stored);
+      document.restart();
+      if (boardFormat.diff(stored, document.content())) saving.touch();
+      requestAnimationFrame(fit);
+      return answer;
+    },
+    async close(): Promise<void> {
+      for (const stop of stops) stop();
+      try {
+        await saving.close();
+      } finally {
+        live.close();
+      }
+    },
+  };
+}
+
+export type BoardSession = ReturnType<typeof openBoardSession>;

@@ -1,0 +1,120 @@
+import { changeLayers, createLayer, frameAtPoint, moveLayers } from "../../../../lib/design/layers/index.ts";
+import type { BoardLayer } from "../../../../lib/design/records.ts";
+import type { BoardDocument } from "./boardDocument.ts";
+import type { Selection } from "./selection.ts";
+import type { BoardView, Point, Viewport } from "./viewport.ts";
+
+type Gesture =
+  | { kind: "pan"; from: Point; view: BoardView }
+  | { kind: "move"; from: Point; ids: readonly string[] }
+  | { kind: "resize"; from: Point; layer: BoardLayer };
+
+export interface Press {
+  /** In pixels from the canvas's top left corner. */
+  place: Point;
+  shift: boolean;
+  layerId?: string | undefined;
+  /** On the handle of the selected layer. */
+  isResize?: boolean;
+}
+
+export interface PointerOptions {
+  document: BoardDocument;
+  selection: Selection;
+  viewport: Viewport;
+  /** Of the brand kit, for new layers. */
+  colors(): readonly string[];
+  /** Whether the press was taken for something else, such as the place of a comment. */
+  takePress(at: Point, layerId: string | undefined): boolean;
+  onPoint(at: Point): void;
+}
+
+const MIN_SIDE = 4;
+
+/** Turns presses and moves on the canvas into drawing, moving, resizing and panning, with one change a frame. */
+export function createPointer(options: PointerOptions) {
+  const { document, selection, viewport } = options;
+  let gesture: Gesture | null = null;
+  let latest: Point | null = null;
+  let frame = 0;
+
+  function draw(at: Point): void {
+    const { tool } = selection.get();
+    if (tool === "select") return;
+    const layers = document.layers();
+    const layer = createLayer(tool, Math.round(at.x), Math.round(at.y), options.colors());
+    const parent = frameAtPoint(layers, at.x, at.y)?.id;
+    if (document.commit([...layers, parent ? { ...layer, parent } : layer])) selection.set([layer.id]);
+    selection.use("select");
+  }
+
+  function follow(): void {
+    cancelAnimationFrame(frame);
+    frame = 0;
+    const place = latest;
+    latest = null;
+    if (!place) return;
+    const at = viewport.toBoard(place);
+    options.onPoint(at);
+    if (!gesture) return;
+    const { from } = gesture;
+    const [dx, dy] = [at.x - from.x, at.y - from.y];
+    if (gesture.kind === "pan") {
+      const { x, y, zoom } = gesture.view;
+      viewport.moveTo(x - (place.x - from.x) / zoom, y - (place.y - from.y) / zoom);
+    } else if (gesture.kind === "move") {
+      const { ids } = gesture;
+      document.drag((start) => moveLayers(start, ids, dx, dy));
+    } else {
+      const { id, type, w, h } = gesture.layer;
+      const side = (length: number) => (type === "line" ? length : Math.max(MIN_SIDE, length));
+      const size = { w: side(Math.round(w + dx)), h: side(Math.round(h + dy)) };
+      document.drag((start) =>
+        changeLayers(start, (layer) => (layer.id === id ? { ...layer, ...size } : layer)),
+      );
+    }
+  }
+
+  return {
+    /** Answers whether moves are to be followed beyond the canvas. */
+    down({ place, shift, layerId, isResize }: Press): boolean {
+      const at = viewport.toBoard(place);
+      if (options.takePress(at, layerId)) return false;
+      const layer = document.layers().find(({ id }) => id === layerId);
+      // Also on a layer: a text belongs on a shape, a shape into a frame.
+      if (selection.get().tool !== "select" && !isResize) {
+        draw(at);
+      } else if (layer && !layer.locked) {
+        if (isResize) selection.set([layer.id]);
+        else if (shift || !selection.ids().includes(layer.id)) selection.press(layer.id, shift);
+        gesture = isResize
+          ? { kind: "resize", from: at, layer }
+          : { kind: "move", from: at, ids: selection.ids() };
+        document.startDrag();
+      } else {
+        selection.clear();
+        gesture = { kind: "pan", from: place, view: viewport.get() };
+      }
+      return true;
+    },
+    move(place: Point) {
+      latest = place;
+      frame ||= requestAnimationFrame(follow);
+    },
+    up() {
+      follow();
+      if (gesture && gesture.kind !== "pan") document.endDrag();
+      gesture = null;
+    },
+    /** The board was replaced: what was held is no longer there as it was. */
+    drop() {
+      gesture = null;
+    },
+    dispose() {
+      cancelAnimationFrame(frame);
+      gesture = null;
+    },
+  };
+}
+
+export type BoardPointer = ReturnType<typeof createPointer>;

@@ -1,0 +1,23 @@
+import { createState } from "../../../../lib/createState.ts";
+import { type Layers, selectLayer } from "../../../../lib/design/layers/index.ts";
+import type { LayerType } from "../../../../lib/design/records.ts";
+
+export type BoardTool = "select" | Exclude<LayerType, "image">;
+
+/** What the next press on the canvas does, and what the keys and the panel are about. */
+export function createSelection(layers: () => Layers) {
+  const state = createState<{ ids: readonly string[]; tool: BoardTool }>({ ids: [], tool: "select" });
+  return {
+    subscribe: state.subscribe,
+    get: state.get,
+    ids: () => state.get().ids,
+    set: (ids: readonly string[]) => state.set({ ids }),
+    clear: () => state.set({ ids: [] }),
+    /** As a press on the layer does: its whole group, and with `extend` in addition to the others. */
+    press: (id: string, extend: boolean) =>
+      state.set(({ ids }) => ({ ids: selectLayer(layers(), ids, id, extend) })),
+    use: (tool: BoardTool) => state.set({ tool }),
+  };
+}
+
+export type Selection = ReturnType<typeof createSelection>;

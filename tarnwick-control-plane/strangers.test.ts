@@ -324,8 +324,12 @@ const WITHOUT_OWNER = [
   "POST /hooks/chat/:id",
 ];
 
-/** Works only together with a chat app. */
-const TESTED_ELSEWHERE = ["POST /v1/run/agents/:id/connectors", "POST /v1/manage/data/sources/:id/sync"];
+/** Work only together with somebody else's server. */
+const TESTED_ELSEWHERE = [
+  "POST /v1/run/agents/:id/connectors",
+  "POST /v1/manage/data/sources/:id/sync",
+  "DELETE /v1/github/installations/:id",
+];
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

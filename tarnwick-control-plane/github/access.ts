@@ -1,7 +1,7 @@
 /** How runs and automations reach GitHub: by what the workspace connected, else by what the person connected. */
 
 import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
-import { githubApi, githubOrigin } from "../../src/lib/githubAddresses.ts";
+import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
@@ -74,7 +74,7 @@ export async function githubFetch(
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
   const token = await tokenFor(services, account, owner && name ? { owner, name } : null);
   if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
-  return requestGithub(githubApi(services.settings.github.host) + path, token, init);
+  return requestGithub(services.settings, token, path, init);
 }
 
 async function tokenFor(

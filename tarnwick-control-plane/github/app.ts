@@ -1,9 +1,7 @@
 /** The owner's GitHub App: what it is installed on, and the short-lived tokens that it gives out. */
 import { createSign } from "node:crypto";
-import { githubApi } from "../../src/lib/githubAddresses.ts";
-import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import { requestGithub } from "./request.ts";
+import { type GithubSettings, requestGithub } from "./request.ts";
 
 /** GitHub takes at most ten minutes, and its clock may go before ours. */
 const PROOF_S = 540;
@@ -11,7 +9,7 @@ const CLOCK_DIFFERENCE_S = 60;
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url");
 
-function proveApp({ github: { app } }: Pick<Settings, "github">): string {
+function proveApp({ github: { app } }: GithubSettings): string {
   if (!app) throw failure(409, "This control plane has no GitHub App set up.");
   const now = Math.floor(Date.now() / 1000);
   const claims = { iat: now - CLOCK_DIFFERENCE_S, exp: now + PROOF_S, iss: app.id };
@@ -20,8 +18,8 @@ function proveApp({ github: { app } }: Pick<Settings, "github">): string {
   return `${content}.${signature}`;
 }
 
-export const requestAsApp = (settings: Pick<Settings, "github">, path: string, init?: RequestInit) =>
-  requestGithub(githubApi(settings.github.host) + path, proveApp(settings), init);
+export const requestAsApp = (settings: GithubSettings, path: string, init?: RequestInit) =>
+  requestGithub(settings, proveApp(settings), path, init);
 
 const tokens = new Map<string, { token: string; until: number }>();
 /** A push that begins with a token must also end with it. */
@@ -29,7 +27,7 @@ const SPARE_MS = 10 * 60_000;
 
 /** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */
 export async function installationToken(
-  settings: Pick<Settings, "github">,
+  settings: GithubSettings,
   installationId: number,
   repository?: string,
 ): Promise<string | null> {

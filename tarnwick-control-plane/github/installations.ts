@@ -1,7 +1,13 @@
 /** Installations of the GitHub App that give a workspace's runs access to repositories. */
+import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { installationToken, requestAsApp } from "./app.ts";
+import { findGithubPerson, type GithubPerson } from "./people.ts";
+import { requestGithub } from "./request.ts";
 
 export const installationMigrations: Migrations = {
   group: "github-installations",
@@ -29,4 +35,141 @@ export function findInstallation(
     owner,
   );
   return row?.id ?? null;
+}
+
+/** As the application reads it. */
+export interface Installation {
+  installation_id: number;
+  account_login: string;
+  suspended: boolean;
+  repository_selection: string;
+  /** Names, when only some were selected. */
+  repositories: string[];
+}
+
+/** GitHub's own record, of what counts here. */
+interface AppInstallation {
+  id: number;
+  account: { id: number; login: string; type: string };
+  suspended_at: string | null;
+  repository_selection: string;
+}
+
+export const installAddress = ({ github: { host, app } }: Services["settings"]): string =>
+  app ? `${githubOrigin(host)}/apps/${app.slug}/installations/new` : "";
+
+async function readInstallation(settings: Services["settings"], id: number): Promise<AppInstallation | null> {
+  const reply = await requestAsApp(settings, `/app/installations/${id}`);
+  if (reply.status === 404) return null;
+  if (!reply.ok)
+    throw failure(502, `${settings.github.host} refuses this control plane's GitHub App (${reply.status}).`);
+  return (await reply.json()) as AppInstallation;
+}
+
+export async function listInstallations(services: Services, account: Account): Promise<Installation[]> {
+  const { db, settings } = services;
+  const linked = db.all<{ id: number }>(
+    "SELECT installation_id AS id FROM github_installations WHERE tenant_id = ? ORDER BY account_login",
+    account.tenantId,
+  );
+  const found = await Promise.all(
+    linked.map(async ({ id }) => {
+      const installation = await readInstallation(settings, id);
+      if (!installation) {
+        db.run("DELETE FROM github_installations WHERE installation_id = ?", id);
+        return [];
+      }
+      const { login } = installation.account;
+      db.run("UPDATE github_installations SET account_login = ? WHERE installation_id = ?", login, id);
+      const suspended = installation.suspended_at !== null;
+      const { repository_selection } = installation;
+      const isWhole = suspended || repository_selection === "all";
+      const repositories = isWhole ? [] : await listSelected(settings, id);
+      return [{ installation_id: id, account_login: login, suspended, repository_selection, repositories }];
+    }),
+  );
+  return found.flat();
+}
+
+const PAGE_SIZE = 100;
+
+async function listSelected(settings: Services["settings"], id: number): Promise<string[]> {
+  const token = await installationToken(settings, id);
+  const names: string[] = [];
+  for (let page = 1; token; page++) {
+    const reply = await requestGithub(
+      settings,
+      token,
+      `/installation/repositories?per_page=${PAGE_SIZE}&page=${page}`,
+    );
+    const { repositories = [] } = reply.ok
+      ? ((await reply.json()) as { repositories?: { full_name: string }[] })
+      : {};
+    names.push(...repositories.map(({ full_name }) => full_name));
+    if (repositories.length < PAGE_SIZE) break;
+  }
+  return names;
+}
+
+/** A number is all that the user gives, and anybody can guess one: GitHub has to say that it is theirs. */
+export async function linkInstallation(services: Services, account: Account, id: number): Promise<void> {
+  const { db, settings } = services;
+  const person = findGithubPerson(services, account);
+  if (!person) {
+    throw failure(
+      409,
+      "Connect your GitHub account first: it shows that you may administer this installation.",
+    );
+  }
+  const installation = await readInstallation(settings, id);
+  if (!installation || !(await mayAdminister(services, person, installation))) {
+    throw failure(
+      403,
+      `${person.login} doesn't administer an installation with this number. Ask an owner of the organization to connect it.`,
+    );
+  }
+  const { login } = installation.account;
+  db.run("INSERT OR REPLACE INTO github_installations VALUES (?, ?, ?)", account.tenantId, id, login);
+  audit(db, account, "connected", `the repositories of ${login} on GitHub for cloud runs`);
+}
+
+async function mayAdminister(
+  { settings }: Services,
+  person: GithubPerson,
+  { id, account }: AppInstallation,
+): Promise<boolean> {
+  const user = (await (await requestGithub(settings, person.token, "/user")).json()) as {
+    id?: number;
+    login?: string;
+  };
+  if (account.type !== "Organization") return user.id === account.id;
+  if (!user.login) return false;
+  // Not every person's access may ask for memberships, nor every app.
+  const own = await requestGithub(settings, person.token, `/user/memberships/orgs/${account.login}`);
+  if (own.ok) return isAdmin(own);
+  const token = await installationToken(settings, id);
+  if (!token) return false;
+  const path = `/orgs/${account.login}/memberships/${user.login}`;
+  const asked = await requestGithub(settings, token, path);
+  return asked.ok && isAdmin(asked);
+}
+
+async function isAdmin(reply: Response): Promise<boolean> {
+  const { role, state } = (await reply.json()) as { role?: string; state?: string };
+  return role === "admin" && state === "active";
+}
+
+export function unlinkInstallation({ db }: Services, account: Account, id: number): void {
+  const known = db.get<{ login: string }>(
+    "SELECT account_login AS login FROM github_installations WHERE tenant_id = ? AND installation_id = ?",
+    account.tenantId,
+    id,
+  );
+  if (!known) throw failure(404, "This installation isn't connected.");
+  db.run(
+    "DELETE FROM github_installations WHERE tenant_id = ? AND installation_id = ?",
+    account.tenantId,
+    id,
+  );
+  audit(db, account, "disconnected", `the repositories of ${known.login} on GitHub from cloud runs`);
 }

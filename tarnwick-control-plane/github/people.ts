@@ -1,5 +1,4 @@
 /** Access to GitHub that a person gave to the control plane, for their own runs and automations. */
-import { githubApi } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
@@ -44,7 +43,7 @@ export async function linkGithubPerson(
   token: string,
 ): Promise<string> {
   const { host } = settings.github;
-  const reply = await requestGithub(`${githubApi(host)}/user`, token);
+  const reply = await requestGithub(settings, token, "/user");
   const { login } = reply.ok ? ((await reply.json()) as { login?: string }) : {};
   if (!login)
     throw failure(422, `${host} doesn't accept this access (${reply.status}). Connect GitHub again.`);

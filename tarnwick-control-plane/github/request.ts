@@ -1,8 +1,18 @@
+import { githubApi } from "../../src/lib/githubAddresses.ts";
+import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 
 const TIMEOUT_MS = 30_000;
 
-export async function requestGithub(url: string, token: string, init: RequestInit = {}): Promise<Response> {
+export type GithubSettings = Pick<Settings, "github">;
+
+/** `path` of the API, with a slash in front. */
+export async function requestGithub(
+  { github: { host } }: GithubSettings,
+  token: string,
+  path: string,
+  init: RequestInit = {},
+): Promise<Response> {
   const headers = new Headers(init.headers);
   headers.set("authorization", `Bearer ${token}`);
   headers.set("user-agent", "Tarnwick");
@@ -11,9 +21,9 @@ export async function requestGithub(url: string, token: string, init: RequestIni
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const signal = init.signal ? AbortSignal.any([init.signal, timeout]) : timeout;
   try {
-    return await fetch(url, { ...init, headers, signal });
+    return await fetch(githubApi(host) + path, { ...init, headers, signal });
   } catch {
     init.signal?.throwIfAborted();
-    throw failure(502, `${new URL(url).host} can't be reached.`);
+    throw failure(502, `${host} can't be reached.`);
   }
 }

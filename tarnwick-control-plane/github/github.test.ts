@@ -1,0 +1,141 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createGitClient } from "../testing/gitClient.ts";
+import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { githubAccess, githubFetch, githubRepository } from "./access.ts";
+
+let github: GithubServer;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+let eve: TestAccount;
+
+beforeAll(async () => {
+  github = await startGithubServer();
+  cloud = await startTestControlPlane({ github: github.settings });
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  eve = await cloud.signUp("Eve");
+  github.users.ada = { id: 1, login: "ada-gh", roles: { engines: "admin" } };
+  github.users.eve = { id: 2, login: "eve-gh", roles: { engines: "member" } };
+  const selected = { suspended_at: null, repository_selection: "selected" } as const;
+  github.installations.push(
+    {
+      id: 11,
+      account: { id: 1, login: "ada-gh", type: "User" },
+      ...selected,
+      repositories: ["ada-gh/totals"],
+    },
+    {
+      id: 12,
+      account: { id: 9, login: "engines", type: "Organization" },
+      ...selected,
+      repositories: ["engines/core"],
+    },
+  );
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.close();
+});
+
+const link = (who: TestAccount, installation_id: number) =>
+  who.request("/v1/github/installations", { installation_id });
+const connect = (who: TestAccount, token: string) => who.request("/v1/github/account", { token }, "PUT");
+
+test("an installation opens its repositories only to a workspace whose member administers it", async () => {
+  expect(await (await link(eve, 12)).text()).toContain("Connect your GitHub account first");
+  expect((await connect(eve, "wrong")).status).toBe(422);
+  await connect(eve, "eve");
+  for (const id of [11, 12, 13]) expect((await link(eve, id)).status).toBe(403);
+  await connect(ada, "ada");
+  for (const id of [11, 12]) expect((await link(ada, id)).status).toBe(201);
+
+  const status = await bob.json("/v1/github");
+  expect(status).toMatchObject({
+    configured: true,
+    install_url: expect.stringContaining("/apps/tarnwick-runs/"),
+  });
+  expect(status.installations).toEqual([
+    {
+      installation_id: 11,
+      account_login: "ada-gh",
+      suspended: false,
+      repository_selection: "selected",
+      repositories: ["ada-gh/totals"],
+    },
+    {
+      installation_id: 12,
+      account_login: "engines",
+      suspended: false,
+      repository_selection: "selected",
+      repositories: ["engines/core"],
+    },
+  ]);
+  expect((await eve.json("/v1/github")).installations).toEqual([]);
+  expect((await eve.request("/v1/github/installations/12", undefined, "DELETE")).status).toBe(404);
+});
+
+test("a run clones and pushes by the installation, and by nothing in an address or a file", async () => {
+  await github.addRepository("engines/core");
+  const access = await githubAccess(cloud.services, bob.account, "github.invalid/engines/core");
+  expect(access).toBeNull();
+  const mine = await githubAccess(cloud.services, bob.account, `${github.settings.host}/engines/core`);
+  if (!mine) throw new Error("The address wasn't recognized.");
+  expect(mine.canPush).toBe(true);
+  expect(JSON.stringify(mine.url)).not.toContain("ghs_");
+  const run = createGitClient(mine.environment);
+  await run.git("", "clone", "-q", mine.url, "work");
+  await run.push("work", "main", { "a.txt": "by an agent\n" });
+  const theirs = await githubAccess(cloud.services, eve.account, mine.url);
+  expect(theirs?.environment).not.toEqual(mine.environment);
+  run.remove();
+});
+
+test("where no installation reaches, a person's own access does, for them alone", async () => {
+  github.answers["GET /repos/ada-gh/notes/issues"] = [{ number: 1 }];
+  const read = (who: TestAccount) => githubFetch(cloud.services, who.account, "/repos/ada-gh/notes/issues");
+  expect(await (await read(ada)).json()).toEqual([{ number: 1 }]);
+  await expect(read(bob)).rejects.toThrow("Connect GitHub for cloud runs first");
+  const access = await githubAccess(cloud.services, bob.account, "ada-gh/notes");
+  expect(access).toMatchObject({ canPush: false, environment: {} });
+  expect(await githubAccess(cloud.services, bob.account, "ada-gh/notes", "own")).toMatchObject({
+    canPush: true,
+  });
+
+  const stored = cloud.services.db.get<{ token: string }>(
+    "SELECT token FROM github_people WHERE login = 'ada-gh'",
+  );
+  expect(stored?.token).not.toContain("ada");
+  await ada.request("/v1/github/account", undefined, "DELETE");
+  await expect(read(ada)).rejects.toThrow("Connect GitHub for cloud runs first");
+});
+
+test("without a GitHub App nothing is offered", async () => {
+  const plain = await startTestControlPlane();
+  const account = await plain.signUp("Ada");
+  expect(await account.json("/v1/github")).toEqual({ configured: false, install_url: "", installations: [] });
+  await plain.close();
+});
+
+test.each([
+  ["ada/totals", "ada/totals"],
+  ["github.com/ada/totals", "ada/totals"],
+  ["https://github.com/ada/totals.git", "ada/totals"],
+  ["https://x:secret@github.com/ada/totals/", "ada/totals"],
+  ["git@github.com:ada/totals.git", "ada/totals"],
+  ["ssh://git@github.com/ada/totals.git", "ada/totals"],
+  ["https://example.com/ada/totals", null],
+  ["https://github.com.example.com/ada/totals", null],
+  ["../..", null],
+  ["/etc/passwd", null],
+  ["github.com/ada", null],
+])("%s is the repository %s", (address, expected) => {
+  const settings = { ...cloud.services.settings, github: { host: "github.com", app: null } };
+  const found = githubRepository({ settings }, address);
+  expect(found && `${found.owner}/${found.name}`).toBe(expected);
+});

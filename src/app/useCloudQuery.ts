@@ -7,6 +7,8 @@ import { useLatest } from "./popup/dismiss.ts";
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
   refreshWhile?(data: T): number | false;
+  /** Asks again after so many milliseconds, also when no answer has come yet. */
+  refreshEvery?: number | false;
   /** For a search: the earlier answer stays until the next one is there. */
   keepsAnswer?: boolean;
 }
@@ -30,7 +32,7 @@ export interface CloudQuery<T> {
 export function useCloudQuery<T>(
   key: QueryKey,
   load: (signal: AbortSignal) => Promise<T>,
-  { refreshWhile, keepsAnswer }: CloudQueryOptions<T> = {},
+  { refreshWhile, refreshEvery = false, keepsAnswer }: CloudQueryOptions<T> = {},
 ): CloudQuery<T> {
   const queryKey = ["cloud", getAccount()?.email, ...key];
   const { data, error, isPending, refetch } = useQuery({
@@ -39,7 +41,8 @@ export function useCloudQuery<T>(
     retry: false,
     networkMode: "always",
     placeholderData: keepsAnswer ? keepPreviousData : undefined,
-    refetchInterval: ({ state }) => (state.data !== undefined && refreshWhile?.(state.data as T)) || false,
+    refetchInterval: ({ state }) =>
+      (state.data !== undefined && refreshWhile?.(state.data as T)) || refreshEvery,
   });
   const reload = async () => void (await refetch());
 

@@ -24,8 +24,8 @@ export interface AgentsHomeProps extends WindowTools {
 
 /** A composer for new agents, or the conversations that the user has opened, side by side. */
 export function AgentsHome(props: AgentsHomeProps) {
-  const { selected, panes, onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace } =
-    props;
+  const { selected, panes, onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser } = props;
+  const { onOpenMarketplace, onMoveToCloud } = props;
   const fleet = useFleet();
   const latest = useLatest({ ...props, fleet });
   const [subSessionOf, setSubSessionOf] = useState<AgentSession | null>(null);
@@ -60,8 +60,15 @@ export function AgentsHome(props: AgentsHomeProps) {
     [latest],
   );
   const tools = useMemo(
-    (): WindowTools => ({ onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace }),
-    [onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace],
+    (): WindowTools => ({
+      onOpenFile,
+      onOpenTerminal,
+      onOpenChanges,
+      onOpenBrowser,
+      onOpenMarketplace,
+      onMoveToCloud,
+    }),
+    [onOpenFile, onOpenTerminal, onOpenChanges, onOpenBrowser, onOpenMarketplace, onMoveToCloud],
   );
 
   const tiles = tilesOf(fleet.agents, selected, panes);

@@ -70,6 +70,7 @@ export const toggleSessionStatusFilter = (id: string): void =>
 export const toggleSessionEnvFilter = (id: string): void => change({ env: toggled(prefs.get().env, id) });
 export const toggleSessionSourceFilter = (id: string): void =>
   change({ source: toggled(prefs.get().source, id) });
+export const toggleTeamRuns = (): void => change({ teamRuns: !prefs.get().teamRuns });
 export const toggleShowArchived = (): void => change({ showArchived: !prefs.get().showArchived });
 
 /** Sessions without activity since then count as read. Milliseconds. */

@@ -6,6 +6,7 @@ import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/index.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
+import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
 import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
@@ -23,6 +24,7 @@ import {
 } from "../workbench/index.ts";
 import { AboutBox } from "./AboutBox.tsx";
 import { repoOfAgent } from "./agentRepo.ts";
+import { CloudRun, moveToCloud } from "./CloudRuns.tsx";
 import { showPreview } from "./editorLayout/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
 import { openFromAgents } from "./openFromAgents.ts";
@@ -168,6 +170,7 @@ const openTerminal = () => requestDockTool("terminal");
 
 function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  if (isCloudSessionId(tiles.sel)) return <CloudRun sessionId={tiles.sel} />;
   const hasConnect = modules.some(({ id, visible }) => id === "connect" && visible);
   return (
     <AgentsHome
@@ -181,6 +184,7 @@ function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
       onOpenBrowser={openPage}
       onOpenMarketplace={hasConnect ? openConnect : undefined}
       onOpenChanges={openChanges}
+      onMoveToCloud={moveToCloud}
     >
       {!root && <StartPage />}
     </AgentsHome>

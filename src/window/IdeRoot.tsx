@@ -4,6 +4,7 @@ import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFile
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { followOrgMcpPolicy, openConnect } from "../connect/index.ts";
+import { CloudSpendLimitModal } from "../home/dialogs/CloudSpendLimitModal.tsx";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
@@ -25,6 +26,7 @@ import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
+import { CloudRuns } from "./CloudRuns.tsx";
 import { takeDroppedPaths } from "./droppedPaths.ts";
 import { EditorView } from "./editorLayout/EditorView.tsx";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
@@ -104,6 +106,8 @@ export function IdeRoot() {
       )}
       {panel?.name === "models" && <LanguageModelsModal onClose={close} />}
       <ShellApprovalModal />
+      <CloudSpendLimitModal />
+      <CloudRuns />
     </>
   );
 }

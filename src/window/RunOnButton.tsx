@@ -4,6 +4,7 @@ import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { baseName } from "../lib/paths.ts";
 import { RunOnMenu } from "../scm/runOn/RunOnMenu.tsx";
+import { ARE_CLOUD_RUNS_OFFERED } from "../services/cloudRuns/index.ts";
 import {
   dismissRepo,
   getSelectedRepo,
@@ -13,6 +14,7 @@ import {
   type RepoEntry,
   selectRepo,
 } from "../services/repos/index.ts";
+import { showCloudLaunch } from "./CloudRuns.tsx";
 import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
 
 /** The way to another place to work in. */
@@ -58,6 +60,7 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
           onCloneGitHub={() => showRepositoryDialog("clone")}
           onOpenRemote={() => showRepositoryDialog("remote")}
           onConnectSsh={() => showRepositoryDialog("ssh")}
+          onRunInCloud={ARE_CLOUD_RUNS_OFFERED ? () => showCloudLaunch() : undefined}
         />
       )}
     </>

@@ -1,7 +1,10 @@
-import { useRef, useState } from "react";
-import { useFleet } from "../agents/index.ts";
+import { useMemo, useRef, useState } from "react";
+import { type AgentSession, useFleet } from "../agents/index.ts";
 import { IconButton } from "../app/controls/Button.tsx";
 import { SessionFilterMenu } from "../app/menu/SessionFilterMenu.tsx";
+import { cloudRunIdOf, isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
+import { type CloudRunMarks, setCloudRunMarks } from "../home/cloudRuns/marks.ts";
+import { useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
 import { SessionList } from "../home/sessions/SessionList.tsx";
 import { selectRepo } from "../services/repos/index.ts";
 import { collapseAllSessionGroups, markAllSessionsRead } from "../services/sessionView.ts";
@@ -17,6 +20,16 @@ interface SessionPaneProps {
 /** The sessions in the sidebar. */
 export function SessionPane({ frame, onOpened }: SessionPaneProps) {
   const fleet = useFleet();
+  const cloudRuns = useCloudRuns();
+  const agents = useMemo(() => [...fleet.agents, ...cloudRuns.agents], [fleet.agents, cloudRuns.agents]);
+  /** The marks on cloud runs are kept here; the fleet knows nothing of them. */
+  const mark =
+    <Name extends keyof CloudRunMarks>(
+      name: Name,
+      markLocal: (id: string, value: NonNullable<CloudRunMarks[Name]>) => void,
+    ) =>
+    (id: string, value: NonNullable<CloudRunMarks[Name]>) =>
+      isCloudSessionId(id) ? setCloudRunMarks(cloudRunIdOf(id), { [name]: value }) : markLocal(id, value);
   const open = (change: typeof openToSide) => (id: string) => {
     frame.show("home");
     frame.setTiles((tiles) => change(tiles, id));
@@ -24,21 +37,21 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
   };
   return (
     <SessionList
-      agents={fleet.agents}
+      agents={agents}
       selected={frame.tiles.sel}
       homeActive={frame.view === "home"}
-      tools={<FilterButton />}
+      tools={<FilterButton agents={agents} />}
       onSelect={open(selectThread)}
       onOpenToSide={open(openToSide)}
-      onRename={fleet.rename}
-      onSetPinned={fleet.setPinned}
-      onSetDone={fleet.setDone}
-      onSetArchived={fleet.setArchived}
+      onRename={mark("name", fleet.rename)}
+      onSetPinned={mark("pinned", fleet.setPinned)}
+      onSetDone={mark("done", fleet.setDone)}
+      onSetArchived={mark("archived", fleet.setArchived)}
       onFork={(id) => {
         const copy = fleet.fork(id);
         if (copy) open(selectThread)(copy);
       }}
-      onRemove={fleet.remove}
+      onRemove={(id) => (isCloudSessionId(id) ? void cloudRuns.remove(cloudRunIdOf(id)) : fleet.remove(id))}
       onNewSession={(root) => {
         if (root) selectRepo(root);
         frame.newAgent();
@@ -47,8 +60,7 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
   );
 }
 
-function FilterButton() {
-  const { agents } = useFleet();
+function FilterButton({ agents }: { agents: readonly AgentSession[] }) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
   return (

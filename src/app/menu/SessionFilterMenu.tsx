@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import { ARE_CLOUD_RUNS_OFFERED } from "../../services/cloudRuns/index.ts";
 import {
   getSessionViewPrefs,
   onSessionViewChange,
@@ -9,6 +10,7 @@ import {
   toggleSessionSourceFilter,
   toggleSessionStatusFilter,
   toggleShowArchived,
+  toggleTeamRuns,
 } from "../../services/sessionView.ts";
 import type { IconName } from "../icons/Icon.tsx";
 import { Popup } from "../popup/Popup.tsx";
@@ -126,6 +128,17 @@ export function SessionFilterMenu({ anchor, onClose, onCollapseAll, onMarkAllRea
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Environment">
         <CheckRows options={ENVIRONMENT_FILTERS} checked={prefs.env} toggle={toggleSessionEnvFilter} />
+        {ARE_CLOUD_RUNS_OFFERED && (
+          <>
+            <MenuLine />
+            <MenuCheckRow
+              icon="user"
+              label="Whole team's runs"
+              checked={prefs.teamRuns}
+              onClick={toggleTeamRuns}
+            />
+          </>
+        )}
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Source">
         <CheckRows options={SOURCE_FILTERS} checked={prefs.source} toggle={toggleSessionSourceFilter} />

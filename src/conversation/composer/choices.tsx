@@ -1,7 +1,15 @@
 /** The dropdowns that both composers have. */
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { useStored } from "../../app/useStored.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
+import {
+  getRunLocation,
+  RUN_LOCATIONS,
+  type RunLocation,
+  setRunLocation,
+  subscribeRunLocation,
+} from "../../services/cloudRuns/index.ts";
 import { contextSizeOptions, reasoningEffortOptions } from "../../services/models/index.ts";
 import type { Dictation } from "./input/useDictation.ts";
 import type { ModelChoices } from "./input/useModelChoices.ts";
@@ -17,6 +25,21 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
   label,
   hint,
 });
+
+/** Where a new goal runs; one choice for all composers of the window. */
+export function RunLocationPicker() {
+  const location = useStored(subscribeRunLocation, getRunLocation);
+  return (
+    <Dropdown
+      label="Run"
+      title={RUN_LOCATIONS.find(({ id }) => id === location)?.hint ?? "Run"}
+      showHints
+      value={location}
+      groups={[{ group: "Run", options: RUN_LOCATIONS.map(toOption) }]}
+      onChange={(id) => setRunLocation(id as RunLocation)}
+    />
+  );
+}
 
 export function AutonomyPicker({ value, onChange }: PickerProps<PermissionLevel>) {
   const chosen = COMPOSER_PERMISSION_OPTIONS.find(({ id }) => id === value);

@@ -13,6 +13,8 @@ export interface Speaker {
   thought?: RowNode | undefined;
   todos?: RowNode;
   files: FileRows;
+  /** An operation that was told as it began. */
+  operation?: RowNode | undefined;
 }
 
 export interface ThreadFold {

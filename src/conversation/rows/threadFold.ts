@@ -16,7 +16,7 @@ import { normalizeQuestionAnswers } from "./questionAnswers.ts";
 import { appendRow, editCard, editRow } from "./rowList.ts";
 import { hasExtension, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
-import type { RequestCard, TodosCard } from "./types.ts";
+import type { RequestCard, ThreadRow, TodosCard } from "./types.ts";
 
 type Handlers = {
   [T in SessionEventType]?: (fold: ThreadFold, event: SessionEventOf<T>, speaker: Speaker) => void;
@@ -77,7 +77,7 @@ const HANDLERS: Handlers = {
   operation(_fold, event, speaker) {
     const { tool: kind = "other", path, target = path ?? "", icon, verb = "" } = event;
     const { symbol, ok, inflight, add, del } = event;
-    addRow(speaker, {
+    const row: ThreadRow = {
       type: "action",
       kind,
       icon: icon || classifyToolName(kind).icon,
@@ -89,7 +89,13 @@ const HANDLERS: Handlers = {
       add,
       del,
       ...(path && hasExtension(path) && { path }),
-    });
+    };
+    const begun = speaker.operation;
+    speaker.operation = undefined;
+    if (begun && !inflight && begun.row.verb === verb && begun.row.kind === kind)
+      Object.assign(editRow(begun), row);
+    else if (inflight) speaker.operation = addRow(speaker, row);
+    else addRow(speaker, row);
   },
   apply_state(_fold, { symbol, uri, from_lines = 0, to_lines = 0 }, speaker) {
     const label = symbol || (uri && shortenPath(uri));

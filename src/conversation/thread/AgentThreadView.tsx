@@ -2,6 +2,7 @@ import { memo, useMemo, useRef, useState } from "react";
 import { Spoken } from "../../app/controls/Spoken.tsx";
 import { LOW, useMatch } from "../../app/useMatch.ts";
 import { ChangedFilesCard } from "../changes/ChangedFilesCard.tsx";
+import { CloudSessionChanges } from "../cloudRun/CloudSessionChanges.tsx";
 import { FollowUpComposer } from "../composer/FollowUpComposer.tsx";
 import { contextUsageOf } from "../footer/contextUsage.ts";
 import { RunFooter } from "../footer/RunFooter.tsx";
@@ -54,7 +55,9 @@ export function AgentThreadView(given: AgentThreadProps) {
   const results = (
     <>
       {model.todos && model.todos.total > 0 && <Todos card={model.todos} />}
-      {model.changedFiles.length > 0 && (
+      {cloud && <CloudSessionChanges sessionId={cloud.sessionId} live={cloud.live} />}
+      {/* What a cloud run has changed doesn't lie in a folder here. */}
+      {!cloud && model.changedFiles.length > 0 && (
         <ChangedFiles
           files={model.changedFiles}
           root={agent.worktree || agent.workspaceRoot || ""}

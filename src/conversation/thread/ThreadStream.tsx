@@ -11,6 +11,7 @@ import {
 import { Icon } from "../../app/icons/Icon.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { CloudArtifacts } from "../cloudRun/CloudArtifacts.tsx";
 import { ConversationFindBar } from "../find/ConversationFindBar.tsx";
 import { HighlightFindBar } from "../find/HighlightFindBar.tsx";
 import { useConversationFind } from "../find/useConversationFind.ts";
@@ -128,6 +129,7 @@ export function ThreadStream(props: Props) {
                 {model.completed ? "Completed" : "Stopped"} <span>· {turnDurationText(agent)}</span>
               </p>
             )}
+            {props.cloud && <CloudArtifacts cloud={props.cloud} />}
             {props.tail}
             {model.running && <LiveStatus agent={agent} model={model} onCancel={onCancel} />}
           </div>

@@ -17,6 +17,14 @@ export interface CloudThreadInfo {
   /** Runs the session again. */
   onResume?: () => void;
   onMoveLocal?: () => void;
+  /** Under which the cloud knows the run. */
+  sessionId: string;
+  /** It still goes on. */
+  live: boolean;
+  videoUrl?: string | null;
+  screenshots?: readonly string[];
+  /** The application that it started, still running. */
+  demoUrl?: string | null;
 }
 
 /** What an extension page is opened on. */

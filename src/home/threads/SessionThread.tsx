@@ -6,9 +6,11 @@ import { showError, showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { AgentThreadProps } from "../../conversation/thread/types.ts";
+import { ARE_CLOUD_RUNS_OFFERED } from "../../services/cloudRuns/index.ts";
 import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
 import { exportChat } from "../operations/exportChat.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
+import { startInCloud } from "../operations/inCloud.ts";
 import { compactSession } from "../operations/sessionCommands.ts";
 import { SavedTasksMenu } from "../tasks/SavedTasksMenu.tsx";
 
@@ -19,6 +21,8 @@ export interface WindowTools
   onOpenFile?: (path: string, root?: string, base?: string) => void;
   /** Of the open folder, or of a session's own worktree. */
   onOpenChanges?: (worktree?: string) => void;
+  /** Lets a cloud agent take on what the session is about. */
+  onMoveToCloud?: (session: AgentSession) => void;
 }
 
 interface SessionThreadProps {
@@ -79,6 +83,8 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
         );
       },
       onOpenChanges: () => latest.current.tools.onOpenChanges?.(now().worktree),
+      onInCloud: ARE_CLOUD_RUNS_OFFERED ? (task) => startInCloud(now(), task) : undefined,
+      onHandoff: latest.current.tools.onMoveToCloud && (() => latest.current.tools.onMoveToCloud?.(now())),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);

@@ -1,6 +1,5 @@
 /** Where new goals run, and what a cloud run does beside its task. */
-import { createListeners } from "../../lib/listeners.ts";
-import { readStorage, writeStorage } from "../localStore.ts";
+import { createLocalStore, readStorage, writeStorage } from "../localStore.ts";
 
 export const RUN_LOCATIONS = [
   { id: "local", label: "Local", hint: "Runs here, on your files, with your tools" },
@@ -8,16 +7,17 @@ export const RUN_LOCATIONS = [
 ] as const;
 export type RunLocation = (typeof RUN_LOCATIONS)[number]["id"];
 
-const LOCATION = "tarnwick.runLocation";
-/** Of this window only: what is being typed in another one must not change its place unseen. */
-const listeners = createListeners<RunLocation>();
-
-export const getRunLocation = (): RunLocation => (readStorage(LOCATION) === "cloud" ? "cloud" : "local");
-export const subscribeRunLocation = listeners.add;
-export function setRunLocation(location: RunLocation): void {
-  writeStorage(LOCATION, location);
-  listeners.notify(location);
-}
+const runLocation = createLocalStore<RunLocation>({
+  key: "tarnwick.runLocation",
+  read: (stored) => (stored === "cloud" ? "cloud" : "local"),
+  encode: (location) => location,
+  decode: (text) => text,
+  // What is being typed there must not change its place unseen.
+  followOtherWindows: false,
+});
+export const getRunLocation = runLocation.get;
+export const setRunLocation = (location: RunLocation): void => runLocation.set(location);
+export const subscribeRunLocation = runLocation.subscribe;
 
 const RECORD = "tarnwick.cloud.record";
 const SUBSCRIBE = "tarnwick.cloud.subscribe";

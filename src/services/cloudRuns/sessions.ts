@@ -6,9 +6,11 @@ import type {
   CloudRunRecord,
   CloudRunStep,
 } from "../../lib/cloudRuns/records.ts";
+import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
 import {
   CloudError,
+  type CloudRequest,
   cloudRequest,
   controlPlaneBase,
   controlPlaneHeaders,
@@ -36,10 +38,21 @@ export interface CloudLaunchOptions {
 /** Signed in to the cloud; without that, views offer the sign-in in place of cloud runs. */
 export const hasCloudToken = (): boolean => controlPlaneToken() !== null;
 
+const changes = createListeners();
+/** Called when a run was started, changed or removed here. */
+export const onCloudRunsChange = (listener: () => void): (() => void) => changes.add(listener);
+
+/** A request that changes a run. */
+async function changeRun(path: string, request: CloudRequest): Promise<void> {
+  await sendCloudRequest(path, { method: "POST", ...request });
+  changes.notify();
+}
+
 const SESSIONS = "/v1/agent/sessions";
 const pathOf = (id: string, call = "") => `${SESSIONS}/${encodeURIComponent(id)}${call}`;
-const fixedText = (text: (status: number) => string) => ({ errorText: text });
-const failedText = (operation: string) => fixedText((status) => `${operation} failed: ${status}`);
+const failedText = (operation: string): CloudRequest => ({
+  errorText: (status) => `${operation} failed: ${status}`,
+});
 
 /** Answers the new run's id. */
 export async function launchCloudSession(options: CloudLaunchOptions): Promise<string> {
@@ -63,6 +76,7 @@ export async function launchCloudSession(options: CloudLaunchOptions): Promise<s
     body,
     errorText: (status, text) => `launch failed: ${status} ${text}`,
   });
+  changes.notify();
   return id;
 }
 
@@ -74,28 +88,27 @@ export const listCloudSessions = (scope: RunScope = "mine"): Promise<CloudRunRec
 export const getCloudSession = (id: string): Promise<CloudRunRecord> =>
   cloudRequest(pathOf(id), failedText("get"));
 
-export async function sendCloudFollowUp(id: string, content: string): Promise<void> {
-  await sendCloudRequest(pathOf(id, "/messages"), {
-    method: "POST",
+export const sendCloudFollowUp = (id: string, content: string): Promise<void> =>
+  changeRun(pathOf(id, "/messages"), {
     body: { content, source: "desktop" },
     errorText: moduleErrorText({ unknown: (status) => `Could not send the follow-up (${status}).` }),
   });
-}
 
-export async function resumeCloudSession(id: string): Promise<void> {
-  await sendCloudRequest(pathOf(id, "/resume"), { method: "POST", ...failedText("resume") });
-}
+export const resumeCloudSession = (id: string): Promise<void> =>
+  changeRun(pathOf(id, "/resume"), failedText("resume"));
 
 /** The run's id names its machine too. */
-export async function stopCloudSandbox(id: string): Promise<void> {
-  const errorText = (status: number) => `Could not stop this run (${status}).`;
-  await sendCloudRequest(`/v1/sandboxes/${encodeURIComponent(id)}/stop`, { method: "POST", errorText });
-}
+export const stopCloudSandbox = (id: string): Promise<void> =>
+  changeRun(`/v1/sandboxes/${encodeURIComponent(id)}/stop`, {
+    errorText: (status) => `Could not stop this run (${status}).`,
+  });
 
 export async function deleteCloudSession(id: string): Promise<void> {
   try {
-    const errorText = (status: number) => `Could not delete this run (${status}).`;
-    await sendCloudRequest(pathOf(id), { method: "DELETE", errorText });
+    await changeRun(pathOf(id), {
+      method: "DELETE",
+      errorText: (status) => `Could not delete this run (${status}).`,
+    });
   } catch (error) {
     // Somebody else was faster.
     if (!(error instanceof CloudError && error.status === 404)) throw error;

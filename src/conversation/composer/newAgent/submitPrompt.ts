@@ -10,6 +10,7 @@ import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { requestSettings } from "../../../services/buses.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
+import { ARE_CLOUD_RUNS_OFFERED, getRunLocation } from "../../../services/cloudRuns/index.ts";
 import { getEditorContext } from "../../../services/editorContext.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { toggleVimMode } from "../../../services/settings/vimMode.ts";
@@ -18,6 +19,7 @@ import { expandCommand } from "../prepareMessage.ts";
 import { launchPrompt } from "./launchPrompt.ts";
 import { runShellLine } from "./runShellLine.ts";
 import { searchWorkspace } from "./searchWorkspace.ts";
+import { startCloudRun } from "./startCloudRun.ts";
 import type { HomeComposerState } from "./useHomeComposer.ts";
 
 interface Submission {
@@ -48,6 +50,13 @@ export async function submitPrompt(
     return;
   }
   if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;
+  if (!text.startsWith("/") && ARE_CLOUD_RUNS_OFFERED && getRunLocation() === "cloud") {
+    const notice = await startCloudRun(text, composer.models.modelId);
+    composer.input.clear();
+    composer.attachments.setImages([]);
+    composer.feedback.set({ notice });
+    return;
+  }
   const goal = await expandCommand(text);
   await start({ goal, typed: text, mode: composer.launch.mode }, submission, composer, host);
 }

@@ -1,0 +1,103 @@
+import { useEffect, useMemo, useState } from "react";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { Spinner } from "../../app/controls/Spinner.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
+import type { CloudRunRecord, CloudRunStep } from "../../lib/cloudRuns/records.ts";
+import {
+  checkoutCloudBranch,
+  cloudRunOrigin,
+  formatRunDuration,
+  getCloudSession,
+  hasCloudToken,
+  isRunActive,
+  resumeCloudSession,
+  sendCloudFollowUp,
+  stopCloudSandbox,
+  streamCloudSessionEvents,
+} from "../../services/cloudRuns/index.ts";
+import { createRunReader } from "./runEvents.ts";
+import { cloudRunToAgent } from "./runSession.ts";
+import "./cloudRunView.css";
+
+const POLL_MS = 3000;
+const NO_STEPS: readonly CloudRunStep[] = [];
+
+/** One cloud run as a conversation. Another run needs another instance. */
+export function CloudRunView({ runId }: { runId: string }) {
+  const {
+    data: run,
+    error,
+    busy,
+    act,
+  } = useCloudQuery(["runs", runId], () => getCloudSession(runId), {
+    refreshWhile: (record) => isRunActive(record) && POLL_MS,
+  });
+  const streamed = useStreamedSteps(runId, run !== undefined && isRunActive(run));
+  const [readSteps] = useState(() => createRunReader(runId));
+  const session = useMemo(() => {
+    if (!run) return null;
+    const { steps = NO_STEPS } = run;
+    return cloudRunToAgent(run, streamed.length >= steps.length ? streamed : steps, readSteps);
+  }, [run, streamed, readSteps]);
+
+  if (!hasCloudToken()) return <EmptyState icon="cloud" title="Sign in to follow cloud runs." />;
+  if (!run || !session) {
+    return busy ? (
+      <p className="cloud-run-loading" role="status">
+        <Spinner /> Loading run…
+      </p>
+    ) : (
+      <EmptyState icon="cloud" title="That run is no longer available.">
+        {error}
+      </EmptyState>
+    );
+  }
+  const does = (action: () => Promise<void>) => () => void act(action);
+  return (
+    <div className="cloud-run">
+      {error && (
+        <p className="cloud-run-error" role="alert">
+          {error}
+        </p>
+      )}
+      <AgentThreadView
+        agent={session}
+        onCancel={does(() => stopCloudSandbox(runId))}
+        onFollowUp={(text) => does(() => sendCloudFollowUp(runId, text))()}
+        cloud={{
+          ...threadInfoOf(run),
+          onResume: does(() => resumeCloudSession(runId)),
+          onMoveLocal: does(() => checkoutCloudBranch(run)),
+        }}
+      />
+    </div>
+  );
+}
+
+function threadInfoOf(run: CloudRunRecord) {
+  const { video_url, screenshots, demo_url } = run.artifacts ?? {};
+  return {
+    branch: run.branch ?? "",
+    prUrl: run.pr_url,
+    costUsd: run.cost_usd,
+    duration: formatRunDuration(run),
+    origin: cloudRunOrigin(run),
+    videoUrl: video_url,
+    screenshots,
+    demoUrl: demo_url,
+    sessionId: run.id,
+    live: isRunActive(run),
+  };
+}
+
+/** All that has come while the view is open; a run that goes on again adds to it. */
+function useStreamedSteps(runId: string, isActive: boolean): readonly CloudRunStep[] {
+  const [steps, setSteps] = useState(NO_STEPS);
+  useEffect(
+    () =>
+      isActive ? streamCloudSessionEvents(runId, (step) => setSteps((now) => [...now, step])) : undefined,
+    [runId, isActive],
+  );
+  return steps;
+}

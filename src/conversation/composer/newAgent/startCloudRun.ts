@@ -1,0 +1,28 @@
+import { messageOf } from "../../../lib/messageOf.ts";
+import {
+  getCloudRecordPref,
+  getOriginRepoId,
+  hasCloudToken,
+  launchCloudSession,
+  SpendLimitRequired,
+} from "../../../services/cloudRuns/index.ts";
+
+/** Starts a run on the open folder's repository; only the words go along. Answers what to tell the user. */
+export async function startCloudRun(prompt: string, modelId: string): Promise<string> {
+  if (!hasCloudToken()) throw new Error("Sign in to run agents in the cloud.");
+  const repoUrl = await getOriginRepoId();
+  if (!repoUrl) throw new Error("This folder has no remote, so there is nothing for a cloud agent to clone.");
+  try {
+    await launchCloudSession({ prompt, repoUrl, modelId });
+  } catch (error) {
+    throw new Error(
+      error instanceof SpendLimitRequired
+        ? "Cloud run cancelled — set a monthly cloud limit to start one."
+        : `Couldn't start the cloud run. ${messageOf(error)}`,
+    );
+  }
+  const media = getCloudRecordPref()
+    ? ", and will end with screenshots and a video (extra cloud time, charged to credit)"
+    : "";
+  return `Running in the cloud — it is in your sessions list${media}.`;
+}

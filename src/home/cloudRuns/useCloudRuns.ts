@@ -1,0 +1,102 @@
+import { useQuery, useQueryClient } from "@tanstack/react-query";
+import { useEffect, useMemo, useRef } from "react";
+import { showSessionNotification } from "../../agents/fleet/notices.ts";
+import { sessionDisplayTitle } from "../../agents/session/record.ts";
+import type { AgentSession } from "../../agents/types.ts";
+import { showError } from "../../app/notices/notices.ts";
+import { useStored } from "../../app/useStored.ts";
+import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
+import { getAccount } from "../../services/account.ts";
+import {
+  ARE_CLOUD_RUNS_OFFERED,
+  deleteCloudSession,
+  hasCloudToken,
+  isRunActive,
+  isRunFailed,
+  listCloudSessions,
+  onCloudRunsChange,
+} from "../../services/cloudRuns/index.ts";
+import { getSessionViewPrefs, onSessionViewChange } from "../../services/sessionView.ts";
+import { cloudRunToSession } from "./cloudRunSession.ts";
+import { type CloudRunMarks, getCloudRunMarks, onCloudRunMarksChange, removeCloudRunMarks } from "./marks.ts";
+
+const POLL_ACTIVE_MS = 3000;
+const POLL_IDLE_MS = 20_000;
+const NO_RUNS: readonly CloudRunRecord[] = [];
+
+const readScope = () => (getSessionViewPrefs().teamRuns ? "team" : "mine");
+
+export interface CloudRuns {
+  runs: readonly CloudRunRecord[];
+  /** The same as entries of the session list. */
+  agents: readonly AgentSession[];
+  remove(runId: string): Promise<void>;
+}
+
+/** The user's cloud runs, or the team's. All who ask share one look at the cloud. */
+export function useCloudRuns(): CloudRuns {
+  const scope = useStored(onSessionViewChange, readScope);
+  const marks = useStored(onCloudRunMarksChange, getCloudRunMarks);
+  const client = useQueryClient();
+  const queryKey = ["cloud", getAccount()?.email, "runs", scope];
+  const { data: runs = NO_RUNS, refetch } = useQuery<readonly CloudRunRecord[]>({
+    queryKey,
+    queryFn: () => listCloudSessions(scope),
+    enabled: ARE_CLOUD_RUNS_OFFERED && hasCloudToken(),
+    retry: false,
+    networkMode: "always",
+    refetchInterval: ({ state }) => (state.data?.some(isRunActive) ? POLL_ACTIVE_MS : POLL_IDLE_MS),
+    // Its end is told also to those who look elsewhere.
+    refetchIntervalInBackground: true,
+  });
+  useEffect(() => onCloudRunsChange(() => void refetch()), [refetch]);
+  const agents = useMemo(() => runs.map((run) => entryOf(run, marks[run.id])), [runs, marks]);
+
+  const remove = async (runId: string) => {
+    const before = client.getQueryData<readonly CloudRunRecord[]>(queryKey);
+    await client.cancelQueries({ queryKey });
+    client.setQueryData(
+      queryKey,
+      before?.filter(({ id }) => id !== runId),
+    );
+    try {
+      await deleteCloudSession(runId);
+      removeCloudRunMarks(runId);
+    } catch (reason) {
+      client.setQueryData(queryKey, before);
+      showError(reason);
+    }
+  };
+  return { runs, agents, remove };
+}
+
+const entries = new WeakMap<CloudRunRecord, { marks: CloudRunMarks | undefined; entry: AgentSession }>();
+
+/** The same object until the run or its marks change: a row is drawn again only then. */
+function entryOf(run: CloudRunRecord, marks: CloudRunMarks | undefined): AgentSession {
+  const known = entries.get(run);
+  if (known && known.marks === marks) return known.entry;
+  const entry = cloudRunToSession(run, marks);
+  entries.set(run, { marks, entry });
+  return entry;
+}
+
+/** Tells on the desktop of runs that have come to their end. */
+export function useCloudRunNotices(): void {
+  const { runs } = useCloudRuns();
+  const before = useRef(NO_RUNS);
+  useEffect(() => {
+    const wasActive = new Set(before.current.filter(isRunActive).map(({ id }) => id));
+    before.current = runs;
+    for (const run of runs) {
+      if (!wasActive.has(run.id) || isRunActive(run)) continue;
+      const entry = entryOf(run, getCloudRunMarks()[run.id]);
+      void showSessionNotification({
+        kind: isRunFailed(run) ? "failed" : "completed",
+        title: sessionDisplayTitle(entry),
+        body: isRunFailed(run) ? `Cloud run ${run.state}.` : "Cloud run finished.",
+        sessionId: entry.id,
+      });
+    }
+  }, [runs]);
+}

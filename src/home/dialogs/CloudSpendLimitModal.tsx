@@ -1,0 +1,113 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { Modal } from "../../app/controls/Modal.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
+import {
+  acknowledgeSpendLimit,
+  setCloudSpendLimit,
+  setSpendLimitPrompt,
+} from "../../services/cloudRuns/index.ts";
+import "./cloudSpendLimitModal.css";
+
+const CLOUD_LIMIT_PRESETS = [20, 50, 100, 250];
+
+type Answer = (mayRun: boolean) => void;
+
+/** Asks what cloud runs may cost, before the first one of a workspace. Mounted once in the window. */
+export function CloudSpendLimitModal() {
+  const [question, setQuestion] = useState<{ id: number; answer: Answer } | null>(null);
+  useEffect(() => {
+    let count = 0;
+    let pending: Answer | null = null;
+    return setSpendLimitPrompt(() => {
+      pending?.(false);
+      count += 1;
+      const id = count;
+      return new Promise((resolve) => {
+        const answer: Answer = (mayRun) => {
+          resolve(mayRun);
+          setQuestion((now) => (now?.id === id ? null : now));
+          if (pending === answer) pending = null;
+        };
+        pending = answer;
+        setQuestion({ id, answer });
+      });
+    });
+  }, []);
+  return question && <SpendLimitDialog key={question.id} answer={question.answer} />;
+}
+
+function SpendLimitDialog({ answer }: { answer: Answer }) {
+  const [text, setText] = useState("50");
+  const [isSaving, setSaving] = useState(false);
+  const [error, setError] = useState("");
+  const amount = text.trim() ? Number(text) : Number.NaN;
+  const isValid = Number.isFinite(amount) && amount > 0;
+  const save = async (limit: number | null) => {
+    setSaving(true);
+    setError("");
+    try {
+      await setCloudSpendLimit(limit);
+      answer(true);
+    } catch (reason) {
+      setError(messageOf(reason));
+      setSaving(false);
+    }
+  };
+  return (
+    <Modal
+      title="Set a monthly cloud limit"
+      width={480}
+      onClose={() => {
+        if (!isSaving) answer(false);
+      }}
+      footer={
+        <>
+          <Button variant="quiet" disabled={isSaving} onClick={() => answer(false)}>
+            Not now
+          </Button>
+          <Button
+            variant="quiet"
+            disabled={isSaving}
+            onClick={() => {
+              acknowledgeSpendLimit();
+              answer(true);
+            }}
+          >
+            Don't ask again
+          </Button>
+          <Button disabled={isSaving} onClick={() => void save(null)}>
+            Run with no limit
+          </Button>
+          <Button variant="primary" disabled={isSaving || !isValid} onClick={() => void save(amount)}>
+            {isSaving ? "Saving…" : `Set $${isValid ? amount : "…"} limit and run`}
+          </Button>
+        </>
+      }
+    >
+      <div className="spend-limit">
+        <p>
+          Cloud runs are included in your plan — the sandbox itself costs nothing extra. You are billed only
+          for the model tokens a run uses, at API pricing, from the same usage pool as everything else. A
+          larger context window uses more tokens, so pick a ceiling before the first run.
+        </p>
+        <TextField
+          label="Monthly limit ($)"
+          inputMode="decimal"
+          value={text}
+          disabled={isSaving}
+          error={error || undefined}
+          onChange={({ target }) => setText(target.value)}
+        />
+        <div className="spend-limit-presets">
+          {CLOUD_LIMIT_PRESETS.map((preset) => (
+            <Button key={preset} disabled={isSaving} onClick={() => setText(String(preset))}>
+              ${preset}
+            </Button>
+          ))}
+        </div>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,33 @@
+import type { AgentSession } from "../../agents/types.ts";
+import {
+  getOriginRepoId,
+  launchCloudSession,
+  SpendLimitRequired,
+  taskWithConversation,
+} from "../../services/cloudRuns/index.ts";
+import { quoteShellArg, readGit } from "../../services/git/run.ts";
+import { sessionTranscriptText } from "../transcripts.ts";
+
+/** Lets a cloud agent go on with a conversation held here. Answers what to tell the user. */
+export async function startInCloud(session: AgentSession, task: string): Promise<string> {
+  const folder = session.worktree || session.workspaceRoot;
+  const repoUrl = await getOriginRepoId(folder);
+  if (!repoUrl) return "This folder has no GitHub remote, so a cloud agent can't check it out.";
+  const branch = await pushedBranch(folder);
+  try {
+    const prompt = taskWithConversation(task, sessionTranscriptText(session));
+    await launchCloudSession({ prompt, repoUrl, branch });
+  } catch (error) {
+    if (!(error instanceof SpendLimitRequired)) throw error;
+    return "Set a monthly cloud spend limit first (Cloud Setup), then try again.";
+  }
+  return `Cloud agent started on ${branch ?? "the default branch"} — it's in your sessions list. Only pushed commits are visible to it.`;
+}
+
+/** The branch that is checked out, when the remote has it too: an agent's own worktree mostly has a new one. */
+async function pushedBranch(folder: string | undefined): Promise<string | undefined> {
+  const branch = (await readGit("symbolic-ref --short HEAD", folder))?.trim();
+  if (!branch) return undefined;
+  const ref = quoteShellArg(`refs/remotes/origin/${branch}`);
+  return (await readGit(`rev-parse --verify ${ref}`, folder)) === null ? undefined : branch;
+}

@@ -1,0 +1,49 @@
+import { lazy, Suspense, useEffect } from "react";
+import type { AgentSession } from "../agents/index.ts";
+import { useStored } from "../app/useStored.ts";
+import { cloudRunIdOf, toCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
+import { useCloudRunNotices, useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
+import { markSessionRead, sessionActivityTime } from "../home/sessions/activity.ts";
+import { createState } from "../lib/createState.ts";
+import { requestOpenAgent } from "../services/buses.ts";
+import { ARE_CLOUD_RUNS_OFFERED } from "../services/cloudRuns/index.ts";
+
+const CloudLaunchModal = lazy(async () => ({
+  default: (await import("../cloud/runs/index.ts")).CloudLaunchModal,
+}));
+const CloudRunView = lazy(async () => ({ default: (await import("../cloud/runs/index.ts")).CloudRunView }));
+
+const launch = createState<{ task: string | null }>({ task: null });
+
+/** Asks what a new cloud run is to do; the task is there to begin with. */
+export const showCloudLaunch = (task = ""): void => launch.set({ task });
+/** The same for what a session here is about. */
+export const moveToCloud = ARE_CLOUD_RUNS_OFFERED
+  ? ({ displayGoal, goal }: AgentSession) => showCloudLaunch(displayGoal || goal)
+  : undefined;
+const close = () => launch.set({ task: null });
+const openRun = (runId: string) => requestOpenAgent(toCloudSessionId(runId));
+
+/** What the window does about cloud runs whatever it shows. */
+export function CloudRuns() {
+  const { task } = useStored(launch.subscribe, launch.get);
+  useCloudRunNotices();
+  return (
+    <Suspense>
+      {task !== null && <CloudLaunchModal task={task} onClose={close} onLaunched={openRun} />}
+    </Suspense>
+  );
+}
+
+/** The run of an entry of the session list. */
+export function CloudRun({ sessionId }: { sessionId: string }) {
+  const entry = useCloudRuns().agents.find(({ id }) => id === sessionId);
+  const news = entry && sessionActivityTime(entry);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what happens while it is shown is read as well
+  useEffect(() => markSessionRead(sessionId), [sessionId, news]);
+  return (
+    <Suspense>
+      <CloudRunView key={sessionId} runId={cloudRunIdOf(sessionId)} />
+    </Suspense>
+  );
+}

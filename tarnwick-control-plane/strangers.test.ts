@@ -5,6 +5,7 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { flowSubjects } from "./design/flows/strangers.ts";
 import { librarySubjects } from "./design/library/strangers.ts";
 import { environmentSubjects } from "./environments/strangers.ts";
 import { hostedGitSubjects } from "./hosted-git/strangers.ts";
@@ -41,6 +42,7 @@ const registerComputer = (who: TestAccount) =>
   });
 
 const SUBJECTS: Record<string, Subject> = {
+  ...flowSubjects,
   ...dashboardSubjects,
   ...itSubjects,
   ...salesSubjects,

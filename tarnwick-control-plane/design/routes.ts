@@ -1,10 +1,11 @@
 import type { Group } from "../shared/group.ts";
 import { commentMigrations } from "./comments/comments.ts";
+import { flowsPart } from "./flows/routes.ts";
 import { libraryPart } from "./library/routes.ts";
 import { openShownFiles, shownFileMigrations } from "./shownFiles.ts";
 
 /** Boards, flows, the studio and the library know each other's records; each has its folder. */
-const parts: readonly Group[] = [libraryPart];
+const parts: readonly Group[] = [libraryPart, flowsPart];
 
 export const designGroup: Group = {
   migrations: [shownFileMigrations, commentMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],

@@ -104,6 +104,8 @@ export interface Flow {
   /** Others run it by a form instead of its nodes. */
   is_app: boolean;
   visibility: Visibility;
+  /** Of the one who asks: only they decide who may open it. */
+  is_own?: boolean;
 }
 
 export interface DesignComment {

@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Flow, FlowGraph } from "../../../src/lib/design/records.ts";
+import { openLive } from "../../testing/liveClient.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+const FLOWS = "/v1/design/flows";
+const nodes = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ id: `n${index}`, type: "edit", x: 0, y: 0, data: {} }));
+const link = (from: number, to: number) => ({ from: `n${from}`, to: `n${to}`, slot: 0 });
+const content = (change: Partial<Flow> = {}) => ({
+  name: "Posters",
+  graph: { nodes: nodes(2), edges: [link(0, 1)] },
+  is_app: false,
+  visibility: "private",
+  ...change,
+});
+const create = (who: TestAccount, change?: Partial<Flow>) => who.json<Flow>(FLOWS, content(change));
+const save = (who: TestAccount, { id }: Flow, change?: Partial<Flow>) =>
+  who.request(`${FLOWS}/${id}`, content(change), "PUT");
+const idsOf = async (who: TestAccount) =>
+  (await who.json<{ flows: Flow[] }>(FLOWS)).flows.map(({ id }) => id);
+
+test("teammates see and change a flow once it is shared; only its owner decides about that and deletes it", async () => {
+  const flow = await create(ada);
+  expect(flow).toMatchObject({ ...content(), is_own: true });
+  expect([await idsOf(ada), await idsOf(bob)]).toEqual([[flow.id], []]);
+  await save(ada, flow, { visibility: "workspace" });
+  const changed = await save(bob, flow, { visibility: "workspace", name: "Bob's", is_app: true });
+  expect(await changed.json()).toMatchObject({ name: "Bob's", is_app: true, is_own: false });
+  expect((await save(bob, flow)).status).toBe(403);
+  expect((await bob.request(`${FLOWS}/${flow.id}`, undefined, "DELETE")).status).toBe(403);
+  expect(await ada.json(FLOWS)).toMatchObject({ flows: [{ name: "Bob's", visibility: "workspace" }] });
+});
+
+test.each<[string, FlowGraph, RegExp]>([
+  ["more nodes than others keep", { nodes: nodes(41), edges: [] }, /at most 40 nodes/],
+  ["a loop", { nodes: nodes(2), edges: [link(0, 1), link(1, 0)] }, /loops back/],
+  ["a link into nowhere", { nodes: nodes(2), edges: [link(0, 7)] }, /aren't valid/],
+])("%s is refused with a sentence, and the flow stays as it was", async (_, graph, sentence) => {
+  const flow = await create(ada);
+  const reply = await save(ada, flow, { graph });
+  expect([reply.status, (await reply.json()).detail]).toEqual([422, expect.stringMatching(sentence)]);
+  const { flows } = await ada.json<{ flows: Flow[] }>(FLOWS);
+  expect(flows.find(({ id }) => id === flow.id)?.graph).toEqual(content().graph);
+});
+
+test("whoever has the flow open hears of saves, and is sent away when it isn't theirs to see any more", async () => {
+  const flow = await create(ada, { visibility: "workspace" });
+  const open = async (who: TestAccount) =>
+    openLive((await who.json<{ url: string }>(`${FLOWS}/${flow.id}/live/ticket`, {})).url);
+  const [mine, theirs] = [await open(ada), await open(bob)];
+  expect(await theirs.next()).toMatchObject({ type: "hello", can_edit: true });
+  await save(ada, flow, { visibility: "workspace", is_app: true });
+  expect(await theirs.next()).toEqual({ type: "saved", visibility: "workspace", is_app: true });
+  await ada.json(`${FLOWS}/${flow.id}/comments`, { body: "Nice", anchor: "n1" });
+  expect(await theirs.next()).toEqual({ type: "comments" });
+  await save(ada, flow);
+  expect(await theirs.closed).toBe(4403);
+  await ada.request(`${FLOWS}/${flow.id}`, undefined, "DELETE");
+  expect(await mine.closed).toBe(4403);
+  expect(await idsOf(ada)).not.toContain(flow.id);
+});

@@ -1,0 +1,98 @@
+import type { Flow } from "../../../src/lib/design/records.ts";
+import type { Account } from "../../accounts/accounts.ts";
+import { addItem, READABLE_ITEMS, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
+import type { Database, Migrations } from "../../shared/database.ts";
+import { failure } from "../../shared/errors.ts";
+import { newId } from "../../shared/ids.ts";
+
+export const flowMigrations: Migrations = {
+  group: "design-flows",
+  steps: [
+    `CREATE TABLE design_flows (
+       id TEXT PRIMARY KEY REFERENCES items (id) ON DELETE CASCADE,
+       name TEXT NOT NULL,
+       -- JSON
+       graph TEXT NOT NULL,
+       is_app INTEGER NOT NULL,
+       changed_at TEXT NOT NULL
+     );`,
+  ],
+};
+
+export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility">;
+
+interface Row extends Pick<Flow, "id" | "name"> {
+  graph: string;
+  isApp: number;
+  isOwn: number;
+  isForAll: number;
+}
+
+const toFlow = ({ id, name, graph, isApp, isOwn, isForAll }: Row): Flow => ({
+  id,
+  name,
+  graph: JSON.parse(graph),
+  is_app: isApp === 1,
+  visibility: isForAll ? "workspace" : "private",
+  is_own: isOwn === 1,
+});
+
+const FLOWS = `SELECT f.id, f.name, f.graph, f.is_app AS isApp, i.owner_id = ? AS isOwn,
+    EXISTS (SELECT 1 FROM item_shares WHERE item_id = f.id AND account_id = 'workspace') AS isForAll
+  FROM design_flows f JOIN items i ON i.id = f.id`;
+
+/** All that the account may open, the one changed last first. */
+export function listFlows(db: Database, account: Account): Flow[] {
+  const readable = READABLE_ITEMS(account);
+  const sql = `${FLOWS} WHERE f.id IN (${readable.sql}) ORDER BY f.changed_at DESC, f.rowid DESC`;
+  return db.all<Row>(sql, account.id, ...readable.values).map(toFlow);
+}
+
+/** Fails as if there were no such flow when the account may not open it. */
+export function requireFlow(db: Database, account: Account, id: string): Flow {
+  const row = db.get<Row>(`${FLOWS} WHERE f.id = ?`, account.id, id);
+  requireLevel(db, account, row?.id ?? "", "viewer");
+  return toFlow(row as Row);
+}
+
+export function createFlow(db: Database, account: Account, content: FlowContent): Flow {
+  const id = newId("flow");
+  return db.transaction(() => {
+    addItem(db, { id, owner: account });
+    db.run("INSERT INTO design_flows VALUES (?, '', '', 0, '')", id);
+    return write(db, account, id, content);
+  });
+}
+
+/** Everybody who may open a flow may change it; who that is, its owner decides. */
+export function changeFlow(db: Database, account: Account, id: string, content: FlowContent): Flow {
+  return db.transaction(() => {
+    const { is_own, visibility } = requireFlow(db, account, id);
+    requireLevel(db, account, id, "editor");
+    if (!is_own && visibility !== content.visibility) {
+      throw failure(403, "Only the person who made this flow can change who may open it.");
+    }
+    return write(db, account, id, content);
+  });
+}
+
+function write(db: Database, account: Account, id: string, content: FlowContent): Flow {
+  const { name, graph, is_app, visibility } = content;
+  db.run(
+    "UPDATE design_flows SET name = ?, graph = ?, is_app = ?, changed_at = ? WHERE id = ?",
+    name,
+    JSON.stringify(graph),
+    Number(is_app),
+    new Date().toISOString(),
+    id,
+  );
+  shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
+  return requireFlow(db, account, id);
+}
+
+export function deleteFlow(db: Database, account: Account, id: string): Flow {
+  const flow = requireFlow(db, account, id);
+  if (!flow.is_own) throw failure(403, "Only the person who made this flow can delete it.");
+  removeItem(db, id);
+  return flow;
+}

@@ -1,0 +1,62 @@
+import { z } from "zod";
+import type { FlowGraph } from "../../../src/lib/design/records.ts";
+import { documentMessages } from "../../live/room.ts";
+import { levelOf, reaches } from "../../rights/items.ts";
+import { audit } from "../../shared/audit.ts";
+import type { Group } from "../../shared/group.ts";
+import { valid } from "../../shared/validation.ts";
+import { mountComments } from "../comments/routes.ts";
+import { checkGraph } from "./checkGraph.ts";
+import { changeFlow, createFlow, deleteFlow, flowMigrations, listFlows, requireFlow } from "./flows.ts";
+
+const content = z.object({
+  name: z
+    .string()
+    .trim()
+    .max(120, "The name is too long.")
+    .transform((name) => name || "Untitled flow"),
+  graph: z
+    .object({ nodes: z.array(z.unknown()), edges: z.array(z.unknown()) })
+    .transform((graph) => checkGraph(graph as FlowGraph)),
+  is_app: z.boolean(),
+  visibility: z.enum(["private", "workspace"]),
+});
+export const flowsPart: Group = {
+  migrations: [flowMigrations],
+  mount(app, services) {
+    const { db, live } = services;
+    live.define("flows", {
+      ...documentMessages,
+      mayStay: (account, id) => levelOf(db, account, id) !== null,
+    });
+    mountComments(app, services, {
+      kind: "flows",
+      requireItem: (account, id) => void requireFlow(db, account, id),
+    });
+
+    app.get("/v1/design/flows", (c) => c.json({ flows: listFlows(db, c.var.account) }));
+    app.post("/v1/design/flows", valid("json", content), (c) =>
+      c.json(createFlow(db, c.var.account, c.req.valid("json")), 201),
+    );
+    app.put("/v1/design/flows/:id", valid("json", content), (c) => {
+      const { account, sessionId } = c.var;
+      const flow = changeFlow(db, account, c.req.param("id"), c.req.valid("json"));
+      const { id, visibility, is_app } = flow;
+      live.send("flows", id, { type: "saved", visibility, is_app }, { exceptSession: sessionId });
+      live.recheck("flows", id);
+      return c.json(flow);
+    });
+    app.delete("/v1/design/flows/:id", (c) => {
+      const { id, name } = deleteFlow(db, c.var.account, c.req.param("id"));
+      live.end("flows", id);
+      audit(db, c.var.account, "deleted", `the flow “${name}”`);
+      return c.body(null, 204);
+    });
+    app.post("/v1/design/flows/:id/live/ticket", (c) => {
+      const { id } = requireFlow(db, c.var.account, c.req.param("id"));
+      return c.json(
+        live.ticket(c, "flows", id, { canEdit: reaches(levelOf(db, c.var.account, id), "editor") }),
+      );
+    });
+  },
+};

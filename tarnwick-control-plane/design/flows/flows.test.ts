@@ -6,6 +6,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
+import { addAsset } from "../library/assets.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -73,4 +74,20 @@ test("whoever has the flow open hears of saves, and is sent away when it isn't t
   await ada.request(`${FLOWS}/${flow.id}`, undefined, "DELETE");
   expect(await mine.closed).toBe(4403);
   expect(await idsOf(ada)).not.toContain(flow.id);
+});
+
+test("a shared flow brings along the pictures that were chosen for it, but opens none by its id alone", async () => {
+  const file = { name: "a.txt", contentType: "text/plain", module: "design", visibility: "private" } as const;
+  const { id: file_id } = await cloud.services.files.store(ada.account, file, Buffer.from("text"));
+  const asset = addAsset(cloud.services.db, ada.account, { file_id, size: "1x1" });
+  const graph = {
+    nodes: [{ id: "a", type: "image_input", x: 0, y: 0, data: { asset_id: asset.id } }],
+    edges: [],
+  };
+  const shownTo = async (who: TestAccount) =>
+    (await who.json<{ assets: { id: string }[] }>(FLOWS)).assets.map(({ id }) => id);
+  await create(bob, { graph, visibility: "workspace" });
+  expect([await shownTo(ada), await shownTo(bob)]).toEqual([[asset.id], []]);
+  await create(ada, { graph, visibility: "workspace" });
+  expect(await shownTo(bob)).toEqual([asset.id]);
 });

@@ -3,7 +3,10 @@ import type { Account } from "../../accounts/accounts.ts";
 import { addItem, READABLE_ITEMS, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
+import { findAssets } from "../library/assets.ts";
+import { showFiles } from "../shownFiles.ts";
 
 export const flowMigrations: Migrations = {
   group: "design-flows",
@@ -55,28 +58,39 @@ export function requireFlow(db: Database, account: Account, id: string): Flow {
   return toFlow(row as Row);
 }
 
-export function createFlow(db: Database, account: Account, content: FlowContent): Flow {
+/** The chosen pictures, also those that lie in somebody else's library. */
+export const shownAssets = (services: Services, account: Account, flows: readonly Pick<Flow, "graph">[]) =>
+  findAssets(
+    services,
+    account,
+    flows.flatMap(({ graph }) => graph.nodes.flatMap(({ data }) => data.asset_id ?? [])),
+  );
+
+export function createFlow(services: Services, account: Account, content: FlowContent): Flow {
+  const { db } = services;
   const id = newId("flow");
   return db.transaction(() => {
     addItem(db, { id, owner: account });
     db.run("INSERT INTO design_flows VALUES (?, '', '', 0, '')", id);
-    return write(db, account, id, content);
+    return write(services, account, id, content);
   });
 }
 
 /** Everybody who may open a flow may change it; who that is, its owner decides. */
-export function changeFlow(db: Database, account: Account, id: string, content: FlowContent): Flow {
+export function changeFlow(services: Services, account: Account, id: string, content: FlowContent): Flow {
+  const { db } = services;
   return db.transaction(() => {
     const { is_own, visibility } = requireFlow(db, account, id);
     requireLevel(db, account, id, "editor");
     if (!is_own && visibility !== content.visibility) {
       throw failure(403, "Only the person who made this flow can change who may open it.");
     }
-    return write(db, account, id, content);
+    return write(services, account, id, content);
   });
 }
 
-function write(db: Database, account: Account, id: string, content: FlowContent): Flow {
+function write(services: Services, account: Account, id: string, content: FlowContent): Flow {
+  const { db } = services;
   const { name, graph, is_app, visibility } = content;
   db.run(
     "UPDATE design_flows SET name = ?, graph = ?, is_app = ?, changed_at = ? WHERE id = ?",
@@ -87,6 +101,8 @@ function write(db: Database, account: Account, id: string, content: FlowContent)
     id,
   );
   shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
+  const pictures = shownAssets(services, account, [content]).map(({ file_id }) => file_id);
+  showFiles(services, account, id, pictures);
   return requireFlow(db, account, id);
 }
 

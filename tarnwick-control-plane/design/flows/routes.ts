@@ -7,7 +7,15 @@ import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { mountComments } from "../comments/routes.ts";
 import { checkGraph } from "./checkGraph.ts";
-import { changeFlow, createFlow, deleteFlow, flowMigrations, listFlows, requireFlow } from "./flows.ts";
+import {
+  changeFlow,
+  createFlow,
+  deleteFlow,
+  flowMigrations,
+  listFlows,
+  requireFlow,
+  shownAssets,
+} from "./flows.ts";
 
 const content = z.object({
   name: z
@@ -34,13 +42,16 @@ export const flowsPart: Group = {
       requireItem: (account, id) => void requireFlow(db, account, id),
     });
 
-    app.get("/v1/design/flows", (c) => c.json({ flows: listFlows(db, c.var.account) }));
+    app.get("/v1/design/flows", (c) => {
+      const flows = listFlows(db, c.var.account);
+      return c.json({ flows, assets: shownAssets(services, c.var.account, flows) });
+    });
     app.post("/v1/design/flows", valid("json", content), (c) =>
-      c.json(createFlow(db, c.var.account, c.req.valid("json")), 201),
+      c.json(createFlow(services, c.var.account, c.req.valid("json")), 201),
     );
     app.put("/v1/design/flows/:id", valid("json", content), (c) => {
       const { account, sessionId } = c.var;
-      const flow = changeFlow(db, account, c.req.param("id"), c.req.valid("json"));
+      const flow = changeFlow(services, account, c.req.param("id"), c.req.valid("json"));
       const { id, visibility, is_app } = flow;
       live.send("flows", id, { type: "saved", visibility, is_app }, { exceptSession: sessionId });
       live.recheck("flows", id);

@@ -68,6 +68,16 @@ export function findAsset({ db, files }: Services, account: Account, id: string)
   return asset;
 }
 
+/** Those of them that the account may see. */
+export const findAssets = (
+  { db, files }: Services,
+  account: Account,
+  ids: readonly string[],
+): DesignAsset[] =>
+  db
+    .all<DesignAsset>(`${ASSET} WHERE a.id IN (SELECT value FROM json_each(?))`, JSON.stringify(ids))
+    .filter(({ file_id }) => files.isReadable(account, file_id));
+
 export const findAssetOfFile = (db: Database, fileId: string): DesignAsset | undefined =>
   db.get<DesignAsset>(`${ASSET} WHERE a.file_id = ? AND a.is_deleted = 0`, fileId);
 

@@ -10,7 +10,7 @@ export type Meter = (usage: Usage) => number;
 
 /** Fails when the workspace has used up its budget. `asked`: the name by which the model was asked for. */
 export function openMeter(
-  { db, settings }: Services,
+  { db, settings }: Pick<Services, "db" | "settings">,
   account: Account,
   { model }: ModelRoute,
   asked: string,

@@ -1,15 +1,11 @@
 import type { ChatCompletion } from "openai/resources/chat/completions";
-import { z } from "zod";
-import { type Meter, openMeter, readUsageFromTail } from "../billing/metering.ts";
-import type { ModelRoute } from "../models/gateway.ts";
+import { type Meter, openMeter } from "../billing/metering.ts";
 import { type ModelEvent, requestModelEvents } from "../models/modelEvents.ts";
-import type { ChatRequest } from "../models/modelServer.ts";
-import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { App, Group, Services } from "../shared/group.ts";
-import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
-import { chatBody, toEffort, toModelRequest } from "./chatRequest.ts";
+import { chatBody, toModelRequest } from "./chatRequest.ts";
+import { completeChat, completionBody, routeHeaders } from "./completions.ts";
 import { editBody, toEditRequest, withoutFence } from "./editRequest.ts";
 import { cleanSuggestion, tabBody, toTabRequest } from "./tabRequest.ts";
 
@@ -21,17 +17,6 @@ export const chatGroup: Group = {
     mountCompletions(app, services);
   },
 };
-
-/** What the application shows under an answer. */
-const routeHeaders = ({ server, model }: ModelRoute, asked: string): Record<string, string> => ({
-  "x-request-id": newId("req"),
-  "x-varo-provider": headerText(server.name),
-  "x-varo-model": headerText(model),
-  "x-varo-route": asked.startsWith("auto") ? "auto" : "direct",
-  "x-varo-tier": /fast|vesko/.test(asked) ? "fast" : "frontier",
-});
-
-const headerText = (text: string) => text.replace(/[^\x20-\x7e]/g, "?");
 
 function mountChat(app: App, services: Services): void {
   app.post("/v1/chat", valid("json", chatBody), async (c) => {
@@ -118,46 +103,8 @@ function mountTab(app: App, services: Services): void {
   });
 }
 
-const completionBody = z.looseObject({
-  model: z.string().default("auto"),
-  messages: z.array(z.unknown()).min(1),
-  stream: z.boolean().optional(),
-  reasoning_effort: z.string().optional(),
-  // What the application adds to the protocol. It steers the gateway and stays here.
-  model_class: z.string().optional(),
-  model_override: z.string().optional(),
-  max_mode: z.boolean().optional(),
-  privacy_strict: z.boolean().optional(),
-});
-
-/** The OpenAI protocol as it is. The reply isn't touched: its bytes go on as they arrive. */
 function mountCompletions(app: App, services: Services): void {
-  app.post("/v1/chat/completions", valid("json", completionBody), async (c) => {
-    const {
-      model: asked,
-      model_class,
-      model_override,
-      max_mode,
-      privacy_strict,
-      ...body
-    } = c.req.valid("json");
-    const route = await services.models.route(asked, model_class);
-    // The application then asks again with Auto, and says so.
-    if (!route.asAsked) throw failure(404, `The model ${asked} isn't available here.`);
-    const meter = openMeter(services, c.var.account, route, asked);
-    const request = {
-      ...body,
-      model: route.model,
-      reasoning_effort: toEffort(body.reasoning_effort, max_mode),
-      ...(body.stream && { stream_options: { include_usage: true } }),
-    } as unknown as ChatRequest;
-    const reply = await route.server.complete(request, c.req.raw.signal);
-    return new Response(reply.body?.pipeThrough(readUsageFromTail(meter)), {
-      headers: {
-        "content-type": reply.headers.get("content-type") ?? "application/json",
-        "cache-control": "no-cache",
-        ...routeHeaders(route, asked),
-      },
-    });
-  });
+  app.post("/v1/chat/completions", valid("json", completionBody), (c) =>
+    completeChat(services, c.var.account, c.req.valid("json"), c.req.raw.signal),
+  );
 }

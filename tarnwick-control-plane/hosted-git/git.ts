@@ -36,6 +36,7 @@ export interface GitOptions {
   /** Exit codes that are an answer. Default: only 0. */
   answers?: readonly number[];
   timeoutMs?: number;
+  signal?: AbortSignal;
 }
 
 export interface GitOutput {
@@ -54,8 +55,9 @@ const TIMEOUT_MS = 120_000;
 export async function git(
   folder: string,
   args: readonly string[],
-  { input, environment, maxBytes = MAX_BYTES, answers = [0], timeoutMs = TIMEOUT_MS }: GitOptions = {},
+  { input, environment, maxBytes = MAX_BYTES, answers = [0], timeoutMs = TIMEOUT_MS, signal }: GitOptions = {},
 ): Promise<GitOutput> {
+  signal?.throwIfAborted();
   const child = startGit(folder, args, environment);
   const pieces: Buffer[] = [];
   let length = 0;
@@ -66,6 +68,7 @@ export async function git(
     child.kill("SIGKILL");
   };
   const timer = setTimeout(cut, timeoutMs);
+  signal?.addEventListener("abort", cut, { once: true });
   child.stdout.on("data", (piece: Buffer) => {
     if (length < maxBytes) pieces.push(piece.subarray(0, maxBytes - length));
     length += piece.length;
@@ -79,6 +82,7 @@ export async function git(
   child.stdin.end(input);
   try {
     const [code] = (await once(child, "close")) as [number | null];
+    signal?.throwIfAborted();
     if (!isCut && !answers.includes(code ?? -1)) {
       throw new Error(`git ${args[0]} ended with ${code}: ${complaint.trim()}`);
     }
@@ -91,6 +95,7 @@ export async function git(
       : failure(404, "This repository isn't there any more.");
   } finally {
     clearTimeout(timer);
+    signal?.removeEventListener("abort", cut);
   }
 }
 

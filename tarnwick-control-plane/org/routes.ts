@@ -12,7 +12,7 @@ const cloudSettings = z.object({
   /** Null: not decided, the application asks before the first cloud run. */
   cloud_spend_limit_usd: z.number().min(0).nullable().default(null),
 });
-const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
+export const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
 
 export function requireOwner(account: Account): void {
   if (account.role !== "owner") throw failure(403, "Only the owner of the workspace can do this.");

@@ -7,12 +7,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { isPublicAddress } from "../../shared/publicAddress.ts";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-import { isPublicAddress, requireEndpoint } from "./sources/endpoint.ts";
+import { requireEndpoint } from "./sources/endpoint.ts";
 import { SYNC_TIME } from "./sources/sync.ts";
 
 const BASE = "/v1/manage/data";

@@ -1,47 +1,12 @@
 /** Reads an address that a user has entered, from the open internet only: the server stands in a network of its own. */
-import { lookup } from "node:dns";
 import { validateHeaderName, validateHeaderValue } from "node:http";
-import { get, type RequestOptions } from "node:https";
-import { BlockList, isIP } from "node:net";
+import { get } from "node:https";
+import { isIP } from "node:net";
 import { text } from "node:stream/consumers";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { failure } from "../../../shared/errors.ts";
+import { isPublicAddress, lookupOnly } from "../../../shared/publicAddress.ts";
 import type { DataFile } from "./imports.ts";
-
-const PRIVATE = new BlockList();
-for (const range of [
-  "0.0.0.0/8",
-  "10.0.0.0/8",
-  "100.64.0.0/10",
-  "127.0.0.0/8",
-  "169.254.0.0/16",
-  "172.16.0.0/12",
-  "192.0.0.0/24",
-  "192.0.2.0/24",
-  "192.88.99.0/24",
-  "192.168.0.0/16",
-  "198.18.0.0/15",
-  "198.51.100.0/24",
-  "203.0.113.0/24",
-  "224.0.0.0/3",
-]) {
-  const [network = "", bits] = range.split("/");
-  PRIVATE.addSubnet(network, Number(bits));
-}
-// Ways from IPv6 into IPv4 networks, and addresses of examples.
-for (const [network, bits] of [
-  ["2001::", 23],
-  ["2001:db8::", 32],
-  ["2002::", 16],
-] as const)
-  PRIVATE.addSubnet(network, bits, "ipv6");
-const GLOBAL = new BlockList();
-GLOBAL.addSubnet("2000::", 3, "ipv6");
-
-export const isPublicAddress = (address: string): boolean =>
-  isIP(address) === 4
-    ? !PRIVATE.check(address)
-    : GLOBAL.check(address, "ipv6") && !PRIVATE.check(address, "ipv6");
 
 const REFUSAL = "This address isn't on the public internet, so it can't be a source.";
 
@@ -67,15 +32,7 @@ export function checkHeader({ name, value }: EndpointHeader): void {
   }
 }
 
-/** The connection goes to the very address that was judged: a second look-up could answer another one. */
-const publicLookup: NonNullable<RequestOptions["lookup"]> = (host, options, done) =>
-  lookup(host, { ...options, all: true }, (error, addresses) => {
-    const [first] = addresses ?? [];
-    if (error || !first) return done(error ?? new Error(`${host} isn't known.`), []);
-    if (!addresses.every(({ address }) => isPublicAddress(address))) return done(new Error(REFUSAL), []);
-    if (options.all) done(null, addresses);
-    else done(null, first.address, first.family);
-  });
+const publicLookup = lookupOnly(isPublicAddress, REFUSAL);
 
 const MAX_BYTES = 24 * 1024 * 1024;
 const MAX_MS = 60_000;

@@ -1,0 +1,218 @@
+/** What is known of the runs of cloud agents: one row a run, and its steps. */
+import type { Account } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import {
+  ACTIVE_RUN_STATES,
+  type CloudRunChanges,
+  type CloudRunRecord,
+  type CloudRunState,
+  type CloudRunStep,
+} from "../../src/lib/cloudRuns/records.ts";
+
+export const runMigrations: Migrations = {
+  group: "agent-runs",
+  steps: [
+    `CREATE TABLE agent_runs (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       state TEXT NOT NULL,
+       -- What was asked for, as JSON
+       request TEXT NOT NULL,
+       -- Of a repository hosted here: whoever may not read it doesn't see its runs
+       repository_id TEXT,
+       -- Once it was pushed
+       branch TEXT,
+       pr_url TEXT,
+       cost_usd REAL NOT NULL DEFAULT 0,
+       artifacts TEXT NOT NULL DEFAULT '{}',
+       -- Of the files, as JSON, when they were looked at last
+       changes TEXT,
+       job_id TEXT,
+       -- The first step since the run was set going last
+       active_from INTEGER NOT NULL DEFAULT 0,
+       created_at TEXT NOT NULL,
+       finished_at TEXT
+     );
+     CREATE INDEX agent_runs_by_tenant ON agent_runs (tenant_id, created_at);
+     CREATE TABLE agent_run_steps (
+       run_id TEXT NOT NULL REFERENCES agent_runs (id) ON DELETE CASCADE,
+       number INTEGER NOT NULL,
+       step TEXT NOT NULL,
+       content TEXT,
+       payload TEXT NOT NULL,
+       at TEXT NOT NULL,
+       PRIMARY KEY (run_id, number)
+     ) WITHOUT ROWID;
+     -- Follow-ups that no agent has heard yet
+     CREATE TABLE agent_run_messages (
+       id INTEGER PRIMARY KEY,
+       run_id TEXT NOT NULL REFERENCES agent_runs (id) ON DELETE CASCADE,
+       text TEXT NOT NULL
+     );
+     CREATE INDEX agent_run_messages_by_run ON agent_run_messages (run_id);
+     CREATE TABLE agent_run_spending (
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       month TEXT NOT NULL,
+       used_usd REAL NOT NULL,
+       PRIMARY KEY (tenant_id, month)
+     );`,
+  ],
+};
+
+export interface RunRequest {
+  prompt: string;
+  repoUrl?: string | undefined;
+  /** To start from; without one, the repository's default branch. */
+  branch?: string | undefined;
+  environmentId?: string | undefined;
+  modelClass?: string | undefined;
+  modelOverride?: string | undefined;
+  /** Take pictures of the project's page after the change. */
+  record?: boolean | undefined;
+  /** Go on when the pull request gets comments or its checks fail. */
+  subscribe?: boolean | undefined;
+  /** Where it was asked for: "desktop", "slack", … */
+  source: string;
+  /** "ask" only answers and changes nothing. */
+  mode?: "agent" | "ask" | undefined;
+  /** False: commits go onto `branch` itself, as for a pull request that is there already. */
+  ownBranch?: boolean | undefined;
+  /** What had it started, for whoever waits for its end. */
+  cause?: { kind: string; id: string } | undefined;
+}
+
+export interface Run {
+  id: string;
+  tenantId: string;
+  accountId: string;
+  state: CloudRunState;
+  request: RunRequest;
+  repositoryId: string | null;
+  branch: string | null;
+  prUrl: string | null;
+  costUsd: number;
+  artifacts: NonNullable<CloudRunRecord["artifacts"]>;
+  changes: CloudRunChanges | null;
+  jobId: string | null;
+  activeFrom: number;
+  createdAt: string;
+  finishedAt: string | null;
+}
+
+type Row = Omit<Run, "request" | "artifacts" | "changes"> & {
+  request: string;
+  artifacts: string;
+  changes: string | null;
+};
+
+const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, request,
+  repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, changes, job_id AS jobId,
+  active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
+
+/** With the workspace as ?1 and the account as ?2. */
+const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR repository_id IS NULL OR repository_id IN
+  (SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2))`;
+
+const toRun = (row: Row): Run => ({
+  ...row,
+  request: JSON.parse(row.request),
+  artifacts: JSON.parse(row.artifacts),
+  changes: row.changes && JSON.parse(row.changes),
+});
+
+export function findRun(db: Database, id: string): Run | undefined {
+  const row = db.get<Row>(`${RUN} WHERE id = ?`, id);
+  return row && toRun(row);
+}
+
+export function requireRun(db: Database, account: Account, id: string): Run {
+  const row = db.get<Row>(`${READABLE} AND id = ?3`, account.tenantId, account.id, id);
+  if (!row) throw failure(404, "This run doesn't exist any more.");
+  return toRun(row);
+}
+
+/** For what only the person who started it may do. */
+export function requireOwnRun(db: Database, account: Account, id: string): Run {
+  const run = requireRun(db, account, id);
+  if (run.accountId !== account.id) throw failure(403, "Only the person who started this run can do this.");
+  return run;
+}
+
+export const listRuns = (db: Database, account: Account, scope: "mine" | "team", limit: number): Run[] =>
+  db
+    .all<Row>(
+      `${READABLE} AND (?3 = 'team' OR account_id = ?2) ORDER BY created_at DESC, rowid DESC LIMIT ?4`,
+      account.tenantId,
+      account.id,
+      scope,
+      limit,
+    )
+    .map(toRun);
+
+export const isActive = ({ state }: Pick<Run, "state">): boolean =>
+  (ACTIVE_RUN_STATES as readonly string[]).includes(state);
+
+interface StepRow {
+  number: number;
+  step: string;
+  content: string | null;
+  payload: string;
+  at: string;
+}
+
+const toStep = ({ step, content, payload, at }: StepRow): CloudRunStep => ({
+  step,
+  ...(content !== null && { content }),
+  payload: JSON.parse(payload),
+  at,
+});
+
+export interface NumberedStep {
+  number: number;
+  step: CloudRunStep;
+}
+
+export const listSteps = (db: Database, runId: string, from = 0, limit = -1): NumberedStep[] =>
+  db
+    .all<StepRow>(
+      "SELECT * FROM agent_run_steps WHERE run_id = ? AND number >= ? ORDER BY number LIMIT ?",
+      runId,
+      from,
+      limit,
+    )
+    .map((row) => ({ number: row.number, step: toStep(row) }));
+
+export const countSteps = (db: Database, runId: string): number =>
+  db.get<{ next: number }>(
+    "SELECT coalesce(max(number) + 1, 0) AS next FROM agent_run_steps WHERE run_id = ?",
+    runId,
+  )?.next ?? 0;
+
+export const addStep = (db: Database, runId: string, { step = "", content, payload = {} }: CloudRunStep) =>
+  db.run(
+    "INSERT INTO agent_run_steps VALUES (?, ?, ?, ?, ?, ?)",
+    runId,
+    countSteps(db, runId),
+    step,
+    typeof content === "string" ? content : null,
+    JSON.stringify(payload),
+    new Date().toISOString(),
+  );
+
+/** As the application reads it; `steps`: how many of them, from the first on. */
+export const toRecord = (db: Database, run: Run, viewerId: string, steps = -1): CloudRunRecord => ({
+  id: run.id,
+  state: run.state,
+  mode: "remote",
+  created_at: run.createdAt,
+  ...(run.finishedAt && { finished_at: run.finishedAt }),
+  ...(run.request.repoUrl && { repo_url: run.request.repoUrl }),
+  ...(run.branch && { branch: run.branch }),
+  ...(run.prUrl && { pr_url: run.prUrl }),
+  cost_usd: run.costUsd,
+  mine: run.accountId === viewerId,
+  steps: listSteps(db, run.id, 0, steps).map(({ step }) => step),
+  artifacts: { ...run.artifacts, source: run.request.source },
+});

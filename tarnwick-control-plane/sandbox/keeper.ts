@@ -1,0 +1,94 @@
+/**
+ * The first program inside a sandbox. It starts the others when the control plane asks for them, so that all share
+ * one set of processes and one network, and opens the doors that lead out.
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+import { openGuardedPort } from "../../system/guardedPort.ts";
+import { DOORS_VARIABLE, type FromKeeper, MARK_VARIABLE, type ToKeeper } from "./keeperMessages.ts";
+
+const running = new Map<number, ChildProcess>();
+/** Background programs that a command left behind hold its output open. */
+const LAST_OUTPUT_MS = 300;
+const POLITE_MS = 2000;
+
+const tell = (message: FromKeeper, sent = () => {}) => {
+  if (process.connected) process.send?.(message, sent);
+};
+
+function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
+  try {
+    if (child.pid) process.kill(-child.pid, signal);
+  } catch {
+    // It has ended.
+  }
+}
+
+function start({ id, program, args, cwd, environment }: Extract<ToKeeper, { program: string }>): void {
+  const child = spawn(program, args, { cwd, env: environment, detached: true });
+  running.set(id, child);
+  for (const stream of ["stdout", "stderr"] as const) {
+    child[stream].setEncoding("utf8");
+    child[stream].on("data", (text: string) => {
+      // No faster than the control plane reads.
+      child[stream].pause();
+      tell({ id, stream, text }, () => child[stream].resume());
+    });
+  }
+  child.stdin.on("error", () => {});
+  let isOver = false;
+  const end = (code: number, reason?: string) => {
+    if (isOver) return;
+    isOver = true;
+    running.delete(id);
+    tell({ id, code, ...(reason && { reason }) });
+  };
+  child.on("error", (error) => end(127, error.message));
+  child.on("close", (code) => end(code ?? 1));
+  child.on("exit", (code) => setTimeout(end, LAST_OUTPUT_MS, code ?? 1));
+}
+
+process.on("message", (message: ToKeeper) => {
+  if ("program" in message) return start(message);
+  const child = running.get(message.id);
+  if (!child) return;
+  if ("input" in message) {
+    if (message.input === null) child.stdin?.end();
+    else child.stdin?.write(message.input);
+  } else {
+    signalGroup(child, "SIGTERM");
+    setTimeout(() => signalGroup(child, "SIGKILL"), POLITE_MS).unref();
+  }
+});
+
+/** In a closed sandbox everything ends with this process. Elsewhere what was started here is known by its mark. */
+function endEverything(): never {
+  for (const child of running.values()) signalGroup(child, "SIGKILL");
+  const mark = `${MARK_VARIABLE}=${process.env[MARK_VARIABLE]}`;
+  for (const pid of numbersIn("/proc")) {
+    if (pid === process.pid) continue;
+    try {
+      const environment = readFileSync(`/proc/${pid}/environ`, "utf8").split("\0");
+      if (environment.includes(mark)) process.kill(pid, "SIGKILL");
+    } catch {
+      // It has ended, or is somebody else's.
+    }
+  }
+  process.exit(0);
+}
+
+function numbersIn(folder: string): number[] {
+  try {
+    return readdirSync(folder).map(Number).filter(Boolean);
+  } catch {
+    return [];
+  }
+}
+
+process.on("disconnect", endEverything);
+process.on("SIGTERM", endEverything);
+
+const doors = JSON.parse(process.env[DOORS_VARIABLE] ?? "{}") as Record<string, string>;
+const ports: Record<string, number> = {};
+for (const [name, socket] of Object.entries(doors)) ports[name] = (await openGuardedPort(0, socket)).port;
+tell({ ports });

@@ -1,0 +1,95 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { homedir, tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { canClose, openSandbox, type Sandbox, type SandboxOptions } from "./sandbox.ts";
+
+let top: string;
+let open: Sandbox[];
+
+beforeEach(() => {
+  top = mkdtempSync(path.join(tmpdir(), "sandbox-"));
+  open = [];
+});
+afterEach(async () => {
+  await Promise.all(open.map((sandbox) => sandbox.close()));
+  rmSync(top, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function start(name = "one", options: Partial<SandboxOptions> = {}): Promise<Sandbox> {
+  const egress = { hosts: ["allowed.example"], mayReach: () => true };
+  const sandbox = await openSandbox({ folder: path.join(top, name), egress, ...options });
+  open.push(sandbox);
+  return sandbox;
+}
+const shell = (sandbox: Sandbox, command: string) => sandbox.run("bash", ["-c", command]);
+
+test("this computer can hold the limits", () => expect(canClose()).toBe(true));
+
+test("programs see their own folder and the system's programs, and nothing else of the computer", async () => {
+  const secret = path.join(top, "other", "work", "secret.txt");
+  mkdirSync(path.dirname(secret), { recursive: true });
+  writeFileSync(secret, "secret");
+  const sandbox = await start();
+  for (const hidden of [secret, homedir(), "/etc/shadow", "/etc/environment", "/var/lib", "/sys"]) {
+    expect(await shell(sandbox, `ls -d ${hidden}`)).toMatchObject({ code: 2 });
+  }
+  const { output } = await shell(sandbox, "whoami; git --version; touch /usr/x; echo kept > a; cat a; ps -e | wc -l");
+  expect(output).toMatch(/^agent\ngit version .*\n.*Read-only file system\nkept\n\d\n$/);
+  expect(sandbox.isClosed).toBe(true);
+});
+
+test("only listed hosts can be reached, and never by another way than the proxy", async () => {
+  const server = createServer((_request, reply) => void reply.end("hello"));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const blocked: string[] = [];
+  const egress = { hosts: ["127.0.0.1"], mayReach: () => true, onBlocked: (host: string) => blocked.push(host) };
+  const sandbox = await start("one", { egress });
+  const get = (options: string) => shell(sandbox, `curl -sS ${options}`);
+  // With the proxy for this address, too, which programs otherwise take for their own computer.
+  expect((await get(`--noproxy '' http://127.0.0.1:${port}`)).output).toBe("hello");
+  expect((await get(`--noproxy '' -p http://127.0.0.1:${port}`)).output).toBe("hello");
+  expect((await get(`--noproxy '*' http://127.0.0.1:${port}`)).code).toBe(7);
+  expect((await get("http://example.com")).output).toContain("example.com isn't among the hosts");
+  expect((await get("https://example.com")).output).toContain("403");
+  expect(blocked).toEqual(["example.com", "example.com"]);
+  const narrow = await start("two", { egress: { hosts: ["127.0.0.1"], mayReach: () => false } });
+  expect((await shell(narrow, `curl -sS --noproxy '' http://127.0.0.1:${port}`)).output).toContain("isn't among");
+  server.close();
+});
+
+test("a door leads to a service of the control plane", async () => {
+  const sandbox = await start("one", { doors: { models: (request, reply) => void reply.end(request.url) } });
+  expect((await shell(sandbox, `curl -sS ${sandbox.doors.models}/v1/models`)).output).toBe("/v1/models");
+});
+
+test("whatever was started ends with the sandbox", async () => {
+  const sandbox = await start();
+  const ping = path.join(top, "one/work/alive");
+  await shell(sandbox, "(setsid sh -c 'while :; do date +%N > alive; sleep 0.02; done' > /dev/null 2>&1 &)");
+  await expect.poll(() => readFileSync(ping, "utf8")).toMatch(/\d/);
+  await sandbox.close();
+  const last = readFileSync(ping, "utf8");
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(readFileSync(ping, "utf8")).toBe(last);
+});
+
+test("a program gets input, and ends when it is told to", async () => {
+  const sandbox = await start();
+  const { output } = await sandbox.run("cat", [], {
+    onStart(write) {
+      write("one\n");
+      write("two\n");
+      write(null);
+    },
+  });
+  expect(output).toBe("one\ntwo\n");
+  const controller = new AbortController();
+  const long = sandbox.run("sleep", ["60"], { signal: controller.signal });
+  controller.abort(new Error("enough"));
+  await expect(long).rejects.toThrow("enough");
+  expect(await sandbox.run("no-such-program", [])).toMatchObject({ code: 127 });
+});

@@ -1,0 +1,87 @@
+/** What a closed sandbox sees of the computer, as arguments of bubblewrap. */
+import { execFileSync } from "node:child_process";
+import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, writeFileSync } from "node:fs";
+import path from "node:path";
+
+const ROOT = path.resolve(import.meta.dirname, "../..");
+
+/** Where the programs inside find what is theirs. */
+export const INSIDE = { home: "/home/agent", work: "/workspace", tmp: "/tmp", doors: "/run/doors" };
+
+/** Below the sandbox's folder; nothing else can be written. */
+export const OWN_FOLDERS = ["home", "work", "tmp"] as const;
+
+/** Programs and what they need to run. Of /etc nothing that may hold a password or name the computer's users. */
+const SYSTEM = ["/usr", "/opt", "/nix"];
+const LINKED_SYSTEM = ["/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32"];
+const SYSTEM_SETTINGS = [
+  "alternatives ca-certificates ca-certificates.conf chromium chromium.d crypto-policies debian_version fonts",
+  "java-11-openjdk java-17-openjdk java-21-openjdk ld.so.cache ld.so.conf ld.so.conf.d localtime magic maven",
+  "mime.types nsswitch.conf os-release perl pki protocols python3 services ssl terminfo timezone xml",
+].flatMap((names) => names.split(" "));
+/** Parts of this repository that run inside. */
+const OWN_PROGRAMS = ["node_modules", "package.json", "system", "src/lib", "tarnwick-orchestrator"];
+
+export interface Walls {
+  folder: string;
+  /** With the sockets of the doors. */
+  doors: string;
+  /** Seen under their own names. */
+  readable: readonly string[];
+}
+
+export function wallArguments({ folder, doors, readable }: Walls): string[] {
+  const etc = path.join(folder, "etc");
+  writeSystemFiles(etc);
+  const seen = (place: string) => ["--ro-bind", place, place];
+  const ownPrograms = [
+    ...OWN_PROGRAMS.map((name) => path.join(ROOT, name)),
+    import.meta.dirname,
+    path.dirname(realpathSync(process.execPath)),
+  ];
+  return [
+    "--unshare-user --unshare-pid --unshare-net --unshare-ipc --unshare-uts --unshare-cgroup-try",
+    "--uid 1000 --gid 1000 --hostname sandbox --die-with-parent --new-session --proc /proc --dev /dev",
+    "--tmpfs /run --dir /var/tmp",
+  ]
+    .flatMap((words) => words.split(" "))
+    .concat(
+      SYSTEM.filter((place) => existsSync(place)).flatMap(seen),
+      LINKED_SYSTEM.filter((place) => existsSync(place)).flatMap((place) =>
+        lstatSync(place).isSymbolicLink() ? ["--symlink", readlinkSync(place), place] : seen(place),
+      ),
+      SYSTEM_SETTINGS.map((name) => `/etc/${name}`).flatMap((place) => ["--ro-bind-try", place, place]),
+      ["passwd", "group", "hosts"].flatMap((name) => ["--ro-bind", path.join(etc, name), `/etc/${name}`]),
+      OWN_FOLDERS.flatMap((name) => ["--bind", path.join(folder, name), INSIDE[name]]),
+      ["--ro-bind", doors, INSIDE.doors],
+      // Last: they may lie below one of the others.
+      [...ownPrograms, ...readable].flatMap(seen),
+      ["--chdir", INSIDE.work],
+    );
+}
+
+function writeSystemFiles(folder: string): void {
+  mkdirSync(folder, { recursive: true });
+  const write = (name: string, text: string) => writeFileSync(path.join(folder, name), text);
+  write("passwd", `agent:x:1000:1000:Agent:${INSIDE.home}:/bin/bash\nnobody:x:65534:65534::/:/bin/false\n`);
+  write("group", "agent:x:1000:\nnogroup:x:65534:\n");
+  write("hosts", "127.0.0.1 localhost sandbox\n::1 localhost\n");
+}
+
+let known: boolean | undefined;
+
+/** Whether this computer can hold the limits: bubblewrap is installed, and the system lets it do its work. */
+export function canClose(): boolean {
+  known ??= tryWalls();
+  return known;
+}
+
+function tryWalls(): boolean {
+  try {
+    const test = "--unshare-all --uid 1000 --gid 1000 --proc /proc --dev /dev --ro-bind / / true".split(" ");
+    execFileSync("bwrap", test, { stdio: "ignore", timeout: 10_000 });
+    return true;
+  } catch {
+    return false;
+  }
+}

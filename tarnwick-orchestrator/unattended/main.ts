@@ -1,0 +1,79 @@
+/**
+ * One prompt for an agent that nobody sits beside, as a program: it reads what to do, tells each event on a line, and
+ * ends with the prompt. What would need the user's word is left out.
+ */
+import path from "node:path";
+import { createInterface } from "node:readline";
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import { createSafeStorage } from "../../system/safeStorage.ts";
+import { McpRuntime } from "../mcp/runtime.ts";
+import { MemoryStore } from "../memory/memoryStore.ts";
+import { ModelClient } from "../model/modelClient.ts";
+import type { Session } from "../sessions/session.ts";
+import { SessionStore } from "../sessions/sessionStore.ts";
+import { readSettings } from "../settings.ts";
+import { killAllGroups } from "../workspace/processGroups.ts";
+import { WorkspaceRoots } from "../workspace/roots.ts";
+import type { FromAgent, ToAgent } from "./protocol.ts";
+
+// Standard output belongs to the events.
+console.log = console.info = console.error;
+
+const { dataDir, firstRoot, modelsUrl, modelsToken, secretsFile } = readSettings(process.env);
+const tell = (line: FromAgent) => void process.stdout.write(`${JSON.stringify(line)}\n`);
+
+const storage = createSafeStorage("Tarnwick agent service");
+const mcp = new McpRuntime({
+  dataDir,
+  secretsFile,
+  userStorage: storage,
+  ownStorage: storage,
+  redirectUrl: () => "",
+});
+const services = {
+  model: new ModelClient(modelsUrl, modelsToken),
+  memory: new MemoryStore(path.join(dataDir, "memory")),
+  mcpTools: mcp.agentTools.bind(mcp),
+  firstRetryMs: 1000,
+};
+const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
+const sessions = new SessionStore(path.join(dataDir, "sessions"), services, roots);
+
+let session: Session | undefined;
+
+async function begin(message: Exclude<ToAgent, { say: string }>): Promise<Session> {
+  if ("start" in message) return sessions.create(message.start);
+  return sessions.continue(message.session, message.continue);
+}
+
+function declineCards(event: SessionEvent): void {
+  if (event.type === "confirm_request") session?.resolveCard(event.id, "confirm", "skip");
+  if (event.type === "mcp_elicit") session?.resolveCard(event.id, "elicit", { action: "cancel" });
+}
+
+function follow(begun: Session): void {
+  session = begun;
+  tell({ session: begun.id });
+  begun.log.subscribe((line) => {
+    const event = JSON.parse(line) as SessionEvent;
+    tell({ event });
+    // After the card has been put where its answer is looked for.
+    setImmediate(declineCards, event);
+  });
+  begun.onEnd(() => void end());
+}
+
+const steer = (message: string): boolean => session?.steer(message) ?? false;
+
+async function end(): Promise<void> {
+  await sessions.stop();
+  await mcp.stopAll();
+  killAllGroups();
+  process.stdout.write("", () => process.exit(0));
+}
+
+for await (const line of createInterface({ input: process.stdin })) {
+  const message = JSON.parse(line) as ToAgent;
+  if ("say" in message) tell({ said: message.id, isHeard: steer(message.say) });
+  else follow(await begin(message));
+}

@@ -72,6 +72,10 @@ if [ ! -x node_modules/.bin/node ] || [ "$(cat .cache/installed 2>/dev/null)" !=
     say "The libraries could not be installed. That takes a network and about 1 GB of free space; $PWD has $(df -h . | awk 'END { print $(NF-2) }')."
     exit 1
   fi
+  # Closes off the programs of cloud runs. Everything else works without it.
+  if [ "$(uname)" = Linux ] && [ "$(id -u)" = 0 ] && ! command -v bwrap >/dev/null; then
+    install_packages bubblewrap || say "Could not install bubblewrap. Cloud runs need it."
+  fi
   mkdir -p .cache
   printf '%s' "$stamp" > .cache/installed
 fi

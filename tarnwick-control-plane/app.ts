@@ -9,6 +9,7 @@ import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.t
 import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
+import { agentRunsGroup } from "./agent-runs/routes.ts";
 import { billingGroup } from "./billing/routes.ts";
 import { calendarGroup } from "./calendar/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
@@ -79,6 +80,7 @@ export const groups: readonly Group[] = [
   suitesGroup,
   dashboardsGroup,
   hostedGitGroup,
+  agentRunsGroup,
   githubGroup,
   environmentsGroup,
   itGroup,

@@ -6,6 +6,7 @@ import { createAdaptorServer } from "@hono/node-server";
 import { tryGetContext } from "hono/context-storage";
 import { WebSocketServer } from "ws";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
+import { createCloudRuns } from "./agent-runs/cloudRuns.ts";
 import { createApp, groups } from "./app.ts";
 import { clockMigrations, createClock } from "./clock/clock.ts";
 import { createFileStore } from "./files/fileStore.ts";
@@ -71,7 +72,7 @@ export async function startControlPlane(
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);
     },
   };
-  const services: Services = {
+  const shared: Omit<Services, "runs"> = {
     ...base,
     models,
     clock: createClock(db),
@@ -81,6 +82,7 @@ export async function startControlPlane(
     git: createHostedGit(base),
     telemetry: createTelemetry(settings.dataFolder),
   };
+  const services: Services = { ...shared, runs: createCloudRuns(shared) };
   const app = createApp(services);
   const { host, port, sockets } = settings;
   const places = sockets.length > 0 ? sockets : [{ host, port }];

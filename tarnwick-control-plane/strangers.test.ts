@@ -5,6 +5,7 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { agentRunSubjects } from "./agent-runs/strangers.ts";
 import { flowSubjects } from "./design/flows/strangers.ts";
 import { librarySubjects } from "./design/library/strangers.ts";
 import { environmentSubjects } from "./environments/strangers.ts";
@@ -52,6 +53,7 @@ const SUBJECTS: Record<string, Subject> = {
   ...observabilitySubjects(() => cloud),
   ...hrSubjects,
   ...hostedGitSubjects(() => cloud),
+  ...agentRunSubjects(() => cloud),
   ...environmentSubjects,
   ...librarySubjects(() => cloud),
   ...runSubjects(() => cloud),

@@ -1,5 +1,6 @@
 /** The model gateway as a run sees it: at an address of its own, without a token, and only as long as it may spend. */
 import type { RequestListener } from "node:http";
+import { Readable } from "node:stream";
 import { getRequestListener } from "@hono/node-server";
 import { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
@@ -30,7 +31,13 @@ export function createModelDoor(
     };
     try {
       const reply = await completeChat(services, account, c.req.valid("json"), c.req.raw.signal, purse);
-      return new Response(reply.body && ReadableStream.from(paidFor(reply.body, () => pay(null))), reply);
+      const body =
+        reply.body &&
+        Readable.from(
+          paidFor(reply.body, () => pay(null)),
+          { objectMode: false },
+        );
+      return new Response(body && (Readable.toWeb(body) as ReadableStream), reply);
     } catch (error) {
       if (!(error instanceof LimitReached)) throw error;
       onLimit();

@@ -1,7 +1,5 @@
 /** What is known of the runs of cloud agents: one row a run, and its steps. */
-import type { Account } from "../accounts/accounts.ts";
-import type { Database, Migrations } from "../shared/database.ts";
-import { failure } from "../shared/errors.ts";
+
 import {
   ACTIVE_RUN_STATES,
   type CloudRunChanges,
@@ -9,6 +7,9 @@ import {
   type CloudRunState,
   type CloudRunStep,
 } from "../../src/lib/cloudRuns/records.ts";
+import type { Account } from "../accounts/accounts.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
 
 export const runMigrations: Migrations = {
   group: "agent-runs",
@@ -27,6 +28,8 @@ export const runMigrations: Migrations = {
        pr_url TEXT,
        cost_usd REAL NOT NULL DEFAULT 0,
        artifacts TEXT NOT NULL DEFAULT '{}',
+       -- How far the work has come, as JSON
+       progress TEXT NOT NULL DEFAULT '{}',
        -- Of the files, as JSON, when they were looked at last
        changes TEXT,
        job_id TEXT,
@@ -83,6 +86,21 @@ export interface RunRequest {
   cause?: { kind: string; id: string } | undefined;
 }
 
+export interface Progress {
+  /** The sandbox's folder holds everything that the agent needs. */
+  isPrepared?: boolean;
+  /** What the agent should know of setup commands that failed. */
+  setupFailures?: string[];
+  /** What its changes are measured against. */
+  base?: { commit: string; branch: string };
+  /** The branch that the run commits to. */
+  branch?: string;
+  /** The agent's conversation. */
+  session?: string;
+  /** The agent's last words. */
+  summary?: string;
+}
+
 export interface Run {
   id: string;
   tenantId: string;
@@ -94,6 +112,7 @@ export interface Run {
   prUrl: string | null;
   costUsd: number;
   artifacts: NonNullable<CloudRunRecord["artifacts"]>;
+  progress: Progress;
   changes: CloudRunChanges | null;
   jobId: string | null;
   activeFrom: number;
@@ -101,14 +120,15 @@ export interface Run {
   finishedAt: string | null;
 }
 
-type Row = Omit<Run, "request" | "artifacts" | "changes"> & {
+type Row = Omit<Run, "request" | "artifacts" | "progress" | "changes"> & {
   request: string;
+  progress: string;
   artifacts: string;
   changes: string | null;
 };
 
 const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, request,
-  repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, changes, job_id AS jobId,
+  repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, progress, changes, job_id AS jobId,
   active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
 
 /** With the workspace as ?1 and the account as ?2. */
@@ -119,6 +139,7 @@ const toRun = (row: Row): Run => ({
   ...row,
   request: JSON.parse(row.request),
   artifacts: JSON.parse(row.artifacts),
+  progress: JSON.parse(row.progress),
   changes: row.changes && JSON.parse(row.changes),
 });
 

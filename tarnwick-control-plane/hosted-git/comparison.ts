@@ -51,19 +51,31 @@ export interface ChangedFile {
   path: string;
   additions: number;
   deletions: number;
+  /** Not counted in lines. */
+  isBinary: boolean;
 }
 
-const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--find-renames"];
+export const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "--no-color", "--find-renames"];
 
 export async function listChangedFiles(folder: string, from: string, to: string): Promise<ChangedFile[]> {
   const { text } = await git(folder, [...DIFF, "--numstat", "-z", from, to, "--"]);
+  return parseChangedFiles(text);
+}
+
+/** Of "--numstat -z". */
+export function parseChangedFiles(text: string): ChangedFile[] {
   const records = splitRecords(text);
   const files: ChangedFile[] = [];
   while (records.length > 0) {
     // "12\t3\tpath"; of a renamed file the path is empty, and the old and the new one follow.
     const [additions, deletions, ...name] = (records.shift() as string).split("\t");
     const path = name.join("\t") || (records.splice(0, 2)[1] ?? "");
-    files.push({ path, additions: Number(additions) || 0, deletions: Number(deletions) || 0 });
+    files.push({
+      path,
+      additions: Number(additions) || 0,
+      deletions: Number(deletions) || 0,
+      isBinary: additions === "-",
+    });
   }
   return files;
 }

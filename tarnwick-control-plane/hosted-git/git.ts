@@ -55,7 +55,14 @@ const TIMEOUT_MS = 120_000;
 export async function git(
   folder: string,
   args: readonly string[],
-  { input, environment, maxBytes = MAX_BYTES, answers = [0], timeoutMs = TIMEOUT_MS, signal }: GitOptions = {},
+  {
+    input,
+    environment,
+    maxBytes = MAX_BYTES,
+    answers = [0],
+    timeoutMs = TIMEOUT_MS,
+    signal,
+  }: GitOptions = {},
 ): Promise<GitOutput> {
   signal?.throwIfAborted();
   const child = startGit(folder, args, environment);

@@ -4,23 +4,24 @@ import { connect, isIP } from "node:net";
 import { lookupOnly } from "../shared/publicAddress.ts";
 
 export interface EgressRules {
-  /** "example.com", or "*.example.com" for everything below it. */
+  /** "example.com", "*.example.com" for everything below it, and with a port only that one. */
   hosts: readonly string[];
   /** Judges where a name leads. The computer's own services must never be reached this way. */
   mayReach(address: string): boolean;
   onBlocked?(host: string): void;
 }
 
-export const isListed = (hosts: readonly string[], host: string): boolean =>
+export const isListed = (hosts: readonly string[], host: string, port: number): boolean =>
   hosts.some((entry) => {
-    const listed = entry.trim().toLowerCase();
-    return listed.startsWith("*.") ? host.endsWith(listed.slice(1)) : listed === host;
+    const [listed = "", listedPort = port] = entry.trim().toLowerCase().split(":");
+    const isHost = listed.startsWith("*.") ? host.endsWith(listed.slice(1)) : listed === host;
+    return isHost && Number(listedPort) === port;
   });
 
 export function createEgressProxy({ hosts, mayReach, onBlocked }: EgressRules): Server {
   const lookup = lookupOnly(mayReach, "This host leads to a network that can't be reached from here.");
-  const isOpen = (host: string) => {
-    const isAllowed = isListed(hosts, host) && (isIP(host) === 0 || mayReach(host));
+  const isOpen = (host: string, port: number) => {
+    const isAllowed = isListed(hosts, host, port) && (isIP(host) === 0 || mayReach(host));
     if (!isAllowed) onBlocked?.(host);
     return isAllowed;
   };
@@ -30,7 +31,7 @@ export function createEgressProxy({ hosts, mayReach, onBlocked }: EgressRules): 
     const url = URL.parse(request.url ?? "");
     if (url?.protocol !== "http:") return void response.writeHead(400).end("This is a proxy.\n");
     const host = hostOf(url);
-    if (!isOpen(host)) return void response.writeHead(403).end(refusal(host));
+    if (!isOpen(host, Number(url.port || 80))) return void response.writeHead(403).end(refusal(host));
     const upstream = http.request(url, { method: request.method, headers: endToEnd(request), lookup });
     request.pipe(upstream);
     response.on("close", () => upstream.destroy());
@@ -48,13 +49,14 @@ export function createEgressProxy({ hosts, mayReach, onBlocked }: EgressRules): 
   server.on("connect", (request: IncomingMessage, client, head: Buffer) => {
     const target = URL.parse(`http://${request.url}`);
     const host = target ? hostOf(target) : "";
+    // An address with the scheme's own port shows none.
+    const port = Number(target?.port || 80);
     client.on("error", () => client.destroy());
-    if (!target || !isOpen(host)) {
+    if (!target || !isOpen(host, port)) {
       client.end(`HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n${refusal(host)}`);
       return;
     }
-    // An address with the scheme's own port shows none.
-    const upstream = connect({ host, port: Number(target.port || 80), lookup });
+    const upstream = connect({ host, port, lookup });
     const end = () => {
       client.destroy();
       upstream.destroy();
@@ -64,7 +66,9 @@ export function createEgressProxy({ hosts, mayReach, onBlocked }: EgressRules): 
       if (head.length > 0) upstream.write(head);
       client.pipe(upstream).pipe(client);
     });
-    upstream.on("error", () => (upstream.connecting ? client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n") : end()));
+    upstream.on("error", () =>
+      upstream.connecting ? client.end("HTTP/1.1 502 Bad Gateway\r\n\r\n") : end(),
+    );
     upstream.on("close", end);
     client.on("close", end);
   });

@@ -36,7 +36,10 @@ test("programs see their own folder and the system's programs, and nothing else 
   for (const hidden of [secret, homedir(), "/etc/shadow", "/etc/environment", "/var/lib", "/sys"]) {
     expect(await shell(sandbox, `ls -d ${hidden}`)).toMatchObject({ code: 2 });
   }
-  const { output } = await shell(sandbox, "whoami; git --version; touch /usr/x; echo kept > a; cat a; ps -e | wc -l");
+  const { output } = await shell(
+    sandbox,
+    "whoami; git --version; touch /usr/x; echo kept > a; cat a; ps -e | wc -l",
+  );
   expect(output).toMatch(/^agent\ngit version .*\n.*Read-only file system\nkept\n\d\n$/);
   expect(sandbox.isClosed).toBe(true);
 });
@@ -46,7 +49,11 @@ test("only listed hosts can be reached, and never by another way than the proxy"
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
   const blocked: string[] = [];
-  const egress = { hosts: ["127.0.0.1"], mayReach: () => true, onBlocked: (host: string) => blocked.push(host) };
+  const egress = {
+    hosts: ["127.0.0.1"],
+    mayReach: () => true,
+    onBlocked: (host: string) => blocked.push(host),
+  };
   const sandbox = await start("one", { egress });
   const get = (options: string) => shell(sandbox, `curl -sS ${options}`);
   // With the proxy for this address, too, which programs otherwise take for their own computer.
@@ -57,7 +64,9 @@ test("only listed hosts can be reached, and never by another way than the proxy"
   expect((await get("https://example.com")).output).toContain("403");
   expect(blocked).toEqual(["example.com", "example.com"]);
   const narrow = await start("two", { egress: { hosts: ["127.0.0.1"], mayReach: () => false } });
-  expect((await shell(narrow, `curl -sS --noproxy '' http://127.0.0.1:${port}`)).output).toContain("isn't among");
+  expect((await shell(narrow, `curl -sS --noproxy '' http://127.0.0.1:${port}`)).output).toContain(
+    "isn't among",
+  );
   server.close();
 });
 

@@ -98,7 +98,9 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     cwd: isClosed ? "/" : path.join(folder, "work"),
     env: {
       ...base,
-      [DOORS_VARIABLE]: JSON.stringify(Object.fromEntries(names.map((name) => [name, path.join(inside, name)]))),
+      [DOORS_VARIABLE]: JSON.stringify(
+        Object.fromEntries(names.map((name) => [name, path.join(inside, name)])),
+      ),
     },
     stdio: ["ignore", "ignore", "pipe", "ipc"],
   });

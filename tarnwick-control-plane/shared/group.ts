@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
+import type { CloudRuns } from "../agent-runs/cloudRuns.ts";
 import type { Clock } from "../clock/clock.ts";
 import type { FileStore } from "../files/fileStore.ts";
 import type { HostedGit } from "../hosted-git/hostedGit.ts";
@@ -24,6 +25,7 @@ export interface Services {
   git: HostedGit;
   vault: Vault;
   telemetry: Telemetry;
+  runs: CloudRuns;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,
    * since the application's page may load nothing from elsewhere.

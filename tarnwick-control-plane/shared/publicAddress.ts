@@ -37,6 +37,17 @@ export const isPublicAddress = (address: string): boolean =>
     ? !PRIVATE.check(address)
     : GLOBAL.check(address, "ipv6") && !PRIVATE.check(address, "ipv6");
 
+const OWN = new BlockList();
+OWN.addSubnet("127.0.0.0", 8);
+OWN.addSubnet("0.0.0.0", 8);
+OWN.addSubnet("169.254.0.0", 16);
+OWN.addSubnet("::", 127, "ipv6");
+OWN.addSubnet("fe80::", 10, "ipv6");
+
+/** Services that this computer, or what it runs on, offers to itself. */
+export const isOwnAddress = (address: string): boolean =>
+  OWN.check(address, isIP(address) === 4 ? "ipv4" : "ipv6");
+
 /** The connection goes to the very address that was judged: a second look-up could answer another one. */
 export const lookupOnly =
   (isAllowed: (address: string) => boolean, refusal: string): LookupFunction =>

@@ -1,0 +1,62 @@
+/** What an agent does, as steps of its run. */
+import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
+import type { Tell } from "./workspace.ts";
+
+const MOST_SHOWN = 20_000;
+const shorten = (text: string) => (text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}\n…` : text);
+
+export interface Outcome {
+  isDone: boolean;
+  /** The agent's last words, or why it failed. */
+  text: string;
+}
+
+/** A call has its result before the next one begins: steps don't say which result belongs to which call. */
+export function createStepTeller(tell: Tell): { take(event: SessionEvent): void; outcome(): Outcome | null } {
+  let said = "";
+  let thought = "";
+  let plan = "";
+  let outcome: Outcome | null = null;
+  const calls: { tool: string; args: Record<string, unknown> }[] = [];
+  const flush = () => {
+    if (thought.trim()) tell("thinking", {}, shorten(thought.trim()));
+    if (said.trim()) tell("message", {}, said.trim());
+    thought = "";
+    said = "";
+  };
+  const take = (event: SessionEvent) => {
+    if (event.type === "token") said += event.text;
+    else if (event.type === "thinking") thought += event.text;
+    else if (event.type === "agent_completed" && event.agent_id === "main") {
+      // The last words stand in the outcome.
+      said = "";
+      flush();
+      outcome = { isDone: true, text: event.summary };
+    } else if (event.type === "agent_failed") {
+      flush();
+      outcome = { isDone: false, text: event.error };
+    } else if (event.type === "tool_call") {
+      flush();
+      calls.push(event);
+      if (calls.length === 1) tellCall(event);
+    } else if (event.type === "tool_result") {
+      const { ok, output } = event;
+      tell("tool_result", { ok, ...(ok ? { output: shorten(output) } : { error: shorten(output) }) });
+      calls.shift();
+      if (calls[0]) tellCall(calls[0]);
+    } else if (event.type === "diff") tell("diff", { path: event.path, unified: event.unified });
+    else if (event.type === "todos") {
+      const steps = event.items.map(({ title }) => title);
+      if (steps.join("\n") !== plan) tell("plan", { steps });
+      plan = steps.join("\n");
+    } else if (event.type === "status") {
+      flush();
+      tell("waiting", {}, event.label);
+    }
+  };
+  const tellCall = ({ tool, args }: (typeof calls)[number]) => {
+    const { content: _long, old_text: _old, new_text: _new, ...shown } = args;
+    tell("tool_call", { call: { name: tool, arguments: shown } });
+  };
+  return { take, outcome: () => outcome };
+}

@@ -1,0 +1,315 @@
+/** Runs of agents on the control plane: set going, followed up, stopped, and brought to their end whatever happens. */
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
+import { environmentForRun } from "../environments/forRun.ts";
+import { hideSecrets } from "../environments/secrets.ts";
+import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
+import type { Job } from "../jobs/jobs.ts";
+import { cloudSettingsOf } from "../org/routes.ts";
+import { canClose } from "../sandbox/sandbox.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
+import { NO_CHANGES } from "./changes.ts";
+import { createFeed, type Feed } from "./feed.ts";
+import {
+  addStep,
+  countSteps,
+  findRun,
+  isActive,
+  type Run,
+  type RunRequest,
+  requireOwnRun,
+  requireRun,
+  toRecord,
+} from "./records.ts";
+import { createSpending } from "./spending.ts";
+import { type RunDesk, type RunServices, workOnRun } from "./work.ts";
+
+export type EndedRun = CloudRunRecord & { cause?: RunRequest["cause"] };
+
+export interface CloudRuns {
+  /** Answers the run's id. */
+  launch(account: Account, request: RunRequest): string;
+  find(id: string): CloudRunRecord | null;
+  /** An agent at work hears it; a finished run goes on with it. */
+  followUp(account: Account, id: string, text: string): void;
+  /** Works on the same task again, or goes on with it where it was interrupted. */
+  resume(account: Account, id: string): void;
+  stop(account: Account, id: string): void;
+  remove(account: Account, id: string): Promise<void>;
+  changes(run: Run): Promise<NonNullable<Run["changes"]>>;
+  /** The steps since the run was set going last, and then each new one. */
+  follow(id: string, signal: AbortSignal): AsyncGenerator<object>;
+  /** Told once, in the transaction that ends the run, with the agent's last words or why it failed. */
+  onEnded(listener: (run: EndedRun, summary: string) => void): void;
+}
+
+const KIND = "agent-run";
+/** Each has a model, a clone and whatever its project starts. */
+const AT_ONCE = 10;
+const LONGEST_PROMPT = 100_000;
+
+interface AtWork {
+  say: ((text: string) => Promise<boolean>) | null;
+  readFiles: (() => Promise<Run["changes"]>) | null;
+  ended: Promise<unknown>;
+}
+
+export function createCloudRuns(services: RunServices): CloudRuns {
+  const { db, jobs, settings } = services;
+  const top = settings.dataFolder
+    ? path.join(settings.dataFolder, "agent-runs")
+    : mkdtempSync(path.join(tmpdir(), "tarnwick-runs-"));
+  const spending = createSpending(db, settings);
+  const feed: Feed = createFeed(db);
+  const atWork = new Map<string, AtWork>();
+  const listeners: Parameters<CloudRuns["onEnded"]>[0][] = [];
+
+  const tellStep = (id: string, step: CloudRunStep) => {
+    addStep(db, id, step);
+    feed.wake(id);
+  };
+
+  const end = (id: string, state: Run["state"], step: CloudRunStep, summary: string) => {
+    tellStep(id, step);
+    db.run(
+      "UPDATE agent_runs SET state = ?, finished_at = ? WHERE id = ?",
+      state,
+      new Date().toISOString(),
+      id,
+    );
+    const run = findRun(db, id);
+    if (!run) return;
+    const { cause } = run.request;
+    for (const listen of listeners)
+      listen({ ...toRecord(db, run, run.accountId), ...(cause && { cause }) }, summary);
+  };
+
+  /** A new activity: the steps from here on are what a reader gets. */
+  const setGoing = (run: Run, steps: CloudRunStep[] = []) => {
+    const { id, accountId, tenantId } = run;
+    const from = countSteps(db, id);
+    const jobId = jobs.start(KIND, { accountId, tenantId, input: id });
+    db.run(
+      "UPDATE agent_runs SET state = 'queued', finished_at = NULL, job_id = ?, active_from = ? WHERE id = ?",
+      jobId,
+      from,
+      id,
+    );
+    for (const step of steps) tellStep(id, step);
+  };
+
+  const takeMessage = (id: string) => {
+    const next = db.get<{ id: number; text: string }>(
+      "SELECT id, text FROM agent_run_messages WHERE run_id = ? ORDER BY id LIMIT 1",
+      id,
+    );
+    return next;
+  };
+  const messageHeard = (runId: string, { id, text }: { id: number; text: string }) => {
+    db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
+    tellStep(runId, { step: "follow_up", content: text });
+  };
+
+  /** One after the other, so that the agent hears them in order and once. */
+  const deliveries = new Map<string, Promise<void>>();
+  const deliver = (id: string): Promise<void> => {
+    const before = deliveries.get(id) ?? Promise.resolve();
+    const next = before.then(async () => {
+      for (let message = takeMessage(id); message; message = takeMessage(id)) {
+        if (!(await atWork.get(id)?.say?.(message.text))) return;
+        const heard = message;
+        db.transaction(() => messageHeard(id, heard));
+      }
+    });
+    deliveries.set(id, next);
+    return next;
+  };
+
+  const deskFor = (id: string, job: Job<string, null>, hide: (text: string) => string): RunDesk => {
+    const place = atWork.get(id) as AtWork;
+    const run = () => {
+      const found = findRun(db, id);
+      if (!found) throw failure(404, "This run was deleted.");
+      return found;
+    };
+    /** Throws when the run was stopped, before anything is written. */
+    const write = (change: () => void) =>
+      db.transaction(() => {
+        job.save(null);
+        change();
+      });
+    const hidden = <T>(value: T): T =>
+      JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
+    return {
+      run,
+      tell: (step, payload = {}, content) =>
+        write(() =>
+          tellStep(id, {
+            step,
+            payload: hidden(payload as Record<string, unknown>),
+            ...(content && { content: hide(content) }),
+          }),
+        ),
+      keep: (changes) =>
+        write(() => {
+          const { state, branch, prUrl, changes: files, artifacts } = { ...run(), ...changes };
+          db.run(
+            "UPDATE agent_runs SET state = ?, branch = ?, pr_url = ?, changes = ?, artifacts = ? WHERE id = ?",
+            state,
+            branch,
+            prUrl,
+            files && JSON.stringify(hidden(files)),
+            JSON.stringify(artifacts),
+            id,
+          );
+        }),
+      progress: (changes) =>
+        write(() => {
+          const progress = JSON.stringify({ ...run().progress, ...hidden(changes) });
+          db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
+        }),
+      nextMessage() {
+        const message = takeMessage(id);
+        if (message) write(() => messageHeard(id, message));
+        return message?.text ?? null;
+      },
+      async listen(say) {
+        place.say = say;
+        await (say ? deliver(id) : deliveries.get(id));
+      },
+      show(readFiles) {
+        place.readFiles = readFiles;
+      },
+    };
+  };
+
+  const work = async (job: Job<string, null>): Promise<void> => {
+    const id = job.input;
+    // Stopped and set going again: the work before may still be clearing up.
+    await atWork.get(id)?.ended;
+    job.signal.throwIfAborted();
+    const done = Promise.withResolvers<void>();
+    atWork.set(id, { say: null, readFiles: null, ended: done.promise });
+    try {
+      const run = findRun(db, id);
+      const account = findAccount(db, job.accountId);
+      if (!run || !account) return;
+      const { environmentId, repoUrl } = run.request;
+      const secrets =
+        environmentId || !repoUrl
+          ? (environmentForRun(services, account, environmentId ?? null)?.secrets ?? [])
+          : [];
+      const desk = deskFor(id, job, (text) => hideSecrets(text, secrets));
+      desk.keep({ state: "starting" });
+      const folder = path.join(top, id);
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      for (;;) {
+        const { isDone, text } = await workOnRun(services, spending, account, desk, {
+          folder,
+          signal: job.signal,
+        });
+        const isOver = db.transaction(() => {
+          job.save(null);
+          // Said while the last changes were pushed.
+          if (takeMessage(id)) return false;
+          const summary = hideSecrets(text, secrets);
+          if (isDone) end(id, "succeeded", { step: "finish", payload: { summary } }, summary);
+          else end(id, "failed", { step: "failed", payload: { error: summary } }, summary);
+          return true;
+        });
+        if (isOver) return;
+      }
+    } finally {
+      atWork.delete(id);
+      deliveries.delete(id);
+      done.resolve();
+      feed.wake(id);
+    }
+  };
+  jobs.define<string>(KIND, work, {
+    atOnce: AT_ONCE,
+    onFailure: (id, reason) => {
+      if (findRun(db, id as string))
+        end(id as string, "failed", { step: "failed", payload: { error: reason } }, reason);
+    },
+  });
+
+  return {
+    launch(account, request) {
+      const prompt = request.prompt.trim();
+      if (!prompt) throw failure(422, "Say what the agent should do.");
+      if (prompt.length > LONGEST_PROMPT) throw failure(422, "The task is too long.");
+      if (!canClose()) throw failure(409, NOT_CLOSED);
+      if (request.environmentId) environmentForRun(services, account, request.environmentId);
+      const repoUrl = request.repoUrl?.trim().replace(/^(\w+:\/\/)[^/@]*@/, "$1");
+      const hosted = repoUrl ? accessForRun(services, account, repoUrl) : null;
+      const id = newId("run");
+      return db.transaction(() => {
+        db.run(
+          `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, created_at)
+           VALUES (?, ?, ?, 'queued', ?, ?, ?)`,
+          id,
+          account.tenantId,
+          account.id,
+          JSON.stringify({ ...request, prompt, ...(repoUrl && { repoUrl }) }),
+          hosted?.repository.id ?? null,
+          new Date().toISOString(),
+        );
+        setGoing(findRun(db, id) as Run, [{ step: "user", content: prompt }]);
+        return id;
+      });
+    },
+    find(id) {
+      const run = findRun(db, id);
+      return run ? toRecord(db, run, run.accountId) : null;
+    },
+    followUp(account, id, text) {
+      const run = requireRun(db, account, id);
+      if (run.accountId !== account.id && !cloudSettingsOf.read(db, account.tenantId).team_follow_ups)
+        throw failure(403, "Only the person who started this run can send it follow-ups.");
+      if (!text.trim()) throw failure(422, "Write something first.");
+      db.transaction(() => {
+        db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", id, text.trim());
+        if (!isActive(run)) setGoing(run);
+      });
+      void deliver(id);
+    },
+    resume(account, id) {
+      const run = requireOwnRun(db, account, id);
+      if (isActive(run)) throw failure(409, "This run is still at work.");
+      db.transaction(() => setGoing(run));
+    },
+    stop(account, id) {
+      const run = requireOwnRun(db, account, id);
+      if (!isActive(run)) return;
+      db.transaction(() => {
+        end(id, "cancelled", { step: "stopped" }, "Stopped.");
+        if (run.jobId) jobs.stop(run.jobId);
+      });
+    },
+    async remove(account, id) {
+      const run = requireOwnRun(db, account, id);
+      if (run.jobId) jobs.stop(run.jobId);
+      db.run("DELETE FROM agent_runs WHERE id = ?", id);
+      feed.wake(id);
+      await atWork.get(id)?.ended;
+      await rm(path.join(top, id), { recursive: true, force: true, maxRetries: 5 });
+    },
+    async changes(run) {
+      const read = atWork.get(run.id)?.readFiles;
+      // Between two steps of the work the files may not be there to look at.
+      const now = read ? await read().catch(() => null) : null;
+      return now ?? run.changes ?? NO_CHANGES;
+    },
+    follow: (id, signal) => feed.follow(id, signal),
+    onEnded: (listener) => void listeners.push(listener),
+  };
+}
+
+const NOT_CLOSED =
+  "This computer can't close off the programs of cloud runs. Install bubblewrap on it (for Debian and Ubuntu: sudo apt install bubblewrap), then restart Tarnwick.";

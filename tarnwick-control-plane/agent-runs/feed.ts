@@ -1,0 +1,62 @@
+/** Steps of a run for whoever watches it. */
+import type { Database } from "../shared/database.ts";
+import { findRun, isActive, listSteps } from "./records.ts";
+
+export interface Feed {
+  /** The run's steps or its state have changed. */
+  wake(id: string): void;
+  /** Ends when the run does. */
+  follow(id: string, signal: AbortSignal): AsyncGenerator<object>;
+}
+
+/** So long without a word, and what stands between may close the connection. */
+const KEEP_OPEN_MS = 20_000;
+
+export function createFeed(db: Database): Feed {
+  const watchers = new Map<string, Set<() => void>>();
+
+  const change = (id: string, signal: AbortSignal): { happened: Promise<boolean>; forget(): void } => {
+    const { promise, resolve } = Promise.withResolvers<boolean>();
+    const note = () => resolve(true);
+    const timer = setTimeout(resolve, KEEP_OPEN_MS, false);
+    const ofRun = watchers.get(id) ?? new Set();
+    watchers.set(id, ofRun.add(note));
+    signal.addEventListener("abort", note);
+    return {
+      happened: promise,
+      forget() {
+        clearTimeout(timer);
+        signal.removeEventListener("abort", note);
+        ofRun.delete(note);
+        if (ofRun.size === 0) watchers.delete(id);
+      },
+    };
+  };
+
+  return {
+    // The change may still be part of a transaction.
+    wake: (id) =>
+      void setImmediate(() => {
+        for (const note of [...(watchers.get(id) ?? [])]) note();
+      }),
+    async *follow(id, signal) {
+      let next = findRun(db, id)?.activeFrom ?? 0;
+      while (!signal.aborted) {
+        const coming = change(id, signal);
+        try {
+          const run = findRun(db, id);
+          const steps = listSteps(db, id, next);
+          for (const { number, step } of steps) {
+            yield { step };
+            next = number + 1;
+          }
+          if (!run || !isActive(run)) break;
+          if (!(await coming.happened)) yield { ping: true };
+        } finally {
+          coming.forget();
+        }
+      }
+      yield { done: true };
+    },
+  };
+}

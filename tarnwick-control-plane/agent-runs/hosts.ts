@@ -1,0 +1,23 @@
+/** Where every run may fetch from: what package managers need. */
+export const PACKAGE_HOSTS: readonly string[] = [
+  "registry.npmjs.org",
+  "registry.yarnpkg.com",
+  "pypi.org",
+  "files.pythonhosted.org",
+  "index.crates.io",
+  "static.crates.io",
+  "crates.io",
+  "proxy.golang.org",
+  "sum.golang.org",
+  "rubygems.org",
+  "index.rubygems.org",
+  "repo.maven.apache.org",
+  "repo1.maven.org",
+  "plugins.gradle.org",
+  "services.gradle.org",
+  "downloads.gradle.org",
+  "repo.packagist.org",
+  "api.nuget.org",
+  "hex.pm",
+  "repo.hex.pm",
+];

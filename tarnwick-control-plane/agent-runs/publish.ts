@@ -1,0 +1,108 @@
+/** From the files in a sandbox to a branch and a pull request. */
+import path from "node:path";
+import type { Account } from "../accounts/accounts.ts";
+import { githubFetch } from "../github/access.ts";
+import { openPull } from "../hosted-git/review.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
+import type { Services } from "../shared/group.ts";
+import type { Run } from "./records.ts";
+import { openSource, pushCommits, receiveCommits, type Source, type SourceServices } from "./source.ts";
+import { gitInside } from "./workspace.ts";
+
+const LONGEST_TITLE = 72;
+
+export function titleOf(prompt: string): string {
+  const [line = ""] = prompt.trim().split("\n");
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).trimEnd()}…` : line || "Changes";
+}
+
+/** The name of a branch: "tarnwick/fix-the-login-x7k2". */
+export function newBranchName(prompt: string, runId: string): string {
+  const words = titleOf(prompt)
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .slice(0, 40)
+    .replace(/^-|-$/g, "");
+  return `tarnwick/${[
+    words || "run",
+    runId
+      .slice(-6)
+      .toLowerCase()
+      .replace(/[^a-z0-9]/g, "0"),
+  ].join("-")}`;
+}
+
+/** Whatever the agent left in the files. False when there was nothing new. */
+export async function commitWork(
+  sandbox: Sandbox,
+  place: string,
+  { name, email }: Account,
+  message: string,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  await git("add", "--all");
+  if (!(await git("status", "--porcelain"))) return false;
+  const identity = ["-c", `user.name=${name}`, "-c", `user.email=${email}`, "-c", "commit.gpgsign=false"];
+  // A hook of the project could refuse what the user is to see.
+  await git(...identity, "commit", "--quiet", "--no-verify", "-m", message);
+  return true;
+}
+
+const PACKED = "commits.bundle";
+
+/** Answers whether there was anything to push. */
+export async function pushWork(
+  services: SourceServices,
+  account: Account,
+  run: Run,
+  {
+    sandbox,
+    place,
+    folder,
+    signal,
+  }: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+): Promise<Source | null> {
+  const { branch, base } = run.progress;
+  if (!branch || !base || !run.request.repoUrl) return null;
+  const known = ["--not", "--remotes=origin"];
+  const count = await gitInside(sandbox, place, ["rev-list", "--count", "HEAD", ...known], signal);
+  if (count === "0") return null;
+  const temporary = sandbox.isClosed ? "/tmp" : path.join(folder, "tmp");
+  await gitInside(
+    sandbox,
+    place,
+    ["bundle", "create", "--quiet", `${temporary}/${PACKED}`, "HEAD", ...known],
+    signal,
+  );
+  await receiveCommits(folder, path.join(folder, "tmp", PACKED));
+  const source = await openSource(services, account, run.request.repoUrl);
+  await pushCommits(source, folder, branch, signal);
+  await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);
+  return source;
+}
+
+/** Answers the pull request's address. */
+export async function openPullRequest(
+  services: Pick<Services, "db" | "vault" | "settings" | "git" | "address">,
+  account: Account,
+  { hosted, github }: Source,
+  texts: { title: string; body: string; source: string; target: string },
+): Promise<string | null> {
+  const { title, body, source, target } = texts;
+  if (hosted) {
+    const repository = { ...hosted, folder: services.git.folderOf(hosted.id) };
+    const fields = { title, body, source_branch: source, target_branch: target };
+    const { number } = await openPull(services.db, repository, account, fields);
+    return `${services.address()}/core/${hosted.id}/pulls/${number}`;
+  }
+  if (!github) return null;
+  const reply = await githubFetch(services, account, `/repos/${github.owner}/${github.name}/pulls`, {
+    method: "POST",
+    body: JSON.stringify({ title, body, head: source, base: target }),
+  });
+  const pull = (await reply.json()) as { html_url?: string; message?: string };
+  if (!reply.ok || !pull.html_url) throw new Error(pull.message ?? `GitHub answered ${reply.status}.`);
+  return pull.html_url;
+}

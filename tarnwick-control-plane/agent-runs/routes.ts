@@ -1,0 +1,87 @@
+import { z } from "zod";
+import { eventStreamResponse } from "../shared/eventStream.ts";
+import type { Group } from "../shared/group.ts";
+import { valid } from "../shared/validation.ts";
+import { listRuns, requireOwnRun, requireRun, runMigrations, toRecord } from "./records.ts";
+
+const optionalText = z.string().trim().max(2000).nullish();
+const launch = z.object({
+  prompt: z.string(),
+  repo_url: optionalText,
+  branch: optionalText,
+  environment_id: optionalText,
+  model_class: optionalText,
+  model_override: optionalText,
+  record: z.boolean().default(false),
+  subscribe: z.boolean().default(false),
+  source: z.string().max(40).default("desktop"),
+});
+const list = z.object({
+  scope: z.enum(["mine", "team"]).default("mine"),
+  limit: z.coerce.number().int().min(1).max(200).default(50),
+});
+const message = z.object({ content: z.string().max(100_000) });
+
+export const agentRunsGroup: Group = {
+  migrations: [runMigrations],
+  mount(app, { db, runs }) {
+    const sessions = "/v1/agent/sessions";
+
+    app.post(sessions, valid("json", launch), (c) => {
+      const body = c.req.valid("json");
+      const id = runs.launch(c.var.account, {
+        prompt: body.prompt,
+        repoUrl: body.repo_url || undefined,
+        branch: body.branch || undefined,
+        environmentId: body.environment_id || undefined,
+        modelClass: body.model_class || undefined,
+        modelOverride: body.model_override || undefined,
+        record: body.record,
+        subscribe: body.subscribe,
+        source: body.source,
+      });
+      return c.json({ id });
+    });
+
+    app.get(sessions, valid("query", list), (c) => {
+      const { scope, limit } = c.req.valid("query");
+      const { account } = c.var;
+      // Their first step is their title.
+      return c.json(listRuns(db, account, scope, limit).map((run) => toRecord(db, run, account.id, 1)));
+    });
+
+    app.get(`${sessions}/:id`, (c) =>
+      c.json(toRecord(db, requireRun(db, c.var.account, c.req.param("id")), c.var.account.id)),
+    );
+
+    app.get(`${sessions}/:id/events`, (c) => {
+      const { id } = requireRun(db, c.var.account, c.req.param("id"));
+      return eventStreamResponse(runs.follow(id, c.req.raw.signal));
+    });
+
+    app.get(`${sessions}/:id/changes`, async (c) =>
+      c.json(await runs.changes(requireRun(db, c.var.account, c.req.param("id")))),
+    );
+
+    app.post(`${sessions}/:id/messages`, valid("json", message), (c) => {
+      runs.followUp(c.var.account, c.req.param("id"), c.req.valid("json").content);
+      return c.json({});
+    });
+
+    app.post(`${sessions}/:id/resume`, (c) => {
+      runs.resume(c.var.account, c.req.param("id"));
+      return c.json({});
+    });
+
+    app.delete(`${sessions}/:id`, async (c) => {
+      const { id } = requireOwnRun(db, c.var.account, c.req.param("id"));
+      await runs.remove(c.var.account, id);
+      return c.json({});
+    });
+
+    app.post("/v1/sandboxes/:id/stop", (c) => {
+      runs.stop(c.var.account, c.req.param("id"));
+      return c.json({});
+    });
+  },
+};

@@ -1,0 +1,154 @@
+/**
+ * The way between a run's repository and its sandbox. The control plane clones and pushes; the sandbox reads the clone
+ * and hands back commits, so no credential ever gets into it.
+ */
+import { constants } from "node:fs";
+import { open, rm } from "node:fs/promises";
+import path from "node:path";
+import { pipeline } from "node:stream/promises";
+import type { Account } from "../accounts/accounts.ts";
+import { type GithubRepository, githubAccess } from "../github/access.ts";
+import { type Environment, type GitOptions, git, gitLine } from "../hosted-git/git.ts";
+import type { Repository } from "../hosted-git/repositories.ts";
+import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
+import { servesOneUser } from "../settings.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+
+export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "address">;
+
+export interface Source {
+  /** Without a secret in it. */
+  url: string;
+  environment: Environment;
+  hosted?: Repository;
+  github?: GithubRepository;
+  /** False: a private repository can't be cloned, and nothing pushed. */
+  hasCredential: boolean;
+}
+
+const CLONE_MS = 30 * 60_000;
+
+/** What git's own client would use here: on a computer that serves only its owner, these are the owner's. */
+const OWNERS_GIT: Environment = {
+  GIT_CONFIG_GLOBAL: undefined,
+  GIT_CONFIG_NOSYSTEM: undefined,
+  HOME: process.env.HOME,
+  SSH_AUTH_SOCK: process.env.SSH_AUTH_SOCK,
+  GIT_SSH_COMMAND: "ssh -o BatchMode=yes",
+};
+const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
+const OWNERS_PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https:ssh:file" };
+
+/** "<host>/<owner>/<name>" as the application names a repository, a whole address, or a folder of this computer. */
+function addressOf(typed: string): string {
+  const text = typed.trim();
+  if (/^(\w+:\/\/|\/)/.test(text) || /^[\w.-]+@[\w.-]+:/.test(text)) return text;
+  return `https://${text}`;
+}
+
+/** Ask again before each clone and push: an access doesn't live long. */
+export async function openSource(services: SourceServices, account: Account, typed: string): Promise<Source> {
+  const isOwners = servesOneUser(services.settings);
+  const hosted = accessForRun(services, account, typed);
+  if (hosted)
+    return {
+      url: hosted.url,
+      environment: hosted.environment,
+      hosted: hosted.repository,
+      hasCredential: true,
+    };
+  const github = await githubAccess(services, account, typed);
+  const own = isOwners ? { ...OWNERS_GIT, ...OWNERS_PROTOCOLS } : PROTOCOLS;
+  if (github) {
+    const { url, environment, canPush, owner, name } = github;
+    return {
+      url,
+      environment: canPush ? { ...PROTOCOLS, ...environment } : own,
+      github: { owner, name },
+      hasCredential: canPush || isOwners,
+    };
+  }
+  const url = addressOf(typed);
+  if (url.startsWith("-") || (!isOwners && !/^https?:\/\//.test(url)))
+    throw failure(
+      422,
+      `“${typed}” is no address of a repository. One looks like https://example.com/team/project.`,
+    );
+  return { url, environment: own, hasCredential: isOwners };
+}
+
+/** Copies of the repositories outside of the sandbox, which reads them; the first is the one that is pushed. */
+export const copiesIn = (runFolder: string): string => path.join(runFolder, "repositories");
+export const copyOf = (runFolder: string, index = 0): string =>
+  path.join(copiesIn(runFolder), `${index}.git`);
+
+/** The commit that the sandbox has handed back last. */
+const RECEIVED = "refs/run/received";
+
+const withTransport = ({ environment }: Source, signal: AbortSignal): GitOptions => ({
+  environment,
+  signal,
+  timeoutMs: CLONE_MS,
+});
+
+export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
+  await rm(copy, { recursive: true, force: true });
+  await git(
+    path.dirname(copy),
+    ["clone", "--quiet", "--bare", "--", source.url, copy],
+    withTransport(source, signal),
+  );
+}
+
+/** Null for a repository without a commit. */
+export async function defaultBranchOf(copy: string): Promise<string | null> {
+  const name = await gitLine(copy, ["symbolic-ref", "--short", "HEAD"], { answers: [0, 128] });
+  return name && (await hasBranch(copy, name)) ? name : null;
+}
+
+export async function hasBranch(copy: string, branch: string): Promise<boolean> {
+  const look = ["show-ref", "--verify", "--quiet", `refs/heads/${branch}`];
+  return (await git(copy, look, { answers: [0, 1] })).code === 0;
+}
+
+/** What others have pushed to the branch since; false when it isn't there any more. */
+export async function fetchBranch(
+  source: Source,
+  runFolder: string,
+  branch: string,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const ref = `refs/heads/${branch}`;
+  const options = { ...withTransport(source, signal), answers: [0, 128] };
+  const { code } = await git(copyOf(runFolder), ["fetch", "--quiet", source.url, `+${ref}:${ref}`], options);
+  return code === 0;
+}
+
+/** Takes over the commits that the sandbox has packed into a file. */
+export async function receiveCommits(runFolder: string, packed: string): Promise<void> {
+  const received = path.join(runFolder, "received.bundle");
+  // A link in its place would lead to a file of this computer.
+  const file = await open(packed, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const target = await open(received, "w", 0o600);
+  await pipeline(file.createReadStream(), target.createWriteStream());
+  await git(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`]);
+  await rm(received);
+}
+
+/** Fails when somebody else has pushed to the branch meanwhile. */
+export async function pushCommits(
+  source: Source,
+  runFolder: string,
+  branch: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const copy = copyOf(runFolder);
+  const ref = `refs/heads/${branch}`;
+  const known = await gitLine(copy, ["rev-parse", "--verify", "--quiet", ref], { answers: [0, 1] });
+  // Only what was seen before may be replaced.
+  const lease = `--force-with-lease=${ref}:${known}`;
+  const push = ["push", "--quiet", lease, source.url, `${RECEIVED}:${ref}`];
+  await git(copy, push, withTransport(source, signal));
+  await git(copy, ["update-ref", ref, RECEIVED]);
+}

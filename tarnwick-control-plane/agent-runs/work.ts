@@ -1,0 +1,313 @@
+/** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
+import path from "node:path";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { environmentForRun, type RunEnvironment } from "../environments/forRun.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { runAgentTurn } from "./agent.ts";
+import { createStepTeller, type Outcome } from "./agentSteps.ts";
+import { readChanges } from "./changes.ts";
+import { createModelDoor } from "./modelDoor.ts";
+import { commitWork, newBranchName, openPullRequest, pushWork, titleOf } from "./publish.ts";
+import type { Progress, Run } from "./records.ts";
+import { copyOf, defaultBranchOf, fetchBranch, hasBranch, openSource } from "./source.ts";
+import type { Spending } from "./spending.ts";
+import {
+  checkOutRepositories,
+  fetchRepositories,
+  gitInside,
+  openWorkplace,
+  placeOf,
+  restoreSnapshot,
+  runSetup,
+  type Tell,
+  type Workplace,
+} from "./workspace.ts";
+
+export type RunServices = Omit<Services, "runs">;
+
+/** How the work tells what became of it, and hears what its user wants. */
+export interface RunDesk {
+  run(): Run;
+  tell: Tell;
+  /** Changes the record, unless the run was stopped. */
+  keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
+  progress(changes: Progress): void;
+  /** The next follow-up; it is shown as a step with that. */
+  nextMessage(): string | null;
+  /** While an agent listens. */
+  listen(say: ((text: string) => Promise<boolean>) | null): Promise<void>;
+  /** While the files can be looked at. */
+  show(readFiles: (() => Promise<Run["changes"]>) | null): void;
+}
+
+const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
+
+export async function workOnRun(
+  services: RunServices,
+  spending: Spending,
+  account: Account,
+  desk: RunDesk,
+  { folder, signal }: { folder: string; signal: AbortSignal },
+): Promise<Outcome> {
+  const { request } = desk.run();
+  const environment = environmentOf(services, account, request);
+  const repoUrl = request.repoUrl ?? environment?.spec.repos[0]?.url;
+  if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
+  const [first, ...others] = environment?.spec.repos ?? [];
+  const own = first?.url === repoUrl ? first : { branch: "", path: "" };
+  const workplace: Workplace = {
+    folder,
+    environment,
+    repos: [{ url: repoUrl, path: own.path, branch: request.branch || own.branch }, ...others],
+  };
+
+  const isNew = !desk.run().progress.isPrepared;
+  if (isNew) await fetchRepositories(services, account, workplace, desk.tell, signal);
+  let isExhausted = false;
+  const turnEnd = new AbortController();
+  const models = createModelDoor(services, account, desk.run(), spending, () => {
+    isExhausted = true;
+    turnEnd.abort(new Error("The monthly limit for cloud runs is reached."));
+  });
+  const open = async (withBuildSecrets: boolean) => {
+    const sandbox = await openWorkplace(services, workplace, { doors: { models }, withBuildSecrets });
+    signal.addEventListener("abort", () => void sandbox.close(), { once: true });
+    return sandbox;
+  };
+
+  let sandbox = await open(isNew);
+  try {
+    if (isNew) {
+      await prepare(sandbox, workplace, desk, signal);
+      // What was started during the setup still holds them.
+      if (environment?.secrets.some(({ buildOnly }) => buildOnly)) {
+        await sandbox.close();
+        sandbox = await open(false);
+      }
+    } else await takeOverPushes(services, account, sandbox, workplace, desk, signal);
+    signal.throwIfAborted();
+    desk.keep({ state: "running" });
+    const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
+    const { base } = desk.run().progress;
+    const look = () => (base ? readChanges(sandbox, place, base) : Promise.resolve(null));
+    desk.show(look);
+    const outcome = await converse(
+      services,
+      sandbox,
+      place,
+      desk,
+      environment,
+      AbortSignal.any([signal, turnEnd.signal]),
+    ).catch((error: unknown): Outcome => {
+      if (!isExhausted || signal.aborted) throw error;
+      desk.tell("budget_exhausted");
+      return { isDone: false, text: messageOf(error) };
+    });
+    desk.show(null);
+    if (request.mode !== "ask") {
+      await publish(services, account, { sandbox, place, folder, signal }, desk, outcome);
+      desk.keep({ changes: await look() });
+    }
+    return outcome;
+  } finally {
+    desk.show(null);
+    await sandbox.close();
+  }
+}
+
+/** Without a wish for one, the default environment serves only runs that name no repository either. */
+function environmentOf(services: RunServices, account: Account, { environmentId, repoUrl }: Run["request"]) {
+  return environmentId || !repoUrl ? environmentForRun(services, account, environmentId ?? null) : null;
+}
+
+async function prepare(
+  sandbox: Sandbox,
+  workplace: Workplace,
+  desk: RunDesk,
+  signal: AbortSignal,
+): Promise<void> {
+  const { folder, environment, repos } = workplace;
+  const [first] = repos as [Workplace["repos"][number]];
+  const { id, request } = desk.run();
+  if (sandbox.isClosed) desk.tell("egress_restricted");
+  const copy = copyOf(folder);
+  const baseBranch = first.branch || (await defaultBranchOf(copy)) || "";
+  if (first.branch && !(await hasBranch(copy, first.branch)))
+    throw failure(422, `The repository has no branch “${first.branch}”.`);
+  let setupFailures: string[] = [];
+  if (environment?.snapshot) {
+    desk.tell("snapshot_restore_started");
+    await restoreSnapshot(environment.snapshot, folder);
+    desk.tell("snapshot_restored");
+  }
+  await checkOutRepositories(sandbox, workplace, signal);
+  if (!environment?.snapshot) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
+  const place = placeOf(sandbox, first);
+  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  await ignoreSetupFiles(sandbox, place, signal);
+  const commit = baseBranch ? await git("rev-parse", "HEAD") : EMPTY_TREE;
+  const branch = request.ownBranch === false ? baseBranch : newBranchName(request.prompt, id);
+  if (branch !== baseBranch) await git("switch", "--quiet", "--create", branch);
+  desk.progress({ isPrepared: true, setupFailures, branch, base: { commit, branch: baseBranch } });
+}
+
+/** What the setup has made and the project doesn't ignore isn't part of the change. */
+async function ignoreSetupFiles(sandbox: Sandbox, place: string, signal: AbortSignal): Promise<void> {
+  const script = `git ls-files --others --exclude-standard --directory -z | while IFS= read -r -d '' name; do
+    printf '/%s\\n' "$name"; done >> .git/info/exclude`;
+  await sandbox.run("bash", ["-c", script], { cwd: place, signal });
+}
+
+/** Somebody may have pushed to the branch since the run ended. */
+async function takeOverPushes(
+  services: RunServices,
+  account: Account,
+  sandbox: Sandbox,
+  { folder, repos: [first] }: Workplace,
+  desk: RunDesk,
+  signal: AbortSignal,
+): Promise<void> {
+  const { branch, request, progress } = desk.run();
+  if (!branch || !first || !request.repoUrl) return;
+  const source = await openSource(services, account, request.repoUrl);
+  if (!(await fetchBranch(source, folder, branch, signal))) return;
+  const place = placeOf(sandbox, first);
+  await gitInside(
+    sandbox,
+    place,
+    ["fetch", "--quiet", copyOf(folder), `+${branch}:refs/remotes/origin/${branch}`],
+    signal,
+  );
+  const merge = ["merge", "--quiet", "--no-edit", `refs/remotes/origin/${branch}`];
+  await gitInside(sandbox, place, merge, signal).catch(async (error: unknown) => {
+    signal.throwIfAborted();
+    await gitInside(sandbox, place, ["merge", "--abort"], signal).catch(() => {});
+    throw failure(409, `“${progress.branch}” has changed where this run has, too. ${messageOf(error)}`);
+  });
+}
+
+/** The prompt and whatever the user says behind it, until there is nothing more. */
+async function converse(
+  services: RunServices,
+  sandbox: Sandbox,
+  place: string,
+  desk: RunDesk,
+  environment: RunEnvironment | null,
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const { request, progress } = desk.run();
+  const options = await turnOptions(services, desk, environment, sandbox.isClosed);
+  const wasBegun = Boolean(progress.session);
+  let message = desk.nextMessage() ?? (wasBegun ? `${GO_ON}\n\n## Task\n${request.prompt}` : request.prompt);
+  // Said before the agent has begun: the prompt is still to come.
+  if (!wasBegun && message !== request.prompt) message = `${request.prompt}\n\n${message}`;
+  for (;;) {
+    const teller = createStepTeller(desk.tell);
+    const { session } = desk.run().progress;
+    await runAgentTurn(sandbox, {
+      root: place,
+      models: sandbox.doors.models ?? "",
+      signal,
+      message: session
+        ? { session, continue: { ...options, message } satisfies ContinueRequest }
+        : { start: newSession(options, message, request.mode ?? "agent") },
+      onSession: (id) => desk.progress({ session: id }),
+      onEvent: teller.take,
+      onStart: (say) => void desk.listen(say),
+    });
+    await desk.listen(null);
+    const outcome = teller.outcome() ?? { isDone: false, text: "The agent ended without a word." };
+    desk.progress({ summary: outcome.text });
+    const next = desk.nextMessage();
+    if (next === null) return outcome;
+    desk.tell(outcome.isDone ? "message" : "failed_attempt", {}, outcome.text);
+    message = next;
+  }
+}
+
+const newSession = (options: TurnOptions, goal: string, mode: "agent" | "ask"): SessionSpec => ({
+  ...options,
+  goal,
+  agents: [
+    {
+      key: "main",
+      name: "Cloud agent",
+      role: mode === "ask" ? "reader" : "worker",
+      goal,
+      depends_on: [],
+      mode: mode === "ask" ? "ask" : "build",
+    },
+  ],
+  max_concurrency: 1,
+  root: "",
+  allow: [],
+  deny: [],
+});
+
+async function turnOptions(
+  { models }: RunServices,
+  desk: RunDesk,
+  environment: RunEnvironment | null,
+  isClosed: boolean,
+): Promise<TurnOptions> {
+  const { request, progress } = desk.run();
+  const { modelClass = "auto", modelOverride } = request;
+  const { asAsked } = await models.route(modelOverride ?? modelClass, modelClass);
+  if (!asAsked) desk.tell("answered_by_auto", {}, `${modelOverride ?? modelClass} isn't available here.`);
+  const { test_command, start_command } = environment?.spec ?? {};
+  const rules = [
+    "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
+    "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
+    isClosed &&
+      "Only some hosts can be reached: those of package registries and those that the user has listed.",
+    test_command && `Prove that your change works with \`${test_command}\`.`,
+    start_command && `\`${start_command}\` starts the project.`,
+    ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),
+  ];
+  return {
+    permission: "full-auto",
+    spend_chunk_usd: 0,
+    model_class: asAsked ? modelClass : "auto",
+    ...(asAsked && modelOverride && { model_override: modelOverride }),
+    wishes: { rules: rules.filter(Boolean).join("\n"), no_sign_in_wait: true },
+  };
+}
+
+async function publish(
+  services: RunServices,
+  account: Account,
+  place: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+  desk: RunDesk,
+  outcome: Outcome,
+): Promise<void> {
+  const { tell } = desk;
+  const { request, progress } = desk.run();
+  const title = titleOf(request.prompt);
+  await commitWork(place.sandbox, place.place, account, title, place.signal);
+  const source = await pushWork(services, account, desk.run(), place);
+  const { branch, base } = progress;
+  if (!source || !branch) return;
+  tell("pushed", { branch });
+  desk.keep({ branch });
+  if (desk.run().prUrl || request.ownBranch === false || !base?.branch) return;
+  try {
+    const body = outcome.isDone ? outcome.text : "";
+    const prUrl = await openPullRequest(services, account, source, {
+      title,
+      body,
+      source: branch,
+      target: base.branch,
+    });
+    if (prUrl) desk.keep({ prUrl });
+  } catch (error) {
+    place.signal.throwIfAborted();
+    tell("no_pull_request", {}, messageOf(error));
+  }
+}
+
+export const folderOfRun = (top: string, id: string): string => path.join(top, id);

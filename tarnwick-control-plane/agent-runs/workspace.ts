@@ -1,0 +1,153 @@
+/** The sandbox of a run with everything in it that its agent needs: repositories, prepared by the setup commands. */
+import { existsSync } from "node:fs";
+import { cp, mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import type { Account } from "../accounts/accounts.ts";
+import type { RunEnvironment } from "../environments/forRun.ts";
+import { hideSecrets } from "../environments/secrets.ts";
+import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
+import { servesOneUser } from "../settings.ts";
+import { failure } from "../shared/errors.ts";
+import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
+import { PACKAGE_HOSTS } from "./hosts.ts";
+import { cloneSource, copiesIn, copyOf, openSource, type SourceServices } from "./source.ts";
+
+/** Where a step of the run is shown. */
+export type Tell = (step: string, payload?: object, content?: string) => void;
+
+export interface Workplace {
+  /** Outside: holds the sandbox's own folders and the copies of the repositories. */
+  folder: string;
+  /** The first is the one that is worked on. */
+  repos: readonly { url: string; branch: string; path: string }[];
+  environment: RunEnvironment | null;
+}
+
+export const folderName = (url: string): string =>
+  /([^/:]+?)(?:\.git)?\/*$/.exec(url)?.[1]?.replace(/[^\w.-]/g, "-") || "project";
+
+/** Inside of the sandbox. */
+export const placeOf = ({ work }: Pick<Sandbox, "work">, { url, path: place }: Workplace["repos"][number]) =>
+  path.posix.join(work, place || folderName(url));
+
+/** Brings the repositories to this computer, as far as they aren't here. */
+export async function fetchRepositories(
+  services: SourceServices,
+  account: Account,
+  { folder, repos }: Workplace,
+  tell: Tell,
+  signal: AbortSignal,
+): Promise<void> {
+  await mkdir(copiesIn(folder), { recursive: true, mode: 0o700 });
+  for (const [index, { url }] of repos.entries()) {
+    const copy = copyOf(folder, index);
+    const repo = folderName(url);
+    try {
+      const source = await openSource(services, account, url);
+      if (!source.hasCredential) tell("no_git_credential");
+      await cloneSource(source, copy, signal);
+      tell("cloned", { repo });
+    } catch (error) {
+      signal.throwIfAborted();
+      tell("clone_failed", { repo, error: messageOf(error) });
+      throw error;
+    }
+  }
+}
+
+export function openWorkplace(
+  { settings }: SourceServices,
+  { folder, repos, environment }: Workplace,
+  options: Pick<SandboxOptions, "doors"> & { withBuildSecrets?: boolean },
+): Promise<Sandbox> {
+  const { spec, secrets = [] } = environment ?? {};
+  const repositoryHosts = repos.flatMap(
+    ({ url }) => URL.parse(/^\w+:\/\//.test(url) ? url : `https://${url}`)?.host ?? [],
+  );
+  const values = secrets
+    .filter(({ buildOnly }) => options.withBuildSecrets || !buildOnly)
+    .map(({ name, value }) => [name, value]);
+  return openSandbox({
+    folder,
+    readable: [copiesIn(folder)],
+    ...(options.doors && { doors: options.doors }),
+    egress: {
+      hosts: [...PACKAGE_HOSTS, ...repositoryHosts, ...(spec?.egress_allowlist ?? [])],
+      mayReach: servesOneUser(settings) ? (address) => !isOwnAddress(address) : isPublicAddress,
+    },
+    environment: { ...spec?.env, ...Object.fromEntries(values) },
+  });
+}
+
+/** Runs git inside, where the files' own settings and programs can do no harm. */
+export async function gitInside(
+  sandbox: Sandbox,
+  cwd: string,
+  args: readonly string[],
+  signal?: AbortSignal,
+  environment: Record<string, string> = {},
+): Promise<string> {
+  const options = { cwd, environment, ...(signal && { signal }) };
+  const { code, output, stdout } = await sandbox.run("git", args, options);
+  if (code !== 0) throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
+  return stdout.trim();
+}
+
+/** Lays out the files of every repository. */
+export async function checkOutRepositories(
+  sandbox: Sandbox,
+  { folder, repos }: Workplace,
+  signal: AbortSignal,
+): Promise<void> {
+  for (const [index, repo] of repos.entries()) {
+    const place = placeOf(sandbox, repo);
+    await sandbox.run("rm", ["-rf", place], { signal });
+    const branch = repo.branch ? ["--branch", repo.branch] : [];
+    await gitInside(
+      sandbox,
+      sandbox.work,
+      ["clone", "--quiet", ...branch, "--", copyOf(folder, index), place],
+      signal,
+    );
+    if (repo.url.includes("/"))
+      await gitInside(sandbox, place, ["remote", "set-url", "origin", repo.url], signal);
+  }
+}
+
+/** One after the other; a failing one doesn't stop the rest. Answers what the agent should know of them. */
+export async function runSetup(
+  sandbox: Sandbox,
+  { repos: [first], environment }: Workplace,
+  tell: Tell,
+  signal: AbortSignal,
+): Promise<string[]> {
+  const commands = environment?.spec.setup_commands.filter((command) => command.trim()) ?? [];
+  const failed: string[] = [];
+  if (!first || commands.length === 0) return failed;
+  const hide = (text: string) => hideSecrets(text, environment?.secrets ?? []);
+  for (const command of commands) {
+    tell("setup_start", { command });
+    const { code, output } = await sandbox.run("bash", ["-c", command], {
+      cwd: placeOf(sandbox, first),
+      signal,
+    });
+    const shown = hide(output).slice(-MOST_SHOWN);
+    tell("setup_result", { command, output: shown, rc: code });
+    if (code !== 0) failed.push(`\`${command}\` ended with ${code}:\n${shown.slice(-MOST_TOLD)}`);
+  }
+  tell("setup_completed");
+  return failed;
+}
+
+const MOST_SHOWN = 20_000;
+const MOST_TOLD = 1500;
+
+/** Takes over what was prepared for the environment. */
+export async function restoreSnapshot(snapshot: string, folder: string): Promise<void> {
+  for (const part of ["home", "work"]) {
+    if (!existsSync(path.join(snapshot, part))) continue;
+    await rm(path.join(folder, part), { recursive: true, force: true });
+    await cp(path.join(snapshot, part), path.join(folder, part), { recursive: true, verbatimSymlinks: true });
+  }
+}

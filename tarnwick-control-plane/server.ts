@@ -18,6 +18,7 @@ import { mailMigrations } from "./mail/incoming.ts";
 import { createMail } from "./mail/mail.ts";
 import { createTelemetry } from "./manage/observability/telemetry/telemetry.ts";
 import { createModelGateway } from "./models/gateway.ts";
+import { createMediaGateway } from "./models/media/mediaGateway.ts";
 import { createPracticeModel } from "./practice-model/practiceModel.ts";
 import { itemMigrations } from "./rights/items.ts";
 import { roleMigrations } from "./rights/roles.ts";
@@ -75,6 +76,7 @@ export async function startControlPlane(
   const shared: Omit<Services, "runs"> = {
     ...base,
     models,
+    media: createMediaGateway(settings),
     clock: createClock(db),
     live: createLiveHub(base),
     files: createFileStore(base),

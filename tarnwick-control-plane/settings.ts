@@ -36,6 +36,22 @@ const settingsFile = z.object({
       map: z.record(z.string(), z.string()).default({}),
       /** US dollars per million tokens, by the server's model id. */
       prices: z.record(z.string(), price).default({}),
+      /** Makes pictures and reads aloud, by the same interface. */
+      media: z
+        .object({
+          /** Empty: the server above, if it has such models. */
+          url: z.string().default(""),
+          key: z.string().default(""),
+          /** Empty: what the server lists. */
+          image_model: z.string().default(""),
+          voice_model: z.string().default(""),
+          /**
+           * US dollars by the server's model id: for a picture, or for a million characters read aloud. "image" and
+           * "voice" count for all others.
+           */
+          prices: z.record(z.string(), z.number().min(0)).default({}),
+        })
+        .prefault({}),
     })
     .prefault({}),
   /** The account that the team modules send and receive mail with. */

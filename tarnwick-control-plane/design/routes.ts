@@ -3,9 +3,10 @@ import { commentMigrations } from "./comments/comments.ts";
 import { flowsPart } from "./flows/routes.ts";
 import { libraryPart } from "./library/routes.ts";
 import { openShownFiles, shownFileMigrations } from "./shownFiles.ts";
+import { studioPart } from "./studio/routes.ts";
 
 /** Boards, flows, the studio and the library know each other's records; each has its folder. */
-const parts: readonly Group[] = [libraryPart, flowsPart];
+const parts: readonly Group[] = [libraryPart, studioPart, flowsPart];
 
 export const designGroup: Group = {
   migrations: [shownFileMigrations, commentMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],

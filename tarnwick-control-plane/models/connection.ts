@@ -29,8 +29,8 @@ export function addressOf(typed: string): string {
 }
 
 /** A key goes only to the server that it was set for. */
-const keyFor = ({ models }: Settings, url: string, key: string | undefined) =>
-  key ?? (URL.parse(models.url)?.origin === URL.parse(url)?.origin ? models.key : "");
+export const keyFor = (stored: { url: string; key: string }, url: string, key: string | undefined) =>
+  key ?? (URL.parse(stored.url)?.origin === URL.parse(url)?.origin ? stored.key : "");
 
 /** Has the server say a word: a list of models alone says nothing about the key. */
 export async function tryModelServer(
@@ -39,7 +39,7 @@ export async function tryModelServer(
 ): Promise<{ name: string; model: string; models: string[] }> {
   const url = addressOf(choice.url);
   if (!url) throw failure(400, "Enter the server's address first.");
-  const server = httpModelServer({ url, key: keyFor(settings, url, choice.key) });
+  const server = httpModelServer({ url, key: keyFor(settings.models, url, choice.key) });
   const listed = await server.models().catch((error: unknown) => {
     // Some servers list nothing, but answer.
     if (choice.model) return [];
@@ -59,12 +59,18 @@ export async function tryModelServer(
   return { name: server.name, model, models };
 }
 
-/** Into the settings file, beside what else stands there. */
 export async function storeModelServer(settings: Settings, choice: ModelServerChoice): Promise<void> {
   const url = addressOf(choice.url);
   const { default: _, ...others } = settings.models.map;
   const map = { ...others, ...(choice.model && { default: choice.model }) };
-  const models = { url, key: url && keyFor(settings, url, choice.key), map };
+  await storeModelSettings(settings, { url, key: url && keyFor(settings.models, url, choice.key), map });
+}
+
+/** Into the settings file, beside what else stands there. */
+export async function storeModelSettings(
+  settings: Settings,
+  models: Partial<Settings["models"]>,
+): Promise<void> {
   settings.models = { ...settings.models, ...models };
   if (!settings.dataFolder) return;
   const file = path.join(settings.dataFolder, "settings.json");

@@ -4,6 +4,7 @@ import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
+import { mountMediaRoutes } from "./media/routes.ts";
 
 const serverChoice = z.object({
   url: z.string().max(2000),
@@ -12,7 +13,9 @@ const serverChoice = z.object({
 });
 
 export const modelsGroup: Group = {
-  mount(app, { db, settings, models }) {
+  mount(app, services) {
+    const { db, settings, models } = services;
+    mountMediaRoutes(app, services);
     app.get("/v1/models", async (c) => {
       const catalog = await models.catalog();
       // `data` serves clients of the OpenAI protocol.

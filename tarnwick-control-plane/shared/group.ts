@@ -9,6 +9,7 @@ import type { LiveHub } from "../live/hub.ts";
 import type { Mail } from "../mail/mail.ts";
 import type { Telemetry } from "../manage/observability/telemetry/telemetry.ts";
 import type { ModelGateway } from "../models/gateway.ts";
+import type { MediaGateway } from "../models/media/mediaGateway.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "./database.ts";
 import type { Vault } from "./vault.ts";
@@ -17,6 +18,7 @@ export interface Services {
   db: Database;
   settings: Settings;
   models: ModelGateway;
+  media: MediaGateway;
   jobs: Jobs;
   clock: Clock;
   files: FileStore;

@@ -34,6 +34,13 @@ export const librarySubjects = (cloud: () => TestControlPlane): Record<string, S
         "DELETE /v1/design/assets/:id": {},
       },
     },
+    "runs of the studio": {
+      async make(who) {
+        await who.json("/v1/design/studio/run", { tool: "generate", text: secretOf(who) });
+        return { id: cloud().services.jobs.list("studio", who.account.tenantId)[0]?.id ?? "" };
+      },
+      routes: { "GET /v1/design/studio/jobs/:id": {} },
+    },
     "brand kits": {
       async make(who) {
         const kit = { name: secretOf(who), colors: [], fonts: [], voice: "", is_default: false };

@@ -1,0 +1,56 @@
+import type { Settings } from "../../settings.ts";
+import { connectMediaServer, type MediaServer } from "./mediaServer.ts";
+import { practiceMedia } from "./practiceMedia.ts";
+
+export interface FoundMedia {
+  server: MediaServer;
+  /** Nothing is connected that makes pictures. */
+  isPractice: boolean;
+}
+
+/** Decides which server makes pictures. Looks again now and then. */
+export interface MediaGateway {
+  current(): Promise<FoundMedia>;
+  /** The settings have changed. */
+  lookAgain(): void;
+}
+
+const LOOK_AGAIN_MS = 60_000;
+
+export function createMediaGateway(settings: Settings): MediaGateway {
+  let found: { media: Promise<FoundMedia>; at: number; with: string } | null = null;
+  return {
+    async current() {
+      const now = JSON.stringify(settings.models);
+      if (!found || found.with !== now || Date.now() - found.at > LOOK_AGAIN_MS) {
+        found = { media: findMediaServer(settings), at: Date.now(), with: now };
+      }
+      const looked = found;
+      try {
+        return await looked.media;
+      } catch (error) {
+        // A server that was just started is found at the next question.
+        if (found === looked) found = null;
+        throw error;
+      }
+    },
+    lookAgain() {
+      found = null;
+    },
+  };
+}
+
+/** The configured server, else the chat models' if it makes pictures, else the practice pictures. */
+async function findMediaServer({ models }: Settings): Promise<FoundMedia> {
+  const { media } = models;
+  const names = { imageModel: media.image_model, voiceModel: media.voice_model };
+  if (media.url) {
+    const server = await connectMediaServer({ url: media.url, key: media.key, ...names });
+    return { server, isPractice: false };
+  }
+  if (models.url && models.url !== "practice") {
+    const server = await connectMediaServer({ url: models.url, key: models.key, ...names }).catch(() => null);
+    if (server && (server.images.length > 0 || server.voice)) return { server, isPractice: false };
+  }
+  return { server: practiceMedia, isPractice: true };
+}

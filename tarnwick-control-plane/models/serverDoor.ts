@@ -1,0 +1,98 @@
+/** How every request to a server with an OpenAI-compatible interface is made, whatever is asked of it. */
+import type { HTTPException } from "hono/http-exception";
+import { z } from "zod";
+import { failure } from "../shared/errors.ts";
+
+export interface ServerAddress {
+  /** For people: "Ollama". Without it, the host. */
+  name?: string;
+  /** With or without "/v1". */
+  url: string;
+  key: string;
+}
+
+export interface ServerDoor {
+  name: string;
+  /** Whatever it replies. Fails when it doesn't answer. */
+  request(path: string, init: RequestInit): Promise<Response>;
+  models(): Promise<ListedModel[]>;
+  /** What a refusal says, without the key. */
+  reasonOf(reply: Response): Promise<string>;
+  /** The failure with which such a refusal is passed on. */
+  refusal(reply: Response, reason: string): HTTPException;
+}
+
+const modelList = z.object({
+  data: z.array(z.looseObject({ id: z.string() })),
+});
+type ListedModel = z.output<typeof modelList>["data"][number];
+
+export function openServerDoor({ url, key, ...options }: ServerAddress): ServerDoor {
+  const base = normalizeUrl(url);
+  const name = options.name ?? new URL(base).host;
+
+  const request = async (path: string, init: RequestInit) => {
+    const headers: Record<string, string> = {};
+    // The type of a form names the boundary between its fields, which only `fetch` knows.
+    if (!(init.body instanceof FormData)) headers["content-type"] = "application/json";
+    if (key) headers.authorization = `Bearer ${key}`;
+    try {
+      return await fetch(base + path, { ...init, headers });
+    } catch (error) {
+      if (init.signal?.aborted) throw error;
+      throw failure(503, `The model server ${name} doesn't answer.`);
+    }
+  };
+
+  return {
+    name,
+    request,
+    async models() {
+      const response = await request("/models", { signal: AbortSignal.timeout(5000) });
+      if (response.status === 401 || response.status === 403)
+        throw failure(424, `The model server ${name} refuses this key.`);
+      if (!response.ok)
+        throw failure(502, `The model server ${name} doesn't list its models (${response.status}).`);
+      return modelList.parse(await response.json()).data;
+    },
+    async reasonOf(reply) {
+      const text = errorText(await reply.text());
+      return key ? text.replaceAll(key, "•••") : text;
+    },
+    refusal(reply, reason) {
+      // Its 401 is about the gateway's key. Passed on, it would read as "you are signed out".
+      if (reply.status === 401 || reply.status === 403) {
+        // Nor is it worth another try, as a 502 would be.
+        return failure(
+          424,
+          `The model server ${name} refuses the key that is set under Settings → Models. ${reason}`.trim(),
+        );
+      }
+      const status = ([400, 402, 404, 413, 422, 429] as const).find((known) => known === reply.status) ?? 502;
+      const later = reply.headers.get("retry-after");
+      const headers = later ? { "retry-after": later } : undefined;
+      return failure(status, `${name}: ${reason || `status ${reply.status}`}`, headers);
+    },
+  };
+}
+
+/** Accepts "http://host:port", with or without "/v1". */
+function normalizeUrl(url: string): string {
+  const parsed = new URL(url);
+  const path = parsed.pathname.replace(/\/+$/, "").replace(/\/chat\/completions$/, "");
+  return parsed.origin + (path || "/v1");
+}
+
+const errorBody = z.union([
+  z.object({ error: z.object({ message: z.string() }) }).transform(({ error }) => error.message),
+  z.object({ error: z.string() }).transform(({ error }) => error),
+  z.object({ detail: z.string() }).transform(({ detail }) => detail),
+]);
+
+function errorText(body: string): string {
+  try {
+    return errorBody.parse(JSON.parse(body));
+  } catch {
+    return body.slice(0, 500).trim();
+  }
+}

@@ -25,6 +25,7 @@ import {
 import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
+import { AutomationTriggers } from "./AutomationTriggers.tsx";
 import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
 import { CloudRuns } from "./CloudRuns.tsx";
 import { takeDroppedPaths } from "./droppedPaths.ts";
@@ -108,6 +109,7 @@ export function IdeRoot() {
       <ShellApprovalModal />
       <CloudSpendLimitModal />
       <CloudRuns />
+      <AutomationTriggers />
     </>
   );
 }

@@ -8,6 +8,9 @@ import { openFromAgents } from "./openFromAgents.ts";
 export type PageId = Exclude<ModuleId, "build"> | ToolId;
 export type ViewId = "home" | PageId;
 
+const AutomationsPage = lazy(async () => ({
+  default: (await import("../cloud/automations/index.ts")).AutomationsPage,
+}));
 const CorePage = lazy(async () => ({ default: (await import("../cloud/hostedGit/index.ts")).CorePage }));
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
@@ -60,6 +63,11 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   core: () => (
     <Suspense>
       <CorePage />
+    </Suspense>
+  ),
+  automations: () => (
+    <Suspense>
+      <AutomationsPage />
     </Suspense>
   ),
   mail: () => (

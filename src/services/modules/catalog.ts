@@ -18,6 +18,7 @@ export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>(
   "core",
   "chat",
   "mail",
+  "automations",
 ]);
 
 export const MODULE_INFO = {

@@ -16,6 +16,17 @@ export function notifyWorkspaceChanged(): void {
 
 export const onWorkspaceChanged = (listener: () => void): (() => void) => listeners.add(listener);
 
+export interface FilePlace {
+  /** Absolute folder, or a `github://` root. */
+  root: string;
+  path: string;
+}
+
+const saves = createListeners<FilePlace>();
+/** The user has saved a file in the editor. */
+export const notifyFileSaved = (file: FilePlace): void => saves.notify(file);
+export const onFileSaved = saves.add;
+
 if (typeof window !== "undefined") {
   window.addEventListener("storage", (event) => {
     if (event.key === CHANGED_KEY) listeners.notify();

@@ -7,15 +7,11 @@ import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { readFile, readFileIfExists, registerRoot, writeFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
-import { absolutePathOf } from "../../services/workspace/index.ts";
+import { absolutePathOf, type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { onFileMove, placeAfterMove } from "../files/fileMoves.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
-export interface FilePlace {
-  /** Absolute folder, or a `github://` root. */
-  root: string;
-  path: string;
-}
+export type { FilePlace };
 
 export interface DocumentState {
   dirty: boolean;
@@ -195,6 +191,7 @@ export class TextDocument {
       if (disk === this.#saved || disk === text) {
         await writeFile(path, text, root, overwrite ? this.#saved : undefined);
         this.#markSaved(text, version);
+        notifyFileSaved(this.place);
         void this.#runHooks().catch(() => {});
       } else {
         this.#update({ onDisk: disk === null ? "deleted" : "changed" });

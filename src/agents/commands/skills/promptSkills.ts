@@ -1,5 +1,18 @@
 /** Ready-written prompts: what the agent is told when the user types the skill's name. */
 
+export const AUTOMATE = `# Skill: automate
+
+Create a Tarnwick Automation: a saved agent task that is started by hand, after any file save, or on a schedule. It is local only, and fires only while Tarnwick runs.
+
+1. Clarify what the automation should do on each run. Ask when the task leaves that open.
+2. Pick the trigger: \`manual\`, \`onSave\`, or \`schedule\` with a cadence in words such as "every weekday at 9".
+3. Write it down in \`.tarnwick/automations/<slug>.json\`, a JSON object with
+   - \`name\`: a short name,
+   - \`prompt\`: the full agent prompt of each run; the agent knows nothing of this conversation,
+   - \`trigger\`: one of the three,
+   - \`schedule\`: the cadence, for the schedule trigger only.
+4. Tell the user that it stands on the Automations page of the agents window ("Open Automations" in the command palette). It starts to work when they add it there; they can then run or delete it.`;
+
 export const GOAL = `# Skill: goal
 
 Hold one long-lived objective until it is fully met. Don't stop at the first plausible point.

@@ -3,7 +3,7 @@ import { messageOf } from "../../../lib/messageOf.ts";
 import { createHookFromDescription } from "../authoring/createHook.ts";
 import { createRule, createSkill, createSubagent } from "../authoring/guidanceFiles.ts";
 import { parseCommandText } from "../commandText.ts";
-import { BABYSIT, CANVAS, GOAL, SPLIT_PRS } from "./promptSkills.ts";
+import { AUTOMATE, BABYSIT, CANVAS, GOAL, SPLIT_PRS } from "./promptSkills.ts";
 import { runRemoteControlSkill } from "./remoteControl.ts";
 
 interface SkillEntry {
@@ -28,6 +28,11 @@ const action = (
 ): SkillCommand => ({ kind: "action", name, description, run });
 
 export const SKILL_COMMANDS: readonly SkillCommand[] = [
+  prompt(
+    "automate",
+    "Create an Automation that runs an agent on a schedule, on save, or on demand.",
+    AUTOMATE,
+  ),
   prompt(
     "goal",
     "Give the agent a long-lived objective it keeps working on until it's met, with evidence.",

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { StatTile } from "../../../app/suite/StatTile.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -7,7 +8,6 @@ import { getRunMetrics, type RunMetrics } from "../client.ts";
 import { formatPercent, formatUsdAmount } from "../figures.ts";
 import { DailyBars } from "./DailyBars.tsx";
 import { RunBudgetSettings } from "./RunBudgetSettings.tsx";
-import { StatTile } from "./StatTile.tsx";
 import "./insights.css";
 
 const INSIGHT_RANGES = [
@@ -54,7 +54,7 @@ function SavingsTiles({ savings, budget }: SavingsTilesProps) {
   const spent = formatUsdAmount(budget?.spent_this_month_usd ?? 0);
   const cap = budget?.monthly_usd ?? null;
   return (
-    <dl className="run-tiles">
+    <dl className="stat-tiles">
       <StatTile
         label="Net savings (estimate)"
         value={formatUsdAmount(savings.net_usd)}
@@ -79,7 +79,7 @@ function SavingsTiles({ savings, budget }: SavingsTilesProps) {
 function WorkTiles({ metrics }: { metrics: RunMetrics }) {
   const { tasks, time_saved, spend_usd, reviews, workflows } = metrics;
   return (
-    <dl className="run-tiles">
+    <dl className="stat-tiles">
       <StatTile label="Tasks done" value={tasks.done} hint={`${tasks.total} handed off`} />
       <StatTile
         label="Success rate"

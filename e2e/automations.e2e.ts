@@ -1,0 +1,89 @@
+/** Automations in the real application: by hand, on a schedule with two windows open, and when a file is saved. */
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+let home: string;
+let project: string;
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-automations-"));
+  project = path.join(home, "lighthouse");
+  await mkdir(path.join(project, ".tarnwick/automations"), { recursive: true });
+  await writeFile(path.join(project, "lamp.ts"), "export const lamp = 1;\n");
+  await writeFile(
+    path.join(project, ".tarnwick/automations/tidy.json"),
+    JSON.stringify({ name: "Tidy up", prompt: "Say hello after each save.", trigger: "onSave" }),
+  );
+  app = await startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
+  await signIn(app);
+  await press("Open Folder…");
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string, page: Page = app.page) => page.locator(`aria/${name}[role="button"]`).click();
+/** Of each automation the states of its runs, newest first. */
+const runs = () =>
+  app.page.evaluate(() => {
+    const stored = JSON.parse(localStorage.getItem("tarnwick.automations") ?? "[]");
+    return Object.fromEntries(
+      stored.map((one: { name: string; runs: { status: string }[] }) => [
+        one.name,
+        one.runs.map(({ status }) => status).join(" "),
+      ]),
+    );
+  });
+
+it("runs by hand, and once at its time however many windows are open", async () => {
+  await runCommand(app.page, "turn on automations");
+  await press("Add: Generate docs");
+  await press("Run now: Generate docs");
+  await expect.poll(runs).toEqual({ "Generate docs": "ok running" });
+
+  const second = await app.browser.newPage();
+  await second.goto(app.page.url());
+  await second.waitForSelector(".aw");
+
+  await app.page.bringToFront();
+  await press("+ New Automation");
+  await app.page.locator('aria/Automation name[role="textbox"]').fill("Watch");
+  await app.page.locator('aria/What should the agent do?[role="textbox"]').fill("Say hello.");
+  await press("Trigger: Manual");
+  await app.page.locator('aria/Schedule (local-only)[role="option"]').click();
+  await app.page.locator('aria/Schedule[role="textbox"]').fill("every minute");
+  await press("Create");
+  await expect.poll(async () => (await runs()).Watch, { timeout: 80_000 }).toBe("ok running");
+  // Longer than the other window takes to look.
+  await new Promise((resolve) => setTimeout(resolve, 12_000));
+  expect((await runs()).Watch).toBe("ok running");
+  await second.close();
+  await press("Delete: Watch");
+});
+
+it("starts when the user has saved a file, not before the user has added it", async () => {
+  await press("Add: Tidy up");
+  await press("Editor View");
+  const { keyboard } = app.page;
+  await keyboard.down("Control");
+  await keyboard.press("p");
+  await keyboard.up("Control");
+  await keyboard.type("lamp");
+  await app.page.waitForSelector(".palette-row, [role=option]");
+  await keyboard.press("Enter");
+  await app.page.waitForSelector(".epane .monaco-editor.focused");
+  await keyboard.type("// bright\n");
+  await keyboard.down("Control");
+  await keyboard.press("s");
+  await keyboard.up("Control");
+  await expect.poll(async () => (await runs())["Tidy up"]).toBe("ok running");
+});

@@ -12,6 +12,7 @@ const AutomationsPage = lazy(async () => ({
   default: (await import("../cloud/automations/index.ts")).AutomationsPage,
 }));
 const CorePage = lazy(async () => ({ default: (await import("../cloud/hostedGit/index.ts")).CorePage }));
+const DesignPage = lazy(async () => ({ default: (await import("../design/index.ts")).DesignPage }));
 const MailPage = lazy(async () => ({ default: (await import("../comms/mail/index.ts")).MailPage }));
 const ManagePage = lazy(async () => ({ default: (await import("../manage/index.ts")).ManagePage }));
 const RunPage = lazy(async () => ({ default: (await import("../team/run/index.ts")).RunPage }));
@@ -43,6 +44,11 @@ export const PAGES: Partial<Record<PageId, ComponentType>> = {
   run: () => (
     <Suspense>
       <RunPage />
+    </Suspense>
+  ),
+  design: () => (
+    <Suspense>
+      <DesignPage />
     </Suspense>
   ),
   spaces: () => (

@@ -7,14 +7,27 @@ interface SuiteTabsProps<T extends string> {
   onChange(id: NoInfer<T>): void;
   /** What is chosen between, for a screen reader. */
   label: string;
+  /** They are the page's views, of which only the chosen one exists: a list of tabs for a screen reader. */
+  areViews?: boolean;
 }
 
 /** Chooses one of a page's views, or what its list shows. */
-export const SuiteTabs = <T extends string>({ tabs, value, onChange, label }: SuiteTabsProps<T>) => (
-  // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out in a row everywhere
-  <div className="suite-tabs" role="group" aria-label={label}>
+export const SuiteTabs = <T extends string>({
+  tabs,
+  value,
+  onChange,
+  label,
+  areViews,
+}: SuiteTabsProps<T>) => (
+  // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have a name
+  <div className="suite-tabs" role={areViews ? "tablist" : "group"} aria-label={label}>
     {tabs.map(([id, text]) => (
-      <button key={id} type="button" aria-pressed={id === value} onClick={() => onChange(id)}>
+      <button
+        key={id}
+        type="button"
+        {...(areViews ? { role: "tab", "aria-selected": id === value } : { "aria-pressed": id === value })}
+        onClick={() => onChange(id)}
+      >
         {text}
       </button>
     ))}

@@ -11,6 +11,7 @@ export type ToolId = (typeof TOOL_MODULE_IDS)[number];
 export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>([
   "build",
   "run",
+  "design",
   "spaces",
   "manage",
   "varo",

@@ -1,0 +1,48 @@
+import { type ComponentType, lazy, Suspense, useState } from "react";
+import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
+import { SuiteTabs } from "../app/suite/SuiteTabs.tsx";
+import "./designPage.css";
+
+const DesignStudio = lazy(async () => ({
+  default: (await import("./studio/DesignStudio.tsx")).DesignStudio,
+}));
+const ImageLibrary = lazy(async () => ({
+  default: (await import("./library/ImageLibrary.tsx")).ImageLibrary,
+}));
+
+interface DesignTab {
+  id: "studio" | "flows" | "boards" | "images";
+  label: string;
+  Content: ComponentType;
+  /** Takes the whole width of the window. */
+  isWide?: true;
+}
+
+const TABS: readonly DesignTab[] = [
+  { id: "studio", label: "Studio", Content: DesignStudio, isWide: true },
+  { id: "images", label: "Library", Content: ImageLibrary },
+];
+
+/** Only the chosen tab exists: coming back to one starts it afresh. */
+export function DesignPage() {
+  const [chosen, setChosen] = useState<DesignTab["id"]>("studio");
+  const { Content, isWide } = TABS.find(({ id }) => id === chosen) ?? (TABS[0] as DesignTab);
+  return (
+    <main className={`design ${isWide ? "is-wide" : ""}`}>
+      <SuiteHeader
+        title="Design"
+        summary="Generate, edit, finish and animate images with the model you choose, add voice-overs, music and 3D, build flows together, and lay out on-brand boards."
+      />
+      <SuiteTabs
+        label="Design views"
+        areViews
+        tabs={TABS.map(({ id, label }) => [id, label] as const)}
+        value={chosen}
+        onChange={setChosen}
+      />
+      <Suspense>
+        <Content />
+      </Suspense>
+    </main>
+  );
+}

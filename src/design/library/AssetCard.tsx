@@ -1,0 +1,61 @@
+import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { type Choice, toOptions } from "../../app/controls/options.ts";
+import type { DesignAsset } from "../../lib/design/records.ts";
+import { AssetMedia } from "./AssetMedia.tsx";
+import { deleteDesignAsset, setAssetLicense, setAssetVisibility } from "./client.ts";
+import { downloadAsset } from "./downloadAsset.ts";
+
+const ASSET_LICENSES: Choice[] = [
+  ["internal", "Internal use"],
+  ["commercial", "Commercial use"],
+  ["editorial", "Editorial only"],
+  ["restricted", "Ask before using"],
+];
+
+interface AssetCardProps {
+  asset: DesignAsset;
+  /** Makes a change and shows the list anew. */
+  act(change: () => Promise<unknown>): Promise<void>;
+}
+
+export function AssetCard({ asset, act }: AssetCardProps) {
+  const { id, prompt, model, served_by, license, visibility, file_id } = asset;
+  const isPrivate = visibility === "private";
+  return (
+    <li>
+      <AssetMedia
+        asset={asset}
+        waitingText={(status) => (status === "scanning" || status === "clean" ? "Checking…" : status)}
+      />
+      <p data-tip={model ? `${model} via ${served_by}` : undefined}>{prompt}</p>
+      <Dropdown
+        label="Usage rights"
+        title="How this image may be used"
+        groups={toOptions(ASSET_LICENSES)}
+        value={license ?? "internal"}
+        onChange={(next) => void act(() => setAssetLicense(id, next as DesignAsset["license"]))}
+      />
+      <footer>
+        {file_id && (
+          <button type="button" onClick={() => void act(() => downloadAsset(asset))}>
+            Download
+          </button>
+        )}
+        <button
+          type="button"
+          onClick={() => void act(() => setAssetVisibility(id, isPrivate ? "workspace" : "private"))}
+        >
+          {isPrivate ? "Share" : "Make private"}
+        </button>
+        <button
+          type="button"
+          onClick={() => {
+            if (window.confirm("Delete this image?")) void act(() => deleteDesignAsset(id));
+          }}
+        >
+          Delete
+        </button>
+      </footer>
+    </li>
+  );
+}

@@ -1,0 +1,86 @@
+import { type FormEvent, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useAction } from "../../app/useAction.ts";
+import type { BrandKit } from "../../lib/design/records.ts";
+import { saveBrandKit } from "./client.ts";
+import { parseFonts, parseHexColors } from "./kitFields.ts";
+
+interface BrandKitFormProps {
+  /** Without one, a new one. */
+  kit: BrandKit | undefined;
+  /** Saved or given up. */
+  onDone(): void;
+}
+
+export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
+  const { busy, error, run } = useAction();
+  const [name, setName] = useState(kit?.name ?? "");
+  const [colors, setColors] = useState(kit?.colors.join(", ") ?? "");
+  const [fonts, setFonts] = useState(kit?.fonts.join(", ") ?? "");
+  const [voice, setVoice] = useState(kit?.voice ?? "");
+  const [isDefault, setIsDefault] = useState(kit?.is_default ?? true);
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    const fields = {
+      name: name.trim(),
+      colors: parseHexColors(colors),
+      fonts: parseFonts(fonts),
+      voice,
+      is_default: isDefault,
+    };
+    if (fields.name && (await run(() => saveBrandKit({ id: kit?.id, ...fields })))) onDone();
+  };
+  return (
+    <form className="suite-panel kit-form" onSubmit={(event) => void save(event)}>
+      <h3>{kit ? "Edit brand kit" : "New brand kit"}</h3>
+      <TextField
+        aria-label="Name"
+        placeholder="Name"
+        required
+        maxLength={80}
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <div className="kit-colors">
+        <TextField
+          aria-label="Colours"
+          placeholder="Colours, e.g. #0B1F3A, #F5A623"
+          value={colors}
+          onChange={({ target }) => setColors(target.value)}
+        />
+        {parseHexColors(colors).map((color, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the same color may be given twice
+          <i key={at} data-tip={color} style={{ background: color }} />
+        ))}
+      </div>
+      <TextField
+        aria-label="Fonts"
+        placeholder="Fonts, e.g. Inter, Playfair Display"
+        value={fonts}
+        onChange={({ target }) => setFonts(target.value)}
+      />
+      <TextArea
+        aria-label="Look and tone"
+        rows={2}
+        maxLength={2000}
+        placeholder="Look and tone, e.g. clean, warm, lots of white space"
+        value={voice}
+        onChange={({ target }) => setVoice(target.value)}
+      />
+      <CheckField checked={isDefault} onChange={setIsDefault}>
+        Use for every image unless someone picks another
+      </CheckField>
+      <SuiteError text={error} />
+      <div className="suite-bar">
+        <Button type="submit" variant="primary" busy={busy} disabled={!name.trim()}>
+          Save
+        </Button>
+        <Button onClick={onDone}>Cancel</Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,130 @@
+import { useState } from "react";
+import type { DesignAsset, StudioCatalog, StudioTool } from "../../lib/design/records.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { makeAssets } from "./client.ts";
+import { defaultToolParams, estimateCost, toolModelList, VIDEO_ASPECTS } from "./tools.ts";
+
+/** More shapes than these would crowd the panel. */
+const OFFERED_ASPECTS = 5;
+
+/** What is set for the next run, what runs, and what came of it in this visit. */
+export function useStudio(catalog: StudioCatalog) {
+  const [toolId, setToolId] = useState("generate");
+  const [text, setText] = useState("");
+  const [inputs, setInputs] = useState<DesignAsset[]>([]);
+  const [mask, setMask] = useState<string | null>(null);
+  const [modelId, setModelId] = useState("");
+  const [aspect, setAspect] = useState("1:1");
+  const [count, setCount] = useState(1);
+  const [params, setParams] = useState(() => defaultToolParams("generate"));
+  const [pending, setPending] = useState(0);
+  const [error, setError] = useState<string | null>(null);
+  const [results, setResults] = useState<DesignAsset[]>([]);
+  /** All that were seen here, so that a result can be compared with what it was made from. */
+  const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(new Map());
+
+  const tool = catalog.tools.find(({ id }) => id === toolId) ?? null;
+  const options = tool && optionsOf(catalog, tool, inputs.length > 0);
+  const model = options?.models.find(({ id }) => id === modelId) ?? options?.models[0];
+  const n = toolId === "generate" ? count : 1;
+  const isComplete =
+    tool !== null &&
+    inputs.length >= tool.images[0] &&
+    inputs.length <= tool.images[1] &&
+    (!tool.needs_text || text.trim().length >= 2) &&
+    (!tool.mask || mask !== null);
+
+  const remember = (assets: readonly DesignAsset[]) =>
+    setKnown((before) => new Map([...before, ...assets.map((asset) => [asset.id, asset] as const)]));
+  const mostImages = (id: string) => catalog.tools.find((known) => known.id === id)?.images[1] ?? 0;
+
+  const chooseTool = (id: string) => {
+    setToolId(id);
+    setMask(null);
+    setModelId("");
+    setParams(defaultToolParams(id));
+    setInputs((before) => before.slice(0, mostImages(id)));
+  };
+
+  return {
+    tool,
+    text,
+    setText,
+    inputs,
+    setMask,
+    modelId,
+    setModelId,
+    aspect,
+    setAspect,
+    count,
+    setCount,
+    params,
+    setParams,
+    pending,
+    error,
+    setError,
+    results,
+    known,
+    options,
+    model,
+    isComplete,
+    estimate: tool ? estimateCost(tool, { text, params, count: n, model }) : 0,
+    chooseTool,
+    addInputs(assets: readonly DesignAsset[]) {
+      remember(assets);
+      setInputs((before) => [...before, ...assets].slice(0, mostImages(toolId)));
+      setMask(null);
+    },
+    removeInput(id: string) {
+      setInputs((before) => before.filter((asset) => asset.id !== id));
+      setMask(null);
+    },
+    /** A result goes on as an input, of another tool if one is given. */
+    goOnWith(asset: DesignAsset, nextTool?: string) {
+      remember([asset]);
+      if (nextTool) chooseTool(nextTool);
+      const most = Math.max(1, mostImages(nextTool ?? toolId));
+      setMask(null);
+      setInputs((before) => [...before.filter(({ id }) => id !== asset.id), asset].slice(-most));
+    },
+    async run() {
+      if (!tool || !options) return;
+      setError(null);
+      setPending((before) => before + 1);
+      try {
+        const assets = await makeAssets({
+          tool: tool.id,
+          text,
+          asset_ids: inputs.map(({ id }) => id),
+          mask,
+          model: (options.choosesModel && modelId) || null,
+          aspect,
+          n,
+          params,
+        });
+        remember(assets);
+        setResults((before) => [...assets, ...before]);
+      } catch (reason) {
+        setError(messageOf(reason));
+      }
+      setPending((before) => before - 1);
+    },
+  };
+}
+export type Studio = ReturnType<typeof useStudio>;
+
+/** What can be chosen for a tool. */
+function optionsOf(catalog: StudioCatalog, { id, group, price }: StudioTool, hasInputs: boolean) {
+  const ownModels = toolModelList(catalog, id);
+  const imageModels = catalog.image_models.filter(({ edits }) => edits || !hasInputs);
+  const models = ownModels ?? (id === "voiceover" ? [] : imageModels);
+  const isShaped = id === "generate" || id === "video" || group === "edit";
+  return {
+    models,
+    /** The service may choose. */
+    hasAuto: ownModels === null,
+    choosesModel:
+      price === null && models.length > 0 && (ownModels !== null || group === "create" || group === "edit"),
+    aspects: isShaped ? (id === "video" ? VIDEO_ASPECTS : catalog.aspects.slice(0, OFFERED_ASPECTS)) : [],
+  };
+}

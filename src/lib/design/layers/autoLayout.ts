@@ -1,6 +1,6 @@
 import type { BoardLayer, FrameLayout } from "../records.ts";
 import { changeLayers, placeAt } from "./change.ts";
-import { type Children, depthAmong, descendantsIn, indexChildren } from "./tree.ts";
+import { type Children, descendantsIn, indexChildren, indexLayers, layerDepth } from "./tree.ts";
 import type { Layers } from "./types.ts";
 
 export const DEFAULT_LAYOUT: FrameLayout = { dir: "row", gap: 16, pad: 16, align: "start", hug: false };
@@ -12,9 +12,9 @@ const MIN_SIDE = 4;
 export function applyAutoLayout(layers: Layers): Layers {
   const frames = layers.filter(({ type, layout }) => type === "frame" && layout);
   if (frames.length === 0) return layers;
-  const placed = new Map(layers.map((layer) => [layer.id, layer]));
+  const placed = indexLayers(layers);
   const children = indexChildren(layers);
-  const depths = new Map(frames.map((frame) => [frame, depthAmong(placed, frame)]));
+  const depths = new Map(frames.map((frame) => [frame, layerDepth(placed, frame)]));
   frames.sort((one, other) => (depths.get(other) ?? 0) - (depths.get(one) ?? 0));
   for (const { id, layout } of frames) {
     // Two people can put two frames into each other at the same time; they would push one another for ever.

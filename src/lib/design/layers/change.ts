@@ -13,11 +13,11 @@ export function changeLayers(layers: Layers, change: (layer: BoardLayer) => Boar
   return changed ?? layers;
 }
 
-/** The layer with other fields; undefined takes a field away. */
-export function withFields(
-  layer: BoardLayer,
-  fields: { [Key in keyof BoardLayer]?: BoardLayer[Key] | undefined },
-): BoardLayer {
+/** Undefined takes a field away. */
+export type LayerFields = { [Key in keyof BoardLayer]?: BoardLayer[Key] | undefined };
+
+/** The layer with other fields. */
+export function withFields(layer: BoardLayer, fields: LayerFields): BoardLayer {
   const next = { ...layer, ...fields };
   for (const name of Object.keys(fields) as (keyof BoardLayer)[])
     if (next[name] === undefined) delete next[name];

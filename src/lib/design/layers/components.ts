@@ -1,7 +1,7 @@
 /** Frames that serve as masters, and the instances that follow them. */
 import { sameValue } from "../../sameValue.ts";
 import { changeLayers, withFields } from "./change.ts";
-import { descendantIds } from "./tree.ts";
+import { descendantIds, indexLayers } from "./tree.ts";
 import type { Layers } from "./types.ts";
 
 /** What an instance has for itself; all else follows its master. */
@@ -20,7 +20,7 @@ export const INSTANCE_OWN_KEYS: ReadonlySet<string> = new Set([
 
 export function syncInstances(layers: Layers): Layers {
   if (!layers.some(({ ref, instance_of }) => ref || instance_of)) return layers;
-  const byId = new Map(layers.map((layer) => [layer.id, layer]));
+  const byId = indexLayers(layers);
   return changeLayers(layers, (layer) => {
     const master = byId.get(layer.ref || layer.instance_of || "");
     if (!master) return layer;

@@ -1,6 +1,6 @@
 export * from "./arrange.ts";
 export { applyAutoLayout, DEFAULT_LAYOUT } from "./autoLayout.ts";
-export { changeLayers, withFields } from "./change.ts";
+export { changeLayers, type LayerFields, withFields } from "./change.ts";
 export * from "./components.ts";
 export { createLayer } from "./create.ts";
 export * from "./history.ts";
@@ -8,5 +8,5 @@ export { instantiateComponent } from "./instantiate.ts";
 export { normalizeLayers } from "./normalize.ts";
 export { randomId } from "./randomId.ts";
 export * from "./select.ts";
-export { descendantIds, frameAtPoint, indexChildren, layerDepth } from "./tree.ts";
+export { descendantIds, frameAtPoint, indexChildren, indexLayers, layerDepth } from "./tree.ts";
 export { type Layers, MAX_LAYERS, MAX_NAME, MAX_TEXT } from "./types.ts";

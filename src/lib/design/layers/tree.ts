@@ -39,10 +39,11 @@ export function descendantsIn(children: Children, ids: Iterable<string>): Set<st
   return found;
 }
 
-export const layerDepth = (layers: Layers, layer: BoardLayer): number =>
-  depthAmong(new Map(layers.map((other) => [other.id, other])), layer);
+export const indexLayers = (layers: Layers): Map<string, BoardLayer> =>
+  new Map(layers.map((layer) => [layer.id, layer]));
 
-export function depthAmong(byId: ReadonlyMap<string, BoardLayer>, layer: BoardLayer): number {
+/** How many frames the layer lies in. */
+export function layerDepth(byId: ReadonlyMap<string, BoardLayer>, layer: BoardLayer): number {
   let depth = 0;
   let parent = byId.get(layer.parent ?? "");
   while (parent && depth < DEEPEST) {

@@ -33,12 +33,12 @@ export function createAutosave(options: AutosaveOptions) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let firstUnsaved = 0;
   let running: Promise<void> | null = null;
-  let isClosed = false;
+  let isStopped = false;
 
   const is = (save: BoardSaveState) => state.get().save === save;
   const saveIn = (ms: number) => {
     clearTimeout(timer);
-    if (!isClosed) timer = setTimeout(() => void store(), ms);
+    if (!isStopped) timer = setTimeout(() => void store(), ms);
   };
 
   function touch(): void {
@@ -84,6 +84,19 @@ export function createAutosave(options: AutosaveOptions) {
     if (is("dirty")) saveIn(PAUSE_MS);
   }
 
+  async function writeMerged(): Promise<void> {
+    let content = read();
+    if (connection() === "joining") ({ content, version } = await options.merge(stored));
+    for (let tries = 1; ; tries++) {
+      try {
+        return void (await write(content, version));
+      } catch (error) {
+        if (tries === LAST_TRIES || !(error instanceof BoardConflictError)) throw error;
+        ({ content, version } = await options.merge(stored));
+      }
+    }
+  }
+
   /** The page goes away: one write leaves, and nobody hears of the answer. */
   const leave = () => {
     if (is("dirty")) void store();
@@ -115,30 +128,27 @@ export function createAutosave(options: AutosaveOptions) {
       await store();
       return is("saved");
     },
-    /** Nothing can be stored any more: the board is gone. */
-    stop() {
-      isClosed = true;
+    /**
+     * For the end of the editor: what is unsaved is written, whatever others have stored meanwhile. Fails when that
+     * can't be done.
+     */
+    async finish(): Promise<void> {
       clearTimeout(timer);
-      window.removeEventListener("beforeunload", leave);
-    },
-    /** For the end of the editor: what is unsaved is written, whatever others have stored meanwhile. */
-    async close(): Promise<void> {
-      if (isClosed) return;
-      isClosed = true;
-      clearTimeout(timer);
-      window.removeEventListener("beforeunload", leave);
       await running;
-      let content = read();
-      if (!is("saved") && connection() === "joining") ({ content, version } = await options.merge(stored));
-      for (let tries = 1; !is("saved"); tries++) {
-        try {
-          await write(content, version);
-          state.set({ save: "saved" });
-        } catch (error) {
-          if (tries === LAST_TRIES || !(error instanceof BoardConflictError)) throw error;
-          ({ content, version } = await options.merge(stored));
-        }
+      if (is("saved") || isStopped) return;
+      try {
+        await writeMerged();
+        state.set({ save: "saved" });
+      } catch (error) {
+        touch();
+        throw error;
       }
+    },
+    /** From now on nothing is stored. */
+    stop() {
+      isStopped = true;
+      clearTimeout(timer);
+      window.removeEventListener("beforeunload", leave);
     },
   };
 }

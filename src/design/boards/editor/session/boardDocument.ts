@@ -96,6 +96,11 @@ export function createBoardDocument({ start, onEdit, onRefuse }: BoardDocumentOp
       }));
     },
 
+    /** For own changes that another board lacks. */
+    apply(own: object) {
+      const { nodes: present, title, background } = boardFormat.apply(content(), own);
+      change(({ history }) => ({ history: pushHistory(history, present), title, background }));
+    },
     /** Others changed the board. What they did is in every state that the user can go back to. */
     receive({ nodes: present, title, background }: BoardContent, received: object) {
       const apply = (layers: Layers) =>

@@ -4,19 +4,22 @@ import { messageOf } from "../../../../lib/messageOf.ts";
 import { getFileDownloadUrl } from "../../../../services/cloud/files.ts";
 import type { LiveMessage } from "../../../../services/cloud/liveChannel.ts";
 import { BoardConflictError } from "../../../client.ts";
+import { createLiveEditing } from "../../../liveEditing.ts";
 import { getBoard, requestBoardTicket, saveBoard } from "../../client.ts";
 import { createAutosave } from "./autosave.ts";
 import { createBoardDocument } from "./boardDocument.ts";
 import { type BoardContent, boardFormat, contentOf } from "./boardFormat.ts";
 import { createBoardComments } from "./comments.ts";
 import { listenToKeys } from "./keyboard.ts";
-import { createLiveEditing } from "./liveEditing.ts";
 import { createPictures } from "./pictures.ts";
 import { createPointer } from "./pointer.ts";
 import { createSelection } from "./selection.ts";
 import { createViewport } from "./viewport.ts";
 
 type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility" | "is_template">;
+
+/** Others see a drag as a flow of changes, without one message for each frame. */
+const BATCH_MS = 40;
 
 /** A board while it is edited: one part for each concern, and here how they hang together. */
 export function openBoardSession(board: Board) {
@@ -49,6 +52,8 @@ export function openBoardSession(board: Board) {
   };
   const live = createLiveEditing({
     requestTicket: () => requestBoardTicket(id),
+    format: boardFormat,
+    batchMs: BATCH_MS,
     start,
     load,
     onChange: document.receive,
@@ -92,6 +97,42 @@ export function openBoardSession(board: Board) {
     takePress: comments.place,
     onPoint: ({ x, y }) => live.point({ x: Math.round(x), y: Math.round(y), selected: primaryId() }),
   });
+  /**
+   * For all that answers another board in this one's place. What the user does until the answer is there stays.
+   * A failure is the caller's to show.
+   */
+  async function replace<Answer extends Board>(ask: (version: number) => Promise<Answer>): Promise<Answer> {
+    const finish = live.startReplacing();
+    let answer: Answer;
+    try {
+      answer = await ask(saving.version());
+    } catch (error) {
+      finish(null);
+      if (error instanceof BoardConflictError) saving.markStale();
+      throw error;
+    }
+    const stored = contentOf(answer);
+    record.set(answer);
+    saving.adopt(stored, answer.version);
+    pointer.drop();
+    finish(stored);
+    document.restart();
+    if (boardFormat.diff(stored, document.content())) saving.touch();
+    requestAnimationFrame(fit);
+    return answer;
+  }
+  /** The newest board, and on top of it the own changes that couldn't be stored. */
+  async function reload(): Promise<void> {
+    let own: object | null = null;
+    await replace(async () => {
+      const newest = await getBoard(id);
+      own = boardFormat.diff(saving.stored(), document.content());
+      return newest;
+    });
+    notices.set({ error: "" });
+    if (own) document.apply(own);
+  }
+
   const primaryId = () => selection.ids().at(-1) ?? null;
 
   const fit = () => viewport.fit(record.get());
@@ -142,37 +183,18 @@ export function openBoardSession(board: Board) {
       record.set({ visibility });
       follow({ visibility });
     },
-    /**
-     * For all that answers another board in this one's place. What the user does until the answer is there stays.
-     * A failure is the caller's to show.
-     */
-    async replace<Answer extends Board>(ask: (version: number) => Promise<Answer>): Promise<Answer> {
-      const finish = live.startReplacing();
-      let answer: Answer;
-      try {
-        answer = await ask(saving.version());
-      } catch (error) {
-        finish(null);
-        if (error instanceof BoardConflictError) saving.markStale();
-        throw error;
-      }
-      const stored = contentOf(answer);
-      record.set(answer);
-      saving.adopt(stored, answer.version);
-      pointer.drop();
-      finish(stored);
-      document.restart();
-      if (boardFormat.diff(stored, document.content())) saving.touch();
-      requestAnimationFrame(fit);
-      return answer;
-    },
-    async close(): Promise<void> {
+    replace,
+    reload,
+    /** What isn't stored yet is sent off; ask `saving.finish` before to learn whether that works. */
+    close(): void {
       for (const stop of stops) stop();
-      try {
-        await saving.close();
-      } finally {
-        live.close();
-      }
+      void saving
+        .finish()
+        .catch(console.error)
+        .finally(() => {
+          saving.stop();
+          live.close();
+        });
     },
   };
 }

@@ -31,6 +31,25 @@ export interface PointerOptions {
 
 const MIN_SIDE = 4;
 
+/** The layer's box after its corner was drawn that far; the opposite corner stays where it is seen. */
+function resize({ x, y, w, h, rotation = 0, type }: BoardLayer, dx: number, dy: number) {
+  const angle = (rotation * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+  const side = (length: number) => {
+    const rounded = Math.round(length);
+    return type === "line" ? rounded : Math.max(MIN_SIDE, rounded);
+  };
+  const size = { w: side(w + dx * cos + dy * sin), h: side(h + dy * cos - dx * sin) };
+  if (rotation === 0) return size;
+  // A layer turns around its middle, which has moved by half of this.
+  const [dw, dh] = [size.w - w, size.h - h];
+  return {
+    ...size,
+    x: Math.round(x + (dw * cos - dh * sin - dw) / 2),
+    y: Math.round(y + (dw * sin + dh * cos - dh) / 2),
+  };
+}
+
 /** Turns presses and moves on the canvas into drawing, moving, resizing and panning, with one change a frame. */
 export function createPointer(options: PointerOptions) {
   const { document, selection, viewport } = options;
@@ -66,11 +85,10 @@ export function createPointer(options: PointerOptions) {
       const { ids } = gesture;
       document.drag((start) => moveLayers(start, ids, dx, dy));
     } else {
-      const { id, type, w, h } = gesture.layer;
-      const side = (length: number) => (type === "line" ? length : Math.max(MIN_SIDE, length));
-      const size = { w: side(Math.round(w + dx)), h: side(Math.round(h + dy)) };
+      const { id } = gesture.layer;
+      const box = resize(gesture.layer, dx, dy);
       document.drag((start) =>
-        changeLayers(start, (layer) => (layer.id === id ? { ...layer, ...size } : layer)),
+        changeLayers(start, (layer) => (layer.id === id ? { ...layer, ...box } : layer)),
       );
     }
   }

@@ -1,0 +1,67 @@
+import { useState } from "react";
+import { Button } from "../../../../app/controls/Button.tsx";
+import { Dropdown } from "../../../../app/controls/Dropdown.tsx";
+import { toOptions } from "../../../../app/controls/options.ts";
+import { TextField } from "../../../../app/controls/TextField.tsx";
+import { askBoardDesigner } from "../../client.ts";
+import { useDesignAgents } from "../../useDesignAgents.ts";
+import { useBoardSession } from "../SessionContext.ts";
+
+/** Has the open board changed by words. */
+export function AskDesigner() {
+  const { id, saving, notices, report, replace, tell } = useBoardSession();
+  const agents = useDesignAgents();
+  const [text, setText] = useState("");
+  const [role, setRole] = useState("designer");
+  const [isAsking, setAsking] = useState(false);
+  const instruction = text.trim();
+
+  const ask = async () => {
+    const { save } = saving.get();
+    if (!instruction || isAsking || save === "saving") return;
+    if (save === "dirty") {
+      notices.set({ error: "Wait a moment for your last change to save, then ask again." });
+      return;
+    }
+    notices.set({ error: "" });
+    setAsking(true);
+    try {
+      const { summary } = await replace((base_version) =>
+        askBoardDesigner(id, { instruction, role, base_version }),
+      );
+      tell(`${summary} Use History to go back.`);
+      setText("");
+    } catch (error) {
+      report(error);
+    }
+    setAsking(false);
+  };
+  return (
+    <form
+      className="board-ask"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void ask();
+      }}
+    >
+      <TextField
+        icon="sparkles"
+        aria-label="Ask a designer"
+        placeholder="Ask a designer — e.g. make the headline bigger and add a call to action"
+        maxLength={4000}
+        spellCheck
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <Dropdown
+        label="Designer"
+        value={role}
+        groups={toOptions(agents.map(({ id: agent, name }) => [agent, name]))}
+        onChange={setRole}
+      />
+      <Button type="submit" busy={isAsking} disabled={!instruction}>
+        {isAsking ? "Designing…" : "Ask"}
+      </Button>
+    </form>
+  );
+}

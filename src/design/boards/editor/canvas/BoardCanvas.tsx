@@ -1,0 +1,111 @@
+import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { pageZoom } from "../../../../app/popup/measure.ts";
+import { useSelected } from "../../../../app/useSelected.ts";
+import { useBoardSession } from "../SessionContext.ts";
+import { isColor } from "../session/boardFormat.ts";
+import type { Point } from "../session/viewport.ts";
+import { BoardLayers } from "./BoardLayers.tsx";
+import { CommentPins } from "./CommentPins.tsx";
+import { PeerMarks } from "./PeerMarks.tsx";
+import { SelectionMarks } from "./SelectionMarks.tsx";
+import "./boardCanvas.css";
+
+const WHEEL_ZOOM = 1.1;
+
+/** The board with all that lies on it. What happens here goes to the session's pointer. */
+export function BoardCanvas() {
+  const session = useBoardSession();
+  const { viewport, pointer } = session;
+  const canvas = useRef<HTMLDivElement>(null);
+  const title = useSelected(session.document, (board) => board.title);
+  const isDrawing = useSelected(session.selection, ({ tool }) => tool !== "select");
+  const isPlacing = useSelected(session.comments, (comments) => comments.isPlacing);
+
+  useLayoutEffect(() => {
+    const element = canvas.current;
+    if (!element) return;
+    const measure = () => viewport.measure(element.clientWidth, element.clientHeight);
+    measure();
+    session.fit();
+    const watcher = new ResizeObserver(measure);
+    watcher.observe(element);
+    return () => watcher.disconnect();
+  }, [session, viewport]);
+
+  useEffect(() => {
+    const element = canvas.current;
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault();
+      if (event.metaKey || event.ctrlKey) {
+        const factor = event.deltaY < 0 ? WHEEL_ZOOM : 1 / WHEEL_ZOOM;
+        viewport.zoomAround(viewport.toBoard(placeOf(event, element)), factor);
+      } else viewport.scroll(event.deltaX, event.deltaY);
+    };
+    // React's own listener couldn't keep the page from being zoomed.
+    element?.addEventListener("wheel", onWheel, { passive: false });
+    return () => element?.removeEventListener("wheel", onWheel);
+  }, [viewport]);
+
+  const press = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return;
+    const target = event.target as Element;
+    const place = placeOf(event, event.currentTarget);
+    const handle = target.closest<SVGElement>("[data-resizes]");
+    const layerId = handle?.dataset.resizes ?? target.closest<SVGElement>("[data-layer]")?.dataset.layer;
+    if (pointer.down({ place, shift: event.shiftKey, layerId, isResize: handle !== null }))
+      event.currentTarget.setPointerCapture(event.pointerId);
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields
+    <div
+      ref={canvas}
+      role="group"
+      aria-label={`Board ${title}`}
+      // Takes the focus from text fields, whose keys are their own.
+      tabIndex={-1}
+      className={`board-canvas ${isDrawing || isPlacing ? "is-drawing" : ""}`}
+      onPointerDown={press}
+      onPointerMove={(event) => pointer.move(placeOf(event, event.currentTarget))}
+      onPointerUp={pointer.up}
+      onPointerCancel={pointer.up}
+    >
+      <BoardSvg>
+        <Artboard />
+        <BoardLayers />
+        <SelectionMarks />
+        <PeerMarks />
+        <CommentPins />
+      </BoardSvg>
+    </div>
+  );
+}
+
+/** Moves with the view; what it holds isn't drawn anew for that. */
+function BoardSvg({ children }: { children: ReactNode }) {
+  const { x, y, zoom, width, height } = useSelected(useBoardSession().viewport, (view) => view);
+  return (
+    // biome-ignore lint/a11y/noSvgWithoutTitle: the canvas around it has the name
+    <svg width={width} height={height} viewBox={`${x} ${y} ${width / zoom} ${height / zoom}`}>
+      {children}
+    </svg>
+  );
+}
+
+function Artboard() {
+  const session = useBoardSession();
+  const { width, height } = useSelected(session.record, (record) => record);
+  const background = useSelected(session.document, (board) => board.background);
+  return (
+    <rect
+      className="board-artboard"
+      width={width}
+      height={height}
+      fill={isColor(background) ? background : "#FFFFFF"}
+    />
+  );
+}
+
+function placeOf({ clientX, clientY }: { clientX: number; clientY: number }, canvas: Element | null): Point {
+  const { left = 0, top = 0 } = canvas?.getBoundingClientRect() ?? {};
+  return { x: (clientX - left) / pageZoom(), y: (clientY - top) / pageZoom() };
+}

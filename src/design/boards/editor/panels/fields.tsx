@@ -1,0 +1,80 @@
+/** Fields of the panel beside the canvas. */
+import { useState } from "react";
+import { Button } from "../../../../app/controls/Button.tsx";
+import { TextField } from "../../../../app/controls/TextField.tsx";
+import { useSelected } from "../../../../app/useSelected.ts";
+import { useBoardSession } from "../SessionContext.ts";
+import { isColor } from "../session/boardFormat.ts";
+
+interface NumberFieldProps {
+  label: string;
+  value: number | undefined;
+  /** Shown for a value that is absent. */
+  otherwise?: number;
+  step?: number;
+  min?: number;
+  onChange(value: number): void;
+}
+
+export function NumberField({ label, value, otherwise = 0, step = 1, min, onChange }: NumberFieldProps) {
+  /** Null while nobody types: "-" and an empty field are on their way to a number. */
+  const [draft, setDraft] = useState<string | null>(null);
+  return (
+    <TextField
+      label={label}
+      type="number"
+      step={step}
+      min={min}
+      value={draft ?? String(value ?? otherwise)}
+      onChange={({ target }) => {
+        setDraft(target.value);
+        onChange(Math.max(min ?? Number.NEGATIVE_INFINITY, Number(target.value) || 0));
+      }}
+      onBlur={() => setDraft(null)}
+    />
+  );
+}
+
+interface ColorPickerProps {
+  label: string;
+  value: string | undefined;
+  /** Shown for what is no colour. */
+  otherwise?: string;
+  onChange(color: string): void;
+}
+
+export const ColorPicker = ({ label, value, otherwise = "#000000", onChange }: ColorPickerProps) => (
+  <input
+    type="color"
+    className="board-color"
+    aria-label={label}
+    value={isColor(value) ? value : otherwise}
+    onChange={({ target }) => onChange(target.value.toUpperCase())}
+  />
+);
+
+export function ColorField({ label, value, onChange }: ColorPickerProps) {
+  const colors = useSelected(useBoardSession().brand, (brand) => brand.colors);
+  return (
+    <div className="field">
+      <span className="field-label">{label}</span>
+      <div className="board-colors">
+        <ColorPicker label={label} value={value} onChange={onChange} />
+        <Button variant="quiet" aria-pressed={value === "none"} onClick={() => onChange("none")}>
+          None
+        </Button>
+        {colors.map((color) => (
+          <button
+            key={color}
+            type="button"
+            className="board-swatch"
+            aria-label={`Use ${color}`}
+            data-tip={color}
+            style={{ background: color }}
+            onClick={() => onChange(color)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}

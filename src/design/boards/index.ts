@@ -1,0 +1,2 @@
+export { BoardEditor } from "./editor/BoardEditor.tsx";
+export { BoardList } from "./list/BoardList.tsx";

@@ -40,11 +40,11 @@ export function flowReaches({ edges }: FlowGraph, from: string, to: string): boo
 
 /** Whether a link may be added: both ends are there, they aren't linked yet, and it closes no loop. */
 export function canLink(graph: FlowGraph, from: string, to: string): boolean {
-  const { nodes, edges } = graph;
+  const { nodes } = graph;
   return (
     nodes.some(({ id }) => id === from) &&
     nodes.some(({ id }) => id === to) &&
-    !edges.some((edge) => edge.from === from && edge.to === to) &&
+    !isLinked(graph, from, to) &&
     !flowReaches(graph, to, from)
   );
 }
@@ -57,17 +57,25 @@ export function linkFlowNodes(graph: FlowGraph, from: string, to: string): FlowG
   return { ...graph, edges: [...graph.edges, { from, to, slot }] };
 }
 
-/** Takes the node's links along, and closes the gaps among its targets' inputs. */
-export function removeFlowNode({ nodes, edges }: FlowGraph, id: string): FlowGraph {
-  const kept = edges.filter(({ from, to }) => from !== id && to !== id);
-  const targets = [...new Set(kept.map(({ to }) => to))];
-  return {
-    nodes: nodes.filter((node) => node.id !== id),
-    edges: targets.flatMap((target) =>
-      linksInto(kept, target).map((edge, slot) => (edge.slot === slot ? edge : { ...edge, slot })),
-    ),
-  };
-}
+export const isLinked = ({ edges }: FlowGraph, from: string, to: string): boolean =>
+  edges.some((edge) => edge.from === from && edge.to === to);
+
+export const unlinkFlowNodes = ({ nodes, edges }: FlowGraph, from: string, to: string): FlowGraph => ({
+  nodes,
+  edges: closeGaps(edges.filter((edge) => edge.from !== from || edge.to !== to)),
+});
+
+/** Takes the node's links along. */
+export const removeFlowNode = ({ nodes, edges }: FlowGraph, id: string): FlowGraph => ({
+  nodes: nodes.filter((node) => node.id !== id),
+  edges: closeGaps(edges.filter(({ from, to }) => from !== id && to !== id)),
+});
+
+/** Counts each node's inputs from 0 again. */
+const closeGaps = (edges: readonly FlowEdge[]): FlowEdge[] =>
+  [...new Set(edges.map(({ to }) => to))].flatMap((target) =>
+    linksInto(edges, target).map((edge, slot) => (edge.slot === slot ? edge : { ...edge, slot })),
+  );
 
 export const linksInto = (edges: readonly FlowEdge[], target: string): FlowEdge[] =>
   edges.filter(({ to }) => to === target).sort((a, b) => a.slot - b.slot);

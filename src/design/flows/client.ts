@@ -1,0 +1,27 @@
+import type { FlowDraft } from "../../lib/design/flowGraph/graph.ts";
+import type { DesignAsset, Flow, FlowGraph } from "../../lib/design/records.ts";
+import { designRequest } from "../client.ts";
+import { rememberAssets } from "./assets.ts";
+
+const pathOf = (id: string) => `/flows/${encodeURIComponent(id)}`;
+
+export async function listFlows(): Promise<Flow[]> {
+  const { flows, assets } = await designRequest<{ flows: Flow[]; assets: DesignAsset[] }>("/flows");
+  rememberAssets(assets);
+  return flows;
+}
+
+/** Without an id, a new one. */
+export const saveFlow = ({ id, ...body }: FlowDraft): Promise<Flow> =>
+  id ? designRequest(pathOf(id), { method: "PUT", body }) : designRequest("/flows", { method: "POST", body });
+
+export const deleteFlow = (id: string): Promise<void> => designRequest(pathOf(id), { method: "DELETE" });
+
+/** What the model made of a sentence; `note` is for the user to read. */
+export const buildFlowFromDescription = (
+  description: string,
+): Promise<{ name: string; graph: FlowGraph; note?: string }> =>
+  designRequest("/flows/build", { method: "POST", body: { description } });
+
+export const requestFlowTicket = (id: string): Promise<{ url: string }> =>
+  designRequest(`${pathOf(id)}/live/ticket`, { method: "POST" });

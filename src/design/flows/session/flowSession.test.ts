@@ -1,0 +1,213 @@
+// @vitest-environment jsdom
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket as NodeSocket } from "ws";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../../../lib/buildSettings.ts";
+import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
+import type { DesignAsset, FlowGraph } from "../../../lib/design/records.ts";
+import { accountFromLogin } from "../../../services/account.ts";
+import { listFlows } from "../client.ts";
+import { createFlowSession, type FlowSession, type FlowTools } from "./flowSession.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  buildSettings.controlPlaneBase = cloud.url;
+  vi.stubGlobal("WebSocket", TestSocket);
+});
+afterAll(() => cloud.close());
+
+const signIn = ({ apiToken, account }: TestAccount) =>
+  accountFromLogin({ access_token: apiToken }, { email: account.email });
+
+/** All connections that were opened, to be broken. The events of Node's own sockets aren't those of the test's document. */
+const sockets: NodeSocket[] = [];
+class TestSocket extends NodeSocket {
+  constructor(url: string) {
+    super(url);
+    sockets.push(this);
+  }
+}
+
+const sessions: FlowSession[] = [];
+afterEach(() => {
+  for (const session of sessions.splice(0)) session.close();
+});
+function openEditor(who: TestAccount, runTool: FlowTools["runTool"] = async () => []): FlowSession {
+  signIn(who);
+  const session = createFlowSession({ runTool, labelOf: ({ type }) => type });
+  sessions.push(session);
+  return session;
+}
+async function shareFlow(): Promise<{ id: string; mine: FlowSession }> {
+  const mine = openEditor(ada);
+  mine.graph.addNode("generate");
+  mine.setShared(true);
+  await mine.save();
+  const { id = "" } = mine.get().flow;
+  await vi.waitFor(() => expect(mine.get().live.isOpen).toBe(true));
+  return { id, mine };
+}
+async function join(who: TestAccount, id: string): Promise<FlowSession> {
+  const session = openEditor(who);
+  await session.openSaved(id);
+  await vi.waitFor(() => expect(session.get().live.isOpen).toBe(true));
+  return session;
+}
+/** Which of two unrelated nodes comes first in the list says nothing. */
+const sorted = ({ nodes, edges }: FlowGraph) => ({
+  nodes: [...nodes].sort((a, b) => (a.id < b.id ? -1 : 1)),
+  links: edges.map(flowEdgeKey).sort(),
+});
+const graphOf = (session: FlowSession) => sorted(session.get().flow.graph);
+const storedFlow = async (id: string) => (await listFlows()).find((flow) => flow.id === id);
+
+test("two who edit at random while their connections break end up with the same flow, and with all their work", async () => {
+  const { id, mine } = await shareFlow();
+  const editors = [mine, await join(bob, id)].map((session) => ({ session, own: new Set<string>() }));
+  const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)];
+
+  for (let step = 0; step < 600; step++) {
+    const { session, own } = pick(editors) as (typeof editors)[number];
+    const { graph } = session;
+    const { nodes } = session.get().flow.graph;
+    const any = () => pick(nodes)?.id ?? "";
+    const chance = Math.random();
+    // What one deletes while the other changes it comes back: room is left below the limit.
+    if (chance < 0.15 && nodes.length < 25) {
+      const before = new Set(nodes.map((node) => node.id));
+      graph.addNode("generate");
+      for (const node of session.get().flow.graph.nodes) if (!before.has(node.id)) own.add(node.id);
+    } else if (chance < 0.2) {
+      const one = pick([...own]);
+      if (one) {
+        own.delete(one);
+        graph.removeNode(one);
+      }
+    } else if (chance < 0.55) {
+      graph.pressOut(any());
+      graph.pressIn(any());
+      graph.dropSource();
+    } else if (chance < 0.9) {
+      graph.changeNode(any(), (node) => ({ ...node, x: step, data: { text: `${step}` } }));
+    } else session.rename(`Flow ${step}`);
+    if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
+    if (step === 300) for (const socket of sockets) socket.terminate();
+    await new Promise((resolve) => setTimeout(resolve, Math.random() * 12));
+  }
+
+  const [first, second] = editors.map(({ session }) => session) as [FlowSession, FlowSession];
+  await vi.waitFor(
+    () => {
+      expect([first.get().live.isOpen, second.get().live.isOpen]).toEqual([true, true]);
+      expect(graphOf(first)).toEqual(graphOf(second));
+      expect(first.get().flow.name).toBe(second.get().flow.name);
+      const ids = first.get().flow.graph.nodes.map((node) => node.id);
+      for (const { own } of editors) expect(ids).toEqual(expect.arrayContaining([...own]));
+    },
+    { timeout: 15_000 },
+  );
+  await second.save();
+  const stored = await storedFlow(id);
+  expect(sorted(stored?.graph as FlowGraph)).toEqual(graphOf(first));
+}, 60_000);
+
+test("a flow is opened as it is stored now, and saving keeps what was typed meanwhile", async () => {
+  const mine = openEditor(ada);
+  mine.setShared(true);
+  mine.rename("First");
+  const saving = mine.save();
+  mine.rename("Second");
+  await saving;
+  const { id = "", name } = mine.get().flow;
+  expect([name, (await storedFlow(id))?.name]).toEqual(["Second", "First"]);
+  const theirs = openEditor(bob);
+  await theirs.reload();
+  signIn(ada);
+  await mine.save();
+  mine.close();
+  signIn(bob);
+  await theirs.openSaved(id);
+  expect(theirs.get().flow.name).toBe("Second");
+});
+
+test("saving without a connection keeps what others have stored since", async () => {
+  const first = openEditor(ada);
+  first.graph.addNode("prompt");
+  await first.save();
+  const { id = "" } = first.get().flow;
+  const second = openEditor(ada);
+  await second.openSaved(id);
+  second.graph.addNode("generate");
+  await second.save();
+  first.rename("Mine");
+  await first.save();
+  expect(await storedFlow(id)).toMatchObject({ name: "Mine", graph: { nodes: [{}, { type: "generate" }] } });
+});
+
+test("a flow that its owner deletes or takes back stays on the screen, to be saved as one's own", async () => {
+  for (const end of ["remove", "unshare"] as const) {
+    const { id, mine } = await shareFlow();
+    const theirs = await join(bob, id);
+    signIn(ada);
+    if (end === "remove") await mine.remove();
+    else {
+      mine.setShared(false);
+      await mine.save();
+    }
+    await vi.waitFor(() => expect(theirs.get().flow.id).toBeUndefined());
+    signIn(bob);
+    await theirs.save();
+    expect(await storedFlow(theirs.get().flow.id ?? "")).toMatchObject({
+      is_own: true,
+      visibility: "private",
+    });
+  }
+});
+
+test("a run hands on results from node to node, and stops where a tool fails", async () => {
+  const asked: unknown[] = [];
+  const session = openEditor(ada, async ({ type }, inputs) => {
+    asked.push([type, inputs]);
+    if (type === "edit") throw new Error("No.");
+    return [{ id: "made" } as DesignAsset, { id: "second" } as DesignAsset];
+  });
+  const { graph } = session;
+  for (const type of ["prompt", "generate", "output", "edit", "output"]) graph.addNode(type);
+  const links = [
+    ["n1", "n2"],
+    ["n2", "n3"],
+    ["n2", "n4"],
+    ["n4", "n5"],
+  ] as const;
+  for (const [from, to] of links) {
+    graph.pressOut(from);
+    graph.pressIn(to);
+  }
+  graph.changeNode("n1", (node) => ({ ...node, data: { text: "a cat" } }));
+  await session.run();
+  expect(asked).toEqual([
+    ["generate", { text: "a cat", assetIds: [] }],
+    ["edit", { text: "", assetIds: ["made"] }],
+  ]);
+  const { results, statuses, error, selected } = session.get();
+  expect(results.get("n3")).toEqual(["made"]);
+  expect([statuses.get("n2"), statuses.get("n4"), error, selected]).toEqual([
+    "done",
+    "failed",
+    "edit: No.",
+    "n4",
+  ]);
+
+  graph.addNode("image_input");
+  await session.run();
+  expect(session.get()).toMatchObject({ selected: "n6", error: "Pick an image for every Image node first." });
+});

@@ -1,0 +1,275 @@
+import { createState } from "../../../lib/createState.ts";
+import { type FlowDraft, newFlowDraft } from "../../../lib/design/flowGraph/graph.ts";
+import { tidyFlowLayout } from "../../../lib/design/flowGraph/order.ts";
+import type { Flow, FlowNode, Visibility } from "../../../lib/design/records.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { wait } from "../../../lib/wait.ts";
+import type { LiveMessage } from "../../../services/cloud/liveChannel.ts";
+import { createLiveEditing, type LiveEditing } from "../../liveEditing.ts";
+import { buildFlowFromDescription, deleteFlow, listFlows, requestFlowTicket, saveFlow } from "../client.ts";
+import { type FlowContent, flowFormat, MAX_NAME } from "./flowFormat.ts";
+import {
+  FIRST_STATE,
+  type FlowState,
+  NOT_LIVE,
+  NOTHING_CHOSEN,
+  NOTHING_RUN,
+  NOTHING_SAID,
+} from "./flowState.ts";
+import { createGraphEditing } from "./graphEditing.ts";
+import { FlowFailure, runFlow } from "./runFlow.ts";
+
+/** Others see a drag as a flow of changes, without one message for each frame. */
+const BATCH_MS = 60;
+const JOINING_LOOK_MS = 100;
+
+const contentOf = ({ graph, name }: Pick<Flow, "graph" | "name">): FlowContent => ({ graph, name });
+
+export interface FlowTools {
+  runTool: Parameters<typeof runFlow>[1]["runTool"];
+  labelOf(node: FlowNode): string;
+}
+
+/** The open flow, and all that can be done with it. */
+export function createFlowSession({ runTool, labelOf }: FlowTools) {
+  const state = createState(FIRST_STATE);
+  const { get, set } = state;
+  const report = (error: unknown) => set({ notice: null, error: messageOf(error) });
+  const tell = (notice: string) => set({ error: null, notice });
+
+  /** As it is in the cloud, as far as this editor knows. */
+  let stored: FlowContent = contentOf(get().flow);
+  let live: LiveEditing<FlowContent> | null = null;
+  /** Two people who add a node at once must not give it the same id. */
+  let ownSuffix = "";
+  /** Ends with the flow that is open: a late answer must not change the next one. */
+  let opened = new AbortController();
+
+  /** The saved flow that the user wants to see next. */
+  let asked: string | null = null;
+
+  const reload = async () => set({ saved: await listFlows() });
+  const reloadQuietly = () => void reload().catch(report);
+
+  async function readStored(id: string): Promise<Flow> {
+    await reload();
+    const flow = get().saved.find((one) => one.id === id);
+    if (!flow) throw new Error("This flow was deleted, or isn't shared with you any more.");
+    return flow;
+  }
+
+  function open(flow: FlowDraft): void {
+    close();
+    opened = new AbortController();
+    asked = null;
+    stored = contentOf(flow);
+    const view = flow.is_app ? "app" : "edit";
+    set({ flow, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID, comments: 0 });
+    connect();
+  }
+
+  function disconnect(): void {
+    live?.close();
+    live = null;
+    ownSuffix = "";
+    set({ live: NOT_LIVE });
+  }
+
+  function close(): void {
+    opened.abort();
+    disconnect();
+  }
+
+  /** For a flow that has a place in the cloud. */
+  function connect(): void {
+    const { id } = get().flow;
+    if (!id) return;
+    const editing = createLiveEditing<FlowContent, object>({
+      format: flowFormat,
+      start: stored,
+      load: async () => contentOf(await readStored(id)),
+      requestTicket: () => requestFlowTicket(id),
+      onChange(content, change) {
+        // What others did is no change of this user that would have to be saved over something newer.
+        stored = flowFormat.apply(stored, change);
+        set(({ flow }) => ({ flow: { ...flow, ...content } }));
+      },
+      onMessage: hear,
+      batchMs: BATCH_MS,
+    });
+    live = editing;
+    editing.subscribe(() => {
+      if (live === editing) set(({ live }) => ({ live: { ...live, ...editing.get() } }));
+    });
+    editing.edit(contentOf(get().flow));
+    follow();
+  }
+
+  function follow(): void {
+    const isShared = live !== null && get().flow.visibility === "workspace";
+    if (get().live.isShared === isShared) return;
+    set(({ live }) => ({ live: { ...live, isShared } }));
+    if (isShared) live?.share();
+    else live?.unshare();
+  }
+
+  /** What the user sees stays, and can be saved as a flow of their own. */
+  function detach(notice: string): void {
+    disconnect();
+    const { id: _, is_own: __, ...flow } = get().flow;
+    set({ flow: { ...flow, visibility: "private" } });
+    tell(notice);
+    reloadQuietly();
+  }
+
+  function hear({ type, conn, visibility, is_app }: LiveMessage): void {
+    const isLost = type === "saved" && visibility === "private" && !get().flow.is_own;
+    if (isLost) detach("This flow isn't shared with you any more. You can save it as your own.");
+    else if (type === "closed") detach("This flow was deleted by its owner.");
+    else if (type === "hello") ownSuffix = String(conn).slice(0, 3);
+    else if (type === "comments") set(({ comments }) => ({ comments: comments + 1 }));
+    else if (type === "saved") {
+      const saved = { visibility: visibility as Visibility, is_app: is_app === true };
+      set(({ flow }) => ({ flow: { ...flow, ...saved } }));
+      follow();
+      reloadQuietly();
+    }
+  }
+
+  function change(content: Partial<FlowContent>): void {
+    set(({ flow }) => ({ flow: { ...flow, ...content } }));
+    live?.edit(contentOf(get().flow));
+  }
+
+  const graph = createGraphEditing({
+    state,
+    change: (graph) => change({ graph }),
+    report,
+    onSelect: (selected) => live?.point({ selected }),
+    ownSuffix: () => ownSuffix,
+  });
+
+  /**
+   * Others may have stored the flow since it was opened. What they did comes by the live connection, if there is
+   * one; else it is fetched now, or saving would put back the past.
+   */
+  async function catchUp(id: string, { signal }: AbortController): Promise<void> {
+    while (live?.connection() === "joining") if (!(await wait(JOINING_LOOK_MS, signal))) return;
+    if (live?.connection() === "current") return;
+    const newest = contentOf(await readStored(id));
+    if (signal.aborted) return;
+    const own = flowFormat.diff(stored, contentOf(get().flow));
+    stored = newest;
+    change(own ? flowFormat.apply(newest, own) : newest);
+  }
+
+  async function save(isApp = get().flow.is_app): Promise<void> {
+    const session = opened;
+    const { id } = get().flow;
+    set(NOTHING_SAID);
+    try {
+      if (id) await catchUp(id, session);
+      if (session.signal.aborted) return;
+      const sent = { ...get().flow, is_app: isApp };
+      const settle = live?.startSaving();
+      const reply = await saveFlow(sent);
+      settle?.();
+      reloadQuietly();
+      if (session.signal.aborted) return;
+      stored = contentOf(sent);
+      // What was typed meanwhile stays, and so does what others did.
+      const { is_app, is_own = true } = reply;
+      set(({ flow }) => ({ flow: { ...flow, id: reply.id, is_app, is_own } }));
+      tell("Saved.");
+      if (!id) connect();
+    } catch (error) {
+      if (!session.signal.aborted) report(error);
+    }
+  }
+
+  async function run(): Promise<void> {
+    const { signal } = opened;
+    const isOpen = () => !signal.aborted;
+    set({ ...NOTHING_SAID, ...NOTHING_RUN, isRunning: true });
+    try {
+      await runFlow(get().flow.graph, {
+        runTool,
+        labelOf,
+        signal,
+        onStatus: (id, status) =>
+          isOpen() && set(({ statuses }) => ({ statuses: new Map(statuses).set(id, status) })),
+        onResult: (id, made) =>
+          isOpen() && set(({ results }) => ({ results: new Map(results).set(id, made) })),
+      });
+      if (isOpen()) tell("Flow finished. Every result is in your library.");
+    } catch (error) {
+      if (!isOpen()) return;
+      report(error);
+      if (error instanceof FlowFailure) graph.select(error.nodeId);
+    } finally {
+      if (isOpen()) set({ isRunning: false });
+    }
+  }
+
+  return {
+    subscribe: state.subscribe,
+    get,
+    report,
+    reload,
+    run,
+    save,
+    graph,
+
+    start: () => open(newFlowDraft()),
+    /** As it is stored now, which may be newer than the list. */
+    async openSaved(id: string): Promise<void> {
+      asked = id;
+      try {
+        const flow = await readStored(id);
+        if (asked === id) open(flow);
+      } catch (error) {
+        report(error);
+      }
+    },
+    /** Answers whether there is a draft now. */
+    async build(description: string): Promise<boolean> {
+      const session = opened;
+      set(NOTHING_SAID);
+      try {
+        const { name, graph, note } = await buildFlowFromDescription(description);
+        if (session.signal.aborted) return false;
+        open({ ...newFlowDraft(), name, graph: tidyFlowLayout(graph) });
+        tell(["Here's a draft. Adjust any node, then Run or Save.", note].filter(Boolean).join(" "));
+        return true;
+      } catch (error) {
+        if (!session.signal.aborted) report(error);
+        return false;
+      }
+    },
+    async remove(): Promise<void> {
+      const { id } = get().flow;
+      if (!id) return;
+      try {
+        await deleteFlow(id);
+        if (get().flow.id === id) open(newFlowDraft());
+        reloadQuietly();
+      } catch (error) {
+        report(error);
+      }
+    },
+
+    rename: (name: string) => change({ name: name.slice(0, MAX_NAME) }),
+    setShared(isShared: boolean) {
+      set(({ flow }) => ({ flow: { ...flow, visibility: isShared ? "workspace" : "private" } }));
+      follow();
+    },
+    setView: (view: FlowState["view"]) => set({ view }),
+
+    point(x: number, y: number) {
+      live?.point({ x: Math.round(x), y: Math.round(y), selected: get().selected });
+    },
+    close,
+  };
+}
+
+export type FlowSession = ReturnType<typeof createFlowSession>;

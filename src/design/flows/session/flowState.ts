@@ -1,0 +1,45 @@
+import type { State } from "../../../lib/createState.ts";
+import { type FlowDraft, newFlowDraft } from "../../../lib/design/flowGraph/graph.ts";
+import type { Flow } from "../../../lib/design/records.ts";
+import { type LivePeers, NO_PEERS } from "../../../lib/livePeers.ts";
+import type { NodeStatus } from "./runFlow.ts";
+
+export interface FlowState {
+  flow: FlowDraft;
+  saved: readonly Flow[];
+  view: "edit" | "app";
+  selected: string | null;
+  /** The node from which the next link starts. */
+  source: string | null;
+  /** Ids of assets by node, of the last run. */
+  results: ReadonlyMap<string, readonly string[]>;
+  statuses: ReadonlyMap<string, NodeStatus>;
+  isRunning: boolean;
+  error: string | null;
+  notice: string | null;
+  live: { isShared: boolean; isOpen: boolean; canEdit: boolean; peers: LivePeers };
+  /** Raised when the comments have changed. */
+  comments: number;
+}
+
+export const NOT_LIVE = { isShared: false, isOpen: false, canEdit: true, peers: NO_PEERS };
+export const NOTHING_RUN = {
+  results: new Map<string, readonly string[]>(),
+  statuses: new Map<string, NodeStatus>(),
+  isRunning: false,
+};
+export const NOTHING_CHOSEN = { selected: null, source: null };
+export const NOTHING_SAID = { error: null, notice: null };
+
+export const FIRST_STATE: FlowState = {
+  flow: newFlowDraft(),
+  saved: [],
+  view: "edit",
+  ...NOTHING_CHOSEN,
+  ...NOTHING_RUN,
+  ...NOTHING_SAID,
+  live: NOT_LIVE,
+  comments: 0,
+};
+
+export type FlowStore = State<FlowState>;

@@ -6,6 +6,7 @@
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { agentRunSubjects } from "./agent-runs/strangers.ts";
+import { boardSubjects } from "./design/boards/strangers.ts";
 import { flowSubjects } from "./design/flows/strangers.ts";
 import { librarySubjects } from "./design/library/strangers.ts";
 import { environmentSubjects } from "./environments/strangers.ts";
@@ -45,6 +46,7 @@ const registerComputer = (who: TestAccount) =>
 const SUBJECTS: Record<string, Subject> = {
   ...flowSubjects,
   ...dashboardSubjects,
+  ...boardSubjects,
   ...itSubjects,
   ...salesSubjects,
   ...financeSubjects,

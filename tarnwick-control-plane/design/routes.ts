@@ -1,4 +1,5 @@
 import type { Group } from "../shared/group.ts";
+import { boardsPart } from "./boards/routes.ts";
 import { commentMigrations } from "./comments/comments.ts";
 import { flowsPart } from "./flows/routes.ts";
 import { libraryPart } from "./library/routes.ts";
@@ -6,7 +7,7 @@ import { openShownFiles, shownFileMigrations } from "./shownFiles.ts";
 import { studioPart } from "./studio/routes.ts";
 
 /** Boards, flows, the studio and the library know each other's records; each has its folder. */
-const parts: readonly Group[] = [libraryPart, studioPart, flowsPart];
+const parts: readonly Group[] = [libraryPart, studioPart, boardsPart, flowsPart];
 
 export const designGroup: Group = {
   migrations: [shownFileMigrations, commentMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],

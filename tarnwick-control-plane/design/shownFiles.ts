@@ -1,7 +1,7 @@
 /** Pictures on boards and in flows: whoever may open one of these may see what it shows. */
 import type { Account } from "../accounts/accounts.ts";
 import { READABLE_ITEMS } from "../rights/items.ts";
-import type { Database, Migrations } from "../shared/database.ts";
+import type { Migrations } from "../shared/database.ts";
 import type { Services } from "../shared/group.ts";
 
 export const shownFileMigrations: Migrations = {
@@ -34,10 +34,6 @@ export function showFiles(
     db.run("INSERT INTO design_shown_files VALUES (?, ?)", itemId, id);
   }
 }
-
-/** Such a file is kept when its owner deletes it from the library. */
-export const isShown = (db: Database, fileId: string): boolean =>
-  db.get("SELECT 1 FROM design_shown_files WHERE file_id = ?", fileId) !== undefined;
 
 export function openShownFiles({ db, files }: Services): void {
   files.allowReading("design-items", (account, fileId) => {

@@ -31,12 +31,14 @@ export interface NewVersion {
   accountId: string | null;
   data: unknown;
   note?: string;
+  /** When it came to be, for a state that is kept later. Default: now. */
+  at?: string;
 }
 
 /** Answers the new version's number, from 1 on, or null when nothing changed since the last one. */
 export function saveVersion(
   db: Database,
-  { kind, itemId, accountId, data, note = "" }: NewVersion,
+  { kind, itemId, accountId, data, note = "", at = new Date().toISOString() }: NewVersion,
 ): number | null {
   const text = JSON.stringify(data);
   return db.transaction(() => {
@@ -56,7 +58,7 @@ export function saveVersion(
       version,
       accountId,
       note,
-      new Date().toISOString(),
+      at,
       text,
     );
     return version;
@@ -82,6 +84,16 @@ export function readVersion<T>(db: Database, kind: string, itemId: string, versi
   );
   return row && (JSON.parse(row.data) as T);
 }
+
+/** For items that change all day long. */
+export const forgetOldVersions = (db: Database, kind: string, itemId: string, kept: number) =>
+  db.run(
+    `DELETE FROM versions WHERE kind = ?1 AND item_id = ?2
+     AND version <= (SELECT max(version) FROM versions WHERE kind = ?1 AND item_id = ?2) - ?3`,
+    kind,
+    itemId,
+    kept,
+  );
 
 /** For an item that is deleted for good. */
 export const removeVersions = (db: Database, kind: string, itemId: string) =>

@@ -1,3 +1,4 @@
+import { relativeLuminance } from "../../lib/color.ts";
 import { KNOWN_BRANDS } from "./knownBrands.ts";
 
 /** How an MCP server is named and tinted where its tools appear. */
@@ -46,15 +47,6 @@ function fallbackBrandColor(id: string): string {
   let sum = 0;
   for (const char of id) sum = (sum * 31 + (char.codePointAt(0) ?? 0)) % 65_521;
   return FALLBACK_COLORS[sum % FALLBACK_COLORS.length] as string;
-}
-
-/** As WCAG defines it. */
-export function relativeLuminance(hex: string): number {
-  const channels = [1, 3, 5].map((at) => {
-    const value = Number.parseInt(hex.slice(at, at + 2), 16) / 255;
-    return value <= 0.03928 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
-  }) as [number, number, number];
-  return 0.2126 * channels[0] + 0.7152 * channels[1] + 0.0722 * channels[2];
 }
 
 /** Very dark and very light colours are mixed with the text's, so that they stay legible on every theme. */

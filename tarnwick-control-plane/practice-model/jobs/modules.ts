@@ -3,6 +3,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
 import { dashboardJobs } from "./dashboards.ts";
+import { designJobs } from "./designs.ts";
 import { observabilityJobs } from "./observability.ts";
 import { passageJobs } from "./passages.ts";
 import { recordJobs } from "./records.ts";
@@ -29,6 +30,7 @@ export const moduleJobs: readonly ModuleJob[] = [
   ...teamJobs,
   ...assistantJobs,
   ...dashboardJobs,
+  ...designJobs,
   ...recordJobs,
   ...observabilityJobs,
 ];

@@ -6,7 +6,6 @@ import { useCloudRunNotices, useCloudRuns } from "../home/cloudRuns/useCloudRuns
 import { markSessionRead, sessionActivityTime } from "../home/sessions/activity.ts";
 import { createState } from "../lib/createState.ts";
 import { requestOpenAgent } from "../services/buses.ts";
-import { ARE_CLOUD_RUNS_OFFERED } from "../services/cloudRuns/index.ts";
 
 const CloudLaunchModal = lazy(async () => ({
   default: (await import("../cloud/runs/index.ts")).CloudLaunchModal,
@@ -18,9 +17,8 @@ const launch = createState<{ task: string | null }>({ task: null });
 /** Asks what a new cloud run is to do; the task is there to begin with. */
 export const showCloudLaunch = (task = ""): void => launch.set({ task });
 /** The same for what a session here is about. */
-export const moveToCloud = ARE_CLOUD_RUNS_OFFERED
-  ? ({ displayGoal, goal }: AgentSession) => showCloudLaunch(displayGoal || goal)
-  : undefined;
+export const moveToCloud = ({ displayGoal, goal }: AgentSession): void =>
+  showCloudLaunch(displayGoal || goal);
 const close = () => launch.set({ task: null });
 const openRun = (runId: string) => requestOpenAgent(toCloudSessionId(runId));
 

@@ -4,7 +4,6 @@ import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { baseName } from "../lib/paths.ts";
 import { RunOnMenu } from "../scm/runOn/RunOnMenu.tsx";
-import { ARE_CLOUD_RUNS_OFFERED } from "../services/cloudRuns/index.ts";
 import {
   dismissRepo,
   getSelectedRepo,
@@ -60,7 +59,7 @@ export function RunOnButton({ showHome }: { showHome(): void }) {
           onCloneGitHub={() => showRepositoryDialog("clone")}
           onOpenRemote={() => showRepositoryDialog("remote")}
           onConnectSsh={() => showRepositoryDialog("ssh")}
-          onRunInCloud={ARE_CLOUD_RUNS_OFFERED ? () => showCloudLaunch() : undefined}
+          onRunInCloud={() => showCloudLaunch()}
         />
       )}
     </>

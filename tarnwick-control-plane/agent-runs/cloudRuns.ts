@@ -290,6 +290,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       db.transaction(() => {
         end(id, "cancelled", { step: "stopped" }, "Stopped.");
         if (run.jobId) jobs.stop(run.jobId);
+        // What is said next must not wait behind it.
+        db.run("DELETE FROM agent_run_messages WHERE run_id = ?", id);
       });
     },
     async remove(account, id) {

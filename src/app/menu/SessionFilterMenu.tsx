@@ -1,5 +1,4 @@
 import type { RefObject } from "react";
-import { ARE_CLOUD_RUNS_OFFERED } from "../../services/cloudRuns/index.ts";
 import {
   getSessionViewPrefs,
   onSessionViewChange,
@@ -128,17 +127,13 @@ export function SessionFilterMenu({ anchor, onClose, onCollapseAll, onMarkAllRea
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Environment">
         <CheckRows options={ENVIRONMENT_FILTERS} checked={prefs.env} toggle={toggleSessionEnvFilter} />
-        {ARE_CLOUD_RUNS_OFFERED && (
-          <>
-            <MenuLine />
-            <MenuCheckRow
-              icon="user"
-              label="Whole team's runs"
-              checked={prefs.teamRuns}
-              onClick={toggleTeamRuns}
-            />
-          </>
-        )}
+        <MenuLine />
+        <MenuCheckRow
+          icon="user"
+          label="Whole team's runs"
+          checked={prefs.teamRuns}
+          onClick={toggleTeamRuns}
+        />
       </FlyoutSubmenu>
       <FlyoutSubmenu label="Source">
         <CheckRows options={SOURCE_FILTERS} checked={prefs.source} toggle={toggleSessionSourceFilter} />

@@ -1,9 +1,11 @@
 import { useEffect, useMemo, useState } from "react";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
+import { showToast } from "../../app/notices/notices.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { CloudRunRecord, CloudRunStep } from "../../lib/cloudRuns/records.ts";
+import { baseName } from "../../lib/paths.ts";
 import {
   checkoutCloudBranch,
   cloudRunOrigin,
@@ -16,6 +18,8 @@ import {
   stopCloudSandbox,
   streamCloudSessionEvents,
 } from "../../services/cloudRuns/index.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { createRunReader } from "./runEvents.ts";
 import { cloudRunToAgent } from "./runSession.ts";
 import "./cloudRunView.css";
@@ -30,6 +34,7 @@ export function CloudRunView({ runId }: { runId: string }) {
     error,
     busy,
     act,
+    reload,
   } = useCloudQuery(["runs", runId], () => getCloudSession(runId), {
     refreshWhile: (record) => isRunActive(record) && POLL_MS,
   });
@@ -64,15 +69,25 @@ export function CloudRunView({ runId }: { runId: string }) {
       <AgentThreadView
         agent={session}
         onCancel={does(() => stopCloudSandbox(runId))}
-        onFollowUp={(text) => does(() => sendCloudFollowUp(runId, text))()}
+        onFollowUp={async (text, images) => {
+          if (images?.length) throw new Error("A cloud agent can't see images. Send it the words alone.");
+          await sendCloudFollowUp(runId, text);
+          await reload();
+        }}
         cloud={{
           ...threadInfoOf(run),
           onResume: does(() => resumeCloudSession(runId)),
-          onMoveLocal: does(() => checkoutCloudBranch(run)),
+          onMoveLocal: does(() => continueHere(run)),
         }}
       />
     </div>
   );
+}
+
+async function continueHere(run: CloudRunRecord): Promise<void> {
+  const branch = await checkoutCloudBranch(run);
+  notifyWorkspaceChanged();
+  showToast(`The run's branch “${branch}” is checked out in ${baseName(getWorkspaceRoot())}.`);
 }
 
 function threadInfoOf(run: CloudRunRecord) {

@@ -71,16 +71,19 @@ test("a run is a session, with a turn for each thing that the user says", () => 
     step("finish", { summary: "Fixed." }),
     { step: "user", content: "Test it" },
     step("message", { text: "Testing" }),
+    { step: "follow_up", content: "Quickly" },
+    step("stopped"),
+    { step: "follow_up", content: "Go on" },
   ];
   const run = { id: "r", state: "queued", repo_url: "https://example.org/acme/site.git", steps };
   expect(cloudRunToAgent(run, steps)).toMatchObject({
     title: "site",
     displayGoal: "Fix it",
-    followUps: ["Test it"],
+    followUps: ["Test it", "Go on"],
     status: "running",
   });
   expect(
-    ["succeeded", "pending", "cancelled"].map((state) => cloudRunToAgent({ ...run, state }, []).status),
+    ["succeeded", "pending", "error"].map((state) => cloudRunToAgent({ ...run, state }, []).status),
   ).toEqual(["completed", "failed", "failed"]);
 });
 

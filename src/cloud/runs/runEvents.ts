@@ -12,7 +12,11 @@ interface RunFold {
   events: SessionEvent[];
   /** What the user has said since the run began. */
   followUps: string[];
+  /** When the newest thing that the user said was taken up. */
+  turnStartedAt: string | null;
   hasTask: boolean;
+  /** Nobody works until the user says more. */
+  isOver: boolean;
   /** A tool call that has no result yet. */
   call: Operation | null;
   /** A setup command that is at work. */
@@ -32,11 +36,16 @@ const AGENT_NAME = "Cloud agent";
 const HANDLERS = mapOf<(fold: RunFold, step: Step) => void>({
   user(fold, step) {
     // The first is the run's task, which stands above everything anyway.
-    if (fold.hasTask && step.text) {
-      fold.followUps = [...fold.followUps, step.text];
-      add(fold, step, "session_started", { goal: step.text });
-    }
+    if (fold.hasTask) beginTurn(fold, step);
     fold.hasTask = true;
+  },
+  follow_up(fold, step) {
+    if (fold.isOver) beginTurn(fold, step);
+    else add(fold, step, "steered", { message: step.text });
+  },
+  stopped(fold) {
+    fold.call = null;
+    fold.isOver = true;
   },
   cloned: (fold, step) =>
     addOutcome(fold, step, "Cloned", step.field("repo") || "the repository", {
@@ -99,6 +108,7 @@ const HANDLERS = mapOf<(fold: RunFold, step: Step) => void>({
   no_changes(fold, step) {
     add(fold, step, "token", { text: step.field("summary") || "Finished without changing anything." });
     add(fold, step, "session_completed", {});
+    fold.isOver = true;
   },
   finish: complete,
   complete,
@@ -157,6 +167,14 @@ function addOutcome(fold: RunFold, step: Step, verb: string, target: string, out
   add(fold, step, "operation", { verb, tool: "other", target, inflight: false, ...outcome });
 }
 
+function beginTurn(fold: RunFold, step: Step): void {
+  if (!step.text) return;
+  fold.followUps = [...fold.followUps, step.text];
+  fold.turnStartedAt = step.at;
+  fold.isOver = false;
+  add(fold, step, "session_started", { goal: step.text });
+}
+
 function addWords(fold: RunFold, step: Step): void {
   const text = step.text || step.field("text", "content");
   if (text) add(fold, step, "token", { text });
@@ -184,6 +202,7 @@ function complete(fold: RunFold, step: Step): void {
   endCall(fold, step, true);
   add(fold, step, "agent_completed", { name: AGENT_NAME, summary: step.field("summary") || "Done." });
   add(fold, step, "session_completed", {});
+  fold.isOver = true;
 }
 
 function fail(fold: RunFold, step: Step): void {
@@ -193,9 +212,12 @@ function fail(fold: RunFold, step: Step): void {
     name: AGENT_NAME,
     error: error || "The run failed without saying why.",
   });
+  fold.isOver = true;
 }
 
-export type ReadRunSteps = (steps: readonly CloudRunStep[]) => Pick<RunFold, "events" | "followUps">;
+export type ReadRunSteps = (
+  steps: readonly CloudRunStep[],
+) => Pick<RunFold, "events" | "followUps" | "turnStartedAt">;
 
 /**
  * Made once for each run that is shown. It goes on where it stopped as long as the steps only grow, and
@@ -206,7 +228,9 @@ export function createRunReader(runId: string): ReadRunSteps {
     runId,
     events: [],
     followUps: [],
+    turnStartedAt: null,
     hasTask: false,
+    isOver: false,
     call: null,
     terminal: null,
   });

@@ -15,7 +15,7 @@ export function cloudRunToAgent(
   readSteps: ReadRunSteps = createRunReader(run.id),
 ): AgentSession {
   const goal = cloudRunTitle(run);
-  const { events, followUps } = readSteps(steps);
+  const { events, followUps, turnStartedAt } = readSteps(steps);
   const createdAt = Date.parse(run.created_at ?? "") || Date.now();
   const finishedAt = Date.parse(run.finished_at ?? "");
   return {
@@ -24,17 +24,19 @@ export function cloudRunToAgent(
     goal,
     displayGoal: taskWithoutConversation(goal),
     sessionId: null,
-    status: isRunActive(run)
-      ? "running"
-      : ["succeeded", "completed"].includes(run.state)
-        ? "completed"
-        : "failed",
+    status: statusOf(run),
     events,
     followUps,
     lanes: {},
     createdAt,
-    turnStartedAt: createdAt,
+    turnStartedAt: Date.parse(turnStartedAt ?? "") || createdAt,
     ...(finishedAt && { finishedAt }),
     ...(run.repo_url && { workspaceRoot: run.repo_url }),
   };
+}
+
+function statusOf(run: CloudRunRecord): AgentSession["status"] {
+  if (isRunActive(run)) return "running";
+  // As with agents here, one that the user has stopped didn't fail.
+  return ["succeeded", "completed", "cancelled"].includes(run.state) ? "completed" : "failed";
 }

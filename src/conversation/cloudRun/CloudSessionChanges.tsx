@@ -59,6 +59,9 @@ export function CloudSessionChanges({ sessionId, live }: Props) {
   );
 }
 
+/** The names that git puts above the changes stand in the row already. */
+const withoutHead = (patch: string) => patch.slice(Math.max(0, patch.search(/^@@/m)));
+
 interface FilePatchProps {
   file: CloudChangedFile;
   open: boolean;
@@ -81,7 +84,7 @@ function FilePatch({
       </Disclosure>
       {open && (
         <div className="cloud-patch">
-          {patch && <UnifiedDiffView unified={patch} />}
+          {patch && <UnifiedDiffView unified={withoutHead(patch)} />}
           {(truncated || !patch) && <p>Too large or binary to show here — open the pull request.</p>}
         </div>
       )}

@@ -30,7 +30,8 @@ export interface FollowUpComposerProps {
   onQueue?(text: string): void;
   /** Hands a queued message to the running agent. */
   onSteerQueued(index: number): unknown;
-  onConfigure(choices: SessionChoices): void;
+  /** Without it the session works as it was started, and takes words only. */
+  onConfigure?(choices: SessionChoices): void;
   /** Opens Connect. */
   onOpenMarketplace?(filter?: { kind: "skill" | "mcp" }): void;
   onSideChat?(question: string): void;
@@ -81,53 +82,61 @@ function SessionComposer(props: FollowUpComposerProps) {
           onBlur={pushToTalk.end}
         />
         <div className="composer-controls">
-          <IconButton
-            ref={plusButton}
-            icon="plus"
-            label="Add modes, image, skills, MCP servers…"
-            className={plusOpen ? "is-open" : ""}
-            aria-haspopup="menu"
-            aria-expanded={plusOpen}
-            onClick={() => setPlusOpen(!plusOpen)}
-          />
-          <Dropdown
-            label="Mode"
-            title={`Mode: ${modeLabel}`}
-            placeholder={modeLabel}
-            showHints
-            value={mode}
-            groups={[
-              { group: "Mode", options: AGENT_MODE_IDS.map((id) => ({ value: id, ...AGENT_MODES[id] })) },
-            ]}
-            onChange={(id) => onConfigure({ mode: id })}
-          />
-          <AutonomyPicker
-            value={permission}
-            onChange={(level) => {
-              setPermission(level);
-              saveComposerPermission(level);
-              onConfigure({ permission: level });
-            }}
-          />
-          <ModelPicker
-            value={models.modelId}
-            align="right"
-            title={`Model: ${models.model.label} (click to switch for the next message)`}
-            onChange={models.setModel}
-          />
+          {onConfigure && (
+            <>
+              <IconButton
+                ref={plusButton}
+                icon="plus"
+                label="Add modes, image, skills, MCP servers…"
+                className={plusOpen ? "is-open" : ""}
+                aria-haspopup="menu"
+                aria-expanded={plusOpen}
+                onClick={() => setPlusOpen(!plusOpen)}
+              />
+              <Dropdown
+                label="Mode"
+                title={`Mode: ${modeLabel}`}
+                placeholder={modeLabel}
+                showHints
+                value={mode}
+                groups={[
+                  { group: "Mode", options: AGENT_MODE_IDS.map((id) => ({ value: id, ...AGENT_MODES[id] })) },
+                ]}
+                onChange={(id) => onConfigure({ mode: id })}
+              />
+              <AutonomyPicker
+                value={permission}
+                onChange={(level) => {
+                  setPermission(level);
+                  saveComposerPermission(level);
+                  onConfigure({ permission: level });
+                }}
+              />
+              <ModelPicker
+                value={models.modelId}
+                align="right"
+                title={`Model: ${models.model.label} (click to switch for the next message)`}
+                onChange={models.setModel}
+              />
+            </>
+          )}
           <span className="composer-more">
-            <EffortPicker
-              choices={models}
-              onChange={(level) => {
-                models.setEffort(level);
-                onConfigure({ reasoningEffort: level });
-              }}
-            />
-            <ContextSizePicker
-              choices={models}
-              fallback={formatContextSize(modelSpecs(models.model).contextSize)}
-              onChange={(choice) => onConfigure({ contextSize: models.setContext(choice) })}
-            />
+            {onConfigure && (
+              <>
+                <EffortPicker
+                  choices={models}
+                  onChange={(level) => {
+                    models.setEffort(level);
+                    onConfigure({ reasoningEffort: level });
+                  }}
+                />
+                <ContextSizePicker
+                  choices={models}
+                  fallback={formatContextSize(modelSpecs(models.model).contextSize)}
+                  onChange={(choice) => onConfigure({ contextSize: models.setContext(choice) })}
+                />
+              </>
+            )}
             <span className="composer-end">
               <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
               {running ? (
@@ -151,7 +160,7 @@ function SessionComposer(props: FollowUpComposerProps) {
           </span>
         </div>
       </div>
-      {plusOpen && (
+      {plusOpen && onConfigure && (
         <ComposerPlusMenu
           anchor={plusButton}
           mode={mode}

@@ -5,7 +5,6 @@ import { Button } from "../../app/controls/Button.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
 import { Spoken } from "../../app/controls/Spoken.tsx";
 import { withKeyNames } from "../../lib/keyNames.ts";
-import { ARE_CLOUD_RUNS_OFFERED } from "../../services/cloudRuns/index.ts";
 import { AttachedImages } from "./AttachedImages.tsx";
 import { ComposerNotice } from "./ComposerNotice.tsx";
 import {
@@ -88,7 +87,7 @@ export function HomeComposer(props: HomeComposerProps) {
             onPickSkill={(name) => input.writeAndFocus(skillInFront(name, input.currentText()))}
             onOpenMarketplace={props.onOpenMarketplace}
           />
-          {ARE_CLOUD_RUNS_OFFERED && <RunLocationPicker />}
+          <RunLocationPicker />
           <AutonomyPicker value={launch.permission} onChange={composer.setPermission} />
           <ModelPicker
             value={models.modelId}

@@ -14,7 +14,7 @@ import {
 import { callKey, foldCall, foldDiff, foldResult, foldTerminal } from "./foldTools.ts";
 import { normalizeQuestionAnswers } from "./questionAnswers.ts";
 import { appendRow, editCard, editRow } from "./rowList.ts";
-import { hasExtension, shortenPath } from "./toolCall.ts";
+import { hasExtension, progressiveVerb, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
 import type { RequestCard, ThreadRow, TodosCard } from "./types.ts";
 
@@ -74,7 +74,7 @@ const HANDLERS: Handlers = {
   tool_call: foldCall,
   tool_result: foldResult,
   diff: foldDiff,
-  operation(_fold, event, speaker) {
+  operation(fold, event, speaker) {
     const { tool: kind = "other", path, target = path ?? "", icon, verb = "" } = event;
     const { symbol, ok, inflight, add, del } = event;
     const row: ThreadRow = {
@@ -94,8 +94,10 @@ const HANDLERS: Handlers = {
     speaker.operation = undefined;
     if (begun && !inflight && begun.row.verb === verb && begun.row.kind === kind)
       Object.assign(editRow(begun), row);
-    else if (inflight) speaker.operation = addRow(speaker, row);
-    else addRow(speaker, row);
+    else if (inflight) {
+      speaker.operation = addRow(speaker, row);
+      fold.liveLabel = `${progressiveVerb(verb)} ${target}`.trim();
+    } else addRow(speaker, row);
   },
   apply_state(_fold, { symbol, uri, from_lines = 0, to_lines = 0 }, speaker) {
     const label = symbol || (uri && shortenPath(uri));

@@ -93,7 +93,7 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onInCloud={props.onInCloud}
                 onFork={props.onFork}
                 onCompact={props.onCompact}
-                onConfigure={props.onConfigure ?? nothing}
+                onConfigure={props.onConfigure}
                 onOpenMarketplace={props.onOpenMarketplace}
               />
             )}

@@ -39,7 +39,7 @@ export interface AgentThreadProps {
   agent: AgentSession;
   onOpenFile?: (path: string) => void;
   onCancel?: () => void;
-  onFollowUp?: (text: string, images?: PromptImage[], previews?: ImageThumbnail[]) => void;
+  onFollowUp?: (text: string, images?: PromptImage[], previews?: ImageThumbnail[]) => void | Promise<void>;
   onConfigure?: (choices: SessionChoices) => void;
   onQueue?: (text: string) => void;
   onReorderQueued?: (from: number, to: number) => void;

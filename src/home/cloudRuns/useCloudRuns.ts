@@ -8,7 +8,6 @@ import { useStored } from "../../app/useStored.ts";
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { getAccount } from "../../services/account.ts";
 import {
-  ARE_CLOUD_RUNS_OFFERED,
   deleteCloudSession,
   hasCloudToken,
   isRunActive,
@@ -42,7 +41,7 @@ export function useCloudRuns(): CloudRuns {
   const { data: runs = NO_RUNS, refetch } = useQuery<readonly CloudRunRecord[]>({
     queryKey,
     queryFn: () => listCloudSessions(scope),
-    enabled: ARE_CLOUD_RUNS_OFFERED && hasCloudToken(),
+    enabled: hasCloudToken(),
     retry: false,
     networkMode: "always",
     refetchInterval: ({ state }) => (state.data?.some(isRunActive) ? POLL_ACTIVE_MS : POLL_IDLE_MS),

@@ -58,7 +58,7 @@ function SpendLimitDialog({ answer }: { answer: Answer }) {
   return (
     <Modal
       title="Set a monthly cloud limit"
-      width={480}
+      width={560}
       onClose={() => {
         if (!isSaving) answer(false);
       }}

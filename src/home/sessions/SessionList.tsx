@@ -17,7 +17,12 @@ import {
   onWorkspaceRootChanged,
 } from "../../services/workspace/index.ts";
 import { isSessionUnread, onSessionRead, relativeAge } from "./activity.ts";
-import { getPullRequestStatus, onPullRequestStatusChange, sessionCheckoutPath } from "./checkout.ts";
+import {
+  getPullRequestStatus,
+  onPullRequestStatusChange,
+  sessionCheckoutPath,
+  sessionEnvironment,
+} from "./checkout.ts";
 import { PINNED_GROUP_KEY, type SessionGroup, shownGroups } from "./grouping.ts";
 import { SessionGroupHeader } from "./SessionGroupHeader.tsx";
 import { SessionHoverCard, useHoverCard } from "./SessionHoverCard.tsx";
@@ -152,7 +157,12 @@ function newSessionIn(
   if (!onNewSession || !isFolder || key === ARCHIVED_GROUP_KEY) return undefined;
   const current = agents.find(({ id }) => id === selected);
   if (agents.length > 0 && !(homeActive && current)) return undefined;
-  return () => onNewSession(current?.workspaceRoot || agents[0]?.workspaceRoot || root || null);
+  // What runs in the cloud has no folder here.
+  const [local] = [current, ...agents].filter(
+    (session) => session && sessionEnvironment(session) === "local",
+  );
+  if (agents.length > 0 && !local && !root) return undefined;
+  return () => onNewSession(local?.workspaceRoot || root || null);
 }
 
 /** A single open folder is no workspace: it changes with the active root. */

@@ -142,7 +142,9 @@ function groupSessions(
       const place = folderPlace({ workspaceRoot: root }, groupBy);
       // The user may have given the folder a name of its own.
       const label = place.label === baseName(root) ? name : place.label;
-      if (!groups.has(place.key)) groups.set(place.key, { ...place, label, root, agents: [] });
+      const known = groups.get(place.key);
+      if (known) known.root = root;
+      else groups.set(place.key, { ...place, label, root, agents: [] });
     }
   }
   // In a long list, what belongs to the open project or waits for the user would lie out of sight.

@@ -6,7 +6,6 @@ import { showError, showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { AgentThreadProps } from "../../conversation/thread/types.ts";
-import { ARE_CLOUD_RUNS_OFFERED } from "../../services/cloudRuns/index.ts";
 import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
 import { exportChat } from "../operations/exportChat.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
@@ -83,7 +82,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
         );
       },
       onOpenChanges: () => latest.current.tools.onOpenChanges?.(now().worktree),
-      onInCloud: ARE_CLOUD_RUNS_OFFERED ? (task) => startInCloud(now(), task) : undefined,
+      onInCloud: (task) => startInCloud(now(), task),
       onHandoff: latest.current.tools.onMoveToCloud && (() => latest.current.tools.onMoveToCloud?.(now())),
       onExport: () => run(exportAndShow(now(), latest.current.tools)),
     } satisfies Partial<AgentThreadProps>;

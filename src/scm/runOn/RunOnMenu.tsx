@@ -26,8 +26,7 @@ interface RunOnMenuProps {
   onCloneGitHub(): void;
   onOpenRemote(): void;
   onConnectSsh(): void;
-  /** Missing while there are no cloud runs to be had. */
-  onRunInCloud?: (() => void) | undefined;
+  onRunInCloud(): void;
 }
 
 const MAX_RECENT = 6;
@@ -117,12 +116,8 @@ export function RunOnMenu(props: RunOnMenuProps) {
       <MenuItem icon="github" label="Clone from GitHub…" onClick={act(props.onCloneGitHub)} />
       <MenuItem icon="globe" label="Open Remote Repository…" onClick={act(props.onOpenRemote)} />
       <MenuItem icon="server" label="Connect SSH…" onClick={act(props.onConnectSsh)} />
-      {props.onRunInCloud && (
-        <>
-          <MenuItem icon="cloud" label="Run in the Cloud…" onClick={act(props.onRunInCloud)} />
-          <MenuItem icon="cloud" label="Start a Cloud Run…" onClick={act(props.onRunInCloud)} />
-        </>
-      )}
+      <MenuItem icon="cloud" label="Run in the Cloud…" onClick={act(props.onRunInCloud)} />
+      <MenuItem icon="cloud" label="Start a Cloud Run…" onClick={act(props.onRunInCloud)} />
     </Popup>
   );
 }

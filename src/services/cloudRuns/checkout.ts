@@ -8,9 +8,9 @@ const isBranchName = (name: string) => !/^[-+/]|[\s:~^?*[\\]|\.\.|@\{/.test(name
 
 /**
  * Goes on with a run's branch in the open folder. Local edits stay: git refuses a branch that would overwrite
- * them, and commits of one's own that the run doesn't have.
+ * them, and commits of one's own that the run doesn't have. Answers the branch.
  */
-export async function checkoutCloudBranch(run: CloudRunRecord): Promise<void> {
+export async function checkoutCloudBranch(run: CloudRunRecord): Promise<string> {
   const branch = run.branch || run.artifacts?.snapshot?.branch;
   if (!branch || !isBranchName(branch)) throw new Error("session has no branch to check out");
   const [here, there] = [repoNameFromUrl({ repo_url: await getOriginUrl() }), repoNameFromUrl(run)];
@@ -21,6 +21,7 @@ export async function checkoutCloudBranch(run: CloudRunRecord): Promise<void> {
   // "--": a file of the branch's name is never meant.
   await orFail(runGit(`checkout ${quoteShellArg(branch)} --`), "git checkout failed");
   await orFail(runGit("merge --ff-only FETCH_HEAD"), "git merge failed");
+  return branch;
 }
 
 async function orFail(running: Promise<{ ok: boolean; output: string }>, otherwise: string): Promise<void> {

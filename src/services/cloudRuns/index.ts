@@ -3,7 +3,6 @@ export { getOriginRepoId } from "../git/repoId.ts";
 export * from "./checkout.ts";
 export * from "./display.ts";
 export * from "./handOff.ts";
-export * from "./offered.ts";
 export * from "./preferences.ts";
 export * from "./sessions.ts";
 export * from "./spendLimit.ts";

@@ -16,6 +16,7 @@ interface Session {
   input: Pick<PromptInput, "clear">;
   report(notice: string): void;
   /** Without these their commands are messages like any other. */
+  onQueue?(text: string): void;
   onSideChat?(question: string): void;
   onInCloud?(prompt: string): Promise<string>;
   onFork?(): void;
@@ -24,11 +25,11 @@ interface Session {
 
 /** What can be typed behind "/" in a thread. */
 export function threadCommands(
-  { onSideChat, onInCloud, onFork, onCompact }: Partial<Session>,
+  { onQueue, onSideChat, onInCloud, onFork, onCompact }: Partial<Session>,
   sources: Parameters<FieldCommands>[0],
 ): readonly Suggestion[] {
   const own = [
-    { text: "/loop", hint: "Repeat a prompt while this chat is idle: /loop 10m check CI" },
+    onQueue && { text: "/loop", hint: "Repeat a prompt while this chat is idle: /loop 10m check CI" },
     onSideChat && { text: "/side", hint: "Ask about this conversation without interrupting it" },
     onInCloud && { text: "/in-cloud", hint: "Let a cloud agent go on with it" },
     onFork && { text: "/fork", hint: "Go on in a copy of this conversation" },
@@ -47,6 +48,7 @@ export function runOwnCommand(text: string, session: Session): boolean {
   const args = rest.trim();
   switch (name.toLowerCase()) {
     case "loop":
+      if (!session.onQueue) return false;
       session.input.clear();
       session.report(changeLoop(session.agentId, args));
       return true;

@@ -10,7 +10,7 @@ import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { requestSettings } from "../../../services/buses.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import { getLastRequestId, trackEvent } from "../../../services/cloud/index.ts";
-import { ARE_CLOUD_RUNS_OFFERED, getRunLocation } from "../../../services/cloudRuns/index.ts";
+import { getRunLocation } from "../../../services/cloudRuns/index.ts";
 import { getEditorContext } from "../../../services/editorContext.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { toggleVimMode } from "../../../services/settings/vimMode.ts";
@@ -50,10 +50,11 @@ export async function submitPrompt(
     return;
   }
   if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;
-  if (!text.startsWith("/") && ARE_CLOUD_RUNS_OFFERED && getRunLocation() === "cloud") {
+  if (!text.startsWith("/") && getRunLocation() === "cloud") {
+    if (submission.images.length > 0)
+      throw new Error("A cloud agent can't see images. Remove them, or run it here.");
     const notice = await startCloudRun(text, composer.models.modelId);
     composer.input.clear();
-    composer.attachments.setImages([]);
     composer.feedback.set({ notice });
     return;
   }

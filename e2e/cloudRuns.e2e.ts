@@ -1,0 +1,90 @@
+/** A cloud agent from the question for a limit to its work going on in the open folder, and across a restart. */
+import { execFileSync } from "node:child_process";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import os from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, signIn } from "./userSteps.ts";
+
+let app: Tarnwick;
+let home: string;
+let project: string;
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync("git", args, { cwd, env: { ...process.env, HOME: home }, encoding: "utf8" });
+const start = () => startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
+
+beforeAll(async () => {
+  home = await mkdtemp(path.join(os.tmpdir(), "tarnwick-e2e-"));
+  project = path.join(home, "site");
+  await mkdir(project);
+  await writeFile(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+  await writeFile(path.join(project, "notes.txt"), "one\n");
+  git(project, "init", "-q", "-b", "main");
+  git(project, "add", "-A");
+  git(project, "commit", "-qm", "start");
+  git(home, "clone", "-q", "--bare", project, "remote/site.git");
+  git(project, "remote", "add", "origin", path.join(home, "remote/site.git"));
+  app = await start();
+  await signIn(app);
+  await app.page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(app.page, project);
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(async () => {
+  await app?.stop();
+  await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+});
+
+const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+const textOf = (selector: string) =>
+  app.page.$$eval(selector, (all) => all.map((element) => element.textContent).join("\n"));
+const waitForText = (selector: string, text: string | RegExp) =>
+  expect.poll(() => textOf(selector), { timeout: 60_000 }).toMatch(text);
+async function write(selector: string, text: string): Promise<void> {
+  await app.page.locator(selector).click();
+  await app.page.keyboard.sendCharacter(text);
+  await app.page.keyboard.press("Enter");
+}
+const openRun = (title: string) => app.page.locator(`.sl-open ::-p-text(${title})`).click();
+
+it("asks for a monthly limit, works in the cloud, and shows each step", async () => {
+  await app.page.locator('.dd-trigger[aria-label="Run: Local"]').click();
+  await app.page.locator(".dd-item ::-p-text(Cloud)").click();
+  await write(".composer textarea", "create hello.txt with hello");
+  await press("Set $50 limit and run");
+  await waitForText(".composer-notice", "Running in the cloud");
+  await openRun("create hello.txt");
+  await waitForText(".thread", /cloned, edited and pushed.*Created hello\.txt.*Completed/s);
+  await press("1 file changed vs main +1");
+  await press("hello.txt +1");
+  await waitForText(".cloud-patch", "hello");
+});
+
+it("goes on with what the user adds, and on this computer, where local edits stay", async () => {
+  await writeFile(path.join(project, "notes.txt"), "mine\n");
+  await write(".thread textarea", "create more.txt with more");
+  await waitForText(".changed-files", "2 files changed");
+  await waitForText(".thread", /more\.txt.*Completed/s);
+  await press("Continue this work on this machine");
+  await waitForText(".toast", "site");
+  await app.page.locator(".toast button").click();
+  expect(await readFile(path.join(project, "more.txt"), "utf8")).toMatch(/^more/);
+  expect(await readFile(path.join(project, "notes.txt"), "utf8")).toBe("mine\n");
+});
+
+it("stops a run, and finds one at work again after everything was quit", async () => {
+  await write(".thread textarea", "run `sleep 300`");
+  await waitForText(".thread-end", "sleep 300");
+  await press("Stop the agent");
+  await waitForText(".thread-end", "Stopped");
+
+  await app.page.locator(".aw-nav .aw-entry").click();
+  await write(".composer textarea", 'wait 8 seconds then say "slept well"');
+  await openRun("wait 8 seconds");
+  await waitForText(".thread", "Cloned");
+  await app.stop();
+  app = await start();
+  await openRun("wait 8 seconds");
+  await waitForText(".thread", /slept well.*Completed/s);
+});

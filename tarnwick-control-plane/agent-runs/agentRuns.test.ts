@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { execFileSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunChanges, CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
 import {
@@ -9,6 +11,8 @@ import {
 } from "../testing/testControlPlane.ts";
 
 const SESSIONS = "/v1/agent/sessions";
+
+vi.setConfig({ testTimeout: 90_000 });
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -24,7 +28,8 @@ afterAll(async () => {
 });
 
 /** A hosted repository with one file, and a clone of it. */
-async function makeProject(name: string) {
+async function makeProject() {
+  const name = randomUUID();
   const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name });
   await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), name);
   await client.push(name, "main", { "a.txt": "one\n" });
@@ -44,7 +49,7 @@ async function watch(id: string): Promise<CloudRunStep[]> {
 }
 
 test("an agent works on a fresh clone, pushes a branch and opens a pull request", async () => {
-  const project = await makeProject("first");
+  const project = await makeProject();
   const id = await launch(project.url, "create b.txt with hello, then run `cat b.txt`");
   expect(kinds(await watch(id))).toEqual([
     "user",
@@ -70,4 +75,96 @@ test("an agent works on a fresh clone, pushes a branch and opens a pull request"
     target_branch: "main",
     state: "open",
   });
+});
+
+/** Until the run has told a step of the kind. */
+const reached = (id: string, step: string) =>
+  expect.poll(async () => kinds((await read(id)).steps), { timeout: 30_000 }).toContain(step);
+const fileOf = async (project: string, { branch = "" }: CloudRunRecord, file: string) => {
+  await client.git(project, "fetch", "-q", "origin", branch);
+  return client.git(project, "show", `FETCH_HEAD:${file}`);
+};
+
+test("an agent hears what is said while it works, and goes on after its end", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "run `echo begun`, then wait 3 seconds, then create b.txt with one");
+  await reached(id, "tool_call");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+  await watch(id);
+  const first = await read(id);
+  expect(first.state).toBe("succeeded");
+  expect([await fileOf(project.name, first, "b.txt"), await fileOf(project.name, first, "c.txt")]).toEqual([
+    "one",
+    "two",
+  ]);
+
+  await client.push(project.name, first.branch ?? "", { "d.txt": "by Ada\n" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create e.txt with three" });
+  // Only what is new: whoever watched has the rest.
+  const steps = await watch(id);
+  expect(kinds(steps)).toEqual([
+    "follow_up",
+    "message",
+    "tool_call",
+    "diff",
+    "tool_result",
+    "pushed",
+    "finish",
+  ]);
+  const second = await read(id);
+  expect(second).toMatchObject({ state: "succeeded", branch: first.branch, pr_url: first.pr_url });
+  expect(await fileOf(project.name, second, "e.txt")).toBe("three");
+  expect(await fileOf(project.name, second, "d.txt")).toBe("by Ada");
+});
+
+test("a stopped run has no program left, and can be taken up again", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "run `echo $TARNWICK_SANDBOX; sleep 612`");
+  await reached(id, "tool_call");
+  const sleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes("sleep 612");
+  await expect.poll(sleeping).toBe(true);
+  await ada.json(`/v1/sandboxes/${id}/stop`, {});
+  await expect.poll(sleeping).toBe(false);
+  expect(await read(id)).toMatchObject({ state: "cancelled" });
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with one" });
+  await watch(id);
+  expect(await fileOf(project.name, await read(id), "b.txt")).toBe("one");
+  expect((await ada.request(`${SESSIONS}/${id}`, undefined, "DELETE")).status).toBe(200);
+  expect((await ada.request(`${SESSIONS}/${id}`)).status).toBe(404);
+});
+
+test("ten runs work at once, and the control plane answers meanwhile", async () => {
+  const project = await makeProject();
+  const numbers = Array.from({ length: 10 }, (_, number) => number);
+  const ids = await Promise.all(numbers.map((n) => launch(project.url, `create ${n}.txt with ${n}`)));
+  const started = Date.now();
+  await ada.json(SESSIONS);
+  const answered = Date.now() - started;
+  await Promise.all(ids.map(watch));
+  const runs = await Promise.all(ids.map(read));
+  expect(runs.map(({ state }) => state)).toEqual(numbers.map(() => "succeeded"));
+  expect(new Set(runs.map(({ branch }) => branch)).size).toBe(10);
+  expect(answered).toBeLessThan(2000);
+});
+
+test("credentials reach the programs, but no step, and those for the setup not the agent", async () => {
+  const project = await makeProject();
+  const spec = {
+    repos: [{ url: project.url }],
+    setup_commands: ["echo building with $BUILD_KEY; echo $BUILD_KEY | md5sum > built.txt", "exit 3"],
+    env: { COLOR: "green" },
+  };
+  const { id: environment } = await ada.json<{ id: string }>("/v1/environments", { name: "Secrets", spec });
+  const save = (name: string, value: string, build_only: boolean) =>
+    ada.json(`/v1/environments/${environment}/secrets`, { name, value, build_only }, "PUT");
+  await save("BUILD_KEY", "for-the-build-only", true);
+  await save("RUN_KEY", "for-the-agent-too", false);
+  const task = "run `echo $COLOR/$BUILD_KEY/$RUN_KEY; cat /proc/*/environ | grep -ac the-build[-]only`";
+  const id = await launch(project.url, task, { environment_id: environment });
+  const steps = JSON.stringify(await watch(id));
+  expect(steps).toContain("building with ••••");
+  expect(steps).toContain("green//••••\\n0");
+  expect(steps).not.toMatch(/for-the/);
+  // What the setup leaves behind isn't part of the change.
+  expect(await ada.json(`${SESSIONS}/${id}/changes`)).toMatchObject({ files: [] });
 });

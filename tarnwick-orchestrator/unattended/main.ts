@@ -4,6 +4,7 @@
  */
 import path from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import { createSafeStorage } from "../../system/safeStorage.ts";
 import { McpRuntime } from "../mcp/runtime.ts";
@@ -63,7 +64,14 @@ function follow(begun: Session): void {
   begun.onEnd(() => void end());
 }
 
-const steer = (message: string): boolean => session?.steer(message) ?? false;
+/** An agent that is still getting ready hears it a moment later. */
+async function steer(message: string): Promise<boolean> {
+  while (session?.status === "running") {
+    if (session.steer(message)) return true;
+    await pause(100);
+  }
+  return false;
+}
 
 async function end(): Promise<void> {
   await sessions.stop();
@@ -74,6 +82,6 @@ async function end(): Promise<void> {
 
 for await (const line of createInterface({ input: process.stdin })) {
   const message = JSON.parse(line) as ToAgent;
-  if ("say" in message) tell({ said: message.id, isHeard: steer(message.say) });
+  if ("say" in message) tell({ said: message.id, isHeard: await steer(message.say) });
   else follow(await begin(message));
 }

@@ -10,7 +10,7 @@ import { hideSecrets } from "../environments/secrets.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Job } from "../jobs/jobs.ts";
 import { cloudSettingsOf } from "../org/routes.ts";
-import { canClose } from "../sandbox/sandbox.ts";
+import { requireSandbox } from "../sandbox/consent.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import { NO_CHANGES } from "./changes.ts";
@@ -199,6 +199,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const run = findRun(db, id);
       const account = findAccount(db, job.accountId);
       if (!run || !account) return;
+      requireSandbox(services, account);
       const { environmentId, repoUrl } = run.request;
       const secrets =
         environmentId || !repoUrl
@@ -244,7 +245,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const prompt = request.prompt.trim();
       if (!prompt) throw failure(422, "Say what the agent should do.");
       if (prompt.length > LONGEST_PROMPT) throw failure(422, "The task is too long.");
-      if (!canClose()) throw failure(409, NOT_CLOSED);
+      requireSandbox(services, account);
       if (request.environmentId) environmentForRun(services, account, request.environmentId);
       const repoUrl = request.repoUrl?.trim().replace(/^(\w+:\/\/)[^/@]*@/, "$1");
       const hosted = repoUrl ? accessForRun(services, account, repoUrl) : null;
@@ -312,6 +313,3 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     onEnded: (listener) => void listeners.push(listener),
   };
 }
-
-const NOT_CLOSED =
-  "This computer can't close off the programs of cloud runs. Install bubblewrap on it (for Debian and Ubuntu: sudo apt install bubblewrap), then restart Tarnwick.";

@@ -135,6 +135,7 @@ async function prepare(
   const [first] = repos as [Workplace["repos"][number]];
   const { id, request } = desk.run();
   if (sandbox.isClosed) desk.tell("egress_restricted");
+  else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
   const baseBranch = first.branch || (await defaultBranchOf(copy)) || "";
   if (first.branch && !(await hasBranch(copy, first.branch)))

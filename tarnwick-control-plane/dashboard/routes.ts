@@ -7,6 +7,7 @@ import { mcpPolicy, mcpPolicyOf } from "../mcp-policy/routes.ts";
 import { disabledModulesOf, MODULES } from "../modules/routes.ts";
 import { requireOwner } from "../org/routes.ts";
 import { ROLES, type Role, rolesOf, setRoles } from "../rights/roles.ts";
+import { consentSection, mountConsent } from "../sandbox/consent.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
@@ -52,6 +53,7 @@ export const dashboardGroup: Group = {
           ${owner ? rolesSection(db, account) : ""}
           ${peopleSection(db, account)} ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
+          ${owner ? consentSection(services, account) : ""}
           ${owner ? varoSection(db, account) : ""} ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
           ${owner ? auditSection(db, account) : ""}`,
       );
@@ -59,6 +61,7 @@ export const dashboardGroup: Group = {
 
     mountRecords(app, services);
     mountPeople(app, services);
+    mountConsent(app, services);
     app.get("/dashboard", async (c) => c.html(await render(c.var)));
 
     app.post("/dashboard/invite", async (c) => {

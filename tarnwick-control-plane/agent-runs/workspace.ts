@@ -71,6 +71,7 @@ export function openWorkplace(
   return openSandbox({
     folder,
     readable: [copiesIn(folder)],
+    machine: spec?.machine ?? "medium",
     ...(options.doors && { doors: options.doors }),
     egress: {
       hosts: [...PACKAGE_HOSTS, ...repositoryHosts, ...(spec?.egress_allowlist ?? [])],

@@ -1,10 +1,12 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { canClose, openSandbox, type Sandbox, type SandboxOptions } from "./sandbox.ts";
+import { limitCommand } from "./machine.ts";
+import { canClose, canLimit, openSandbox, type Sandbox, type SandboxOptions } from "./sandbox.ts";
 
 let top: string;
 let open: Sandbox[];
@@ -102,3 +104,15 @@ test("a program gets input, and ends when it is told to", async () => {
   await expect(long).rejects.toThrow("enough");
   expect(await sandbox.run("no-such-program", [])).toMatchObject({ code: 127 });
 });
+
+test.runIf(canLimit())("a machine's size is held by the system", async () => {
+  const { command, remove } = limitCommand("small", ["sh", "-c", MEMORY_LIMIT]);
+  const [program = "", ...args] = command;
+  expect(Number(execFileSync(program, args, { encoding: "utf8" }))).toBe(2 * 1024 ** 3);
+  await remove();
+});
+
+const MEMORY_LIMIT = `
+  groups=/sys/fs/cgroup
+  cat $groups/memory$(sed -n 's/^.*:memory://p' /proc/self/cgroup)/memory.limit_in_bytes 2>/dev/null ||
+    cat $groups$(sed -n 's/^0:://p' /proc/self/cgroup)/memory.max`;

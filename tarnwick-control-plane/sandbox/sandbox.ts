@@ -9,11 +9,13 @@ import { rm } from "node:fs/promises";
 import http, { type Server } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { DOORS_VARIABLE, type FromKeeper, MARK_VARIABLE, type ToKeeper } from "./keeperMessages.ts";
+import { canLimit, limitCommand } from "./machine.ts";
 import { canClose, INSIDE, OWN_FOLDERS, wallArguments } from "./walls.ts";
 
-export { canClose };
+export { canClose, canLimit };
 
 export interface SandboxOptions {
   /** Outlives the sandbox: the next one finds what this one has left in it. */
@@ -23,6 +25,8 @@ export interface SandboxOptions {
   doors?: Record<string, http.RequestListener>;
   /** Folders outside that may be read. */
   readable?: readonly string[];
+  /** Held only where `canLimit` says so. */
+  machine?: MachineSize;
   /** Variables of every program. */
   environment?: Record<string, string>;
 }
@@ -57,6 +61,8 @@ export interface Sandbox {
 }
 
 const KEEPER = path.join(import.meta.dirname, "keeper.ts");
+const ENDED_EARLY = "The run's machine ended unexpectedly. It may have had too little memory.";
+const END_MS = 1000;
 const NETWORK = "network";
 const MOST_OUTPUT = 8 * 1024 * 1024;
 
@@ -91,9 +97,9 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     [MARK_VARIABLE]: path.basename(sockets),
   };
   const command = [process.execPath, KEEPER];
-  const [program = "", ...args] = isClosed
-    ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable }), ...command]
-    : command;
+  const walls = isClosed ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable })] : [];
+  const limited = limitCommand(options.machine, [...walls, ...command]);
+  const [program = "", ...args] = limited.command;
   const keeper = spawn(program, args, {
     cwd: isClosed ? "/" : path.join(folder, "work"),
     env: {
@@ -109,13 +115,16 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     keeper.once("exit", () => resolve());
   });
   const close = async () => {
-    // The programs of an open sandbox are ended by their keeper.
-    keeper.kill(isClosed ? "SIGKILL" : "SIGTERM");
+    // Its keeper ends everything. Killed at once, it would leave programs that live a moment longer.
+    if (keeper.connected) keeper.disconnect();
+    const insist = setTimeout(() => keeper.kill("SIGKILL"), END_MS);
     for (const server of Object.values(servers)) {
       server.close();
       server.closeAllConnections();
     }
     await ended;
+    clearTimeout(insist);
+    await limited.remove();
     await rm(sockets, { recursive: true, force: true });
   };
 
@@ -186,7 +195,7 @@ function runner(keeper: ChildProcess, work: string, variables: Record<string, st
         }
         settle();
         if (signal?.aborted) reject(signal.reason);
-        else if (!message || !("code" in message)) reject(new Error("The sandbox ended unexpectedly."));
+        else if (!message || !("code" in message)) reject(new Error(ENDED_EARLY));
         else resolve({ code: message.code, output: output + (message.reason ?? ""), stdout });
       });
       signal?.addEventListener("abort", end, { once: true });

@@ -1,6 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { orderFlowNodes } from "../../../src/lib/design/flowGraph/order.ts";
 import type { Flow, FlowGraph } from "../../../src/lib/design/records.ts";
 import { openLive } from "../../testing/liveClient.ts";
+import { startModelServer, streamText } from "../../testing/modelServer.ts";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -90,4 +92,36 @@ test("a shared flow brings along the pictures that were chosen for it, but opens
   expect([await shownTo(ada), await shownTo(bob)]).toEqual([[asset.id], []]);
   await create(ada, { graph, visibility: "workspace" });
   expect(await shownTo(bob)).toEqual([asset.id]);
+});
+
+test.each([
+  ["take a product photo, put it in a kitchen scene, enlarge it", ["image_input", "enlarge", "output"]],
+  ["a poster of a fox, then an outline of it", ["prompt", "generate", "outline", "output"]],
+])("“%s” becomes a flow that can run", async (description, types) => {
+  const { graph, name } = await ada.json<{ graph: FlowGraph; name: string }>(`${FLOWS}/build`, {
+    description,
+  });
+  expect(graph.nodes.map(({ type }) => type)).toEqual(expect.arrayContaining(types));
+  expect(orderFlowNodes(graph).at(-1)?.type).toBe("output");
+  expect(await create(ada, { graph, name })).toMatchObject({ graph });
+});
+
+test("a model's flow that couldn't run goes back to it once", async () => {
+  const steps = (inputs: string[]) =>
+    JSON.stringify({
+      name: "Fox",
+      steps: [
+        { id: "a", type: "prompt", text: "a fox" },
+        { id: "b", type: "outline", inputs },
+        { id: "c", type: "generate", inputs: ["a"] },
+      ],
+    });
+  const answers = [steps(["c"]), steps(["a"]), steps(["c"])];
+  const model = await startModelServer((_request, reply) => streamText(reply, answers.shift() ?? ""));
+  const cloud = await startTestControlPlane({ models: { url: model.url } });
+  onTestFinished(async () => void (await Promise.all([cloud.close(), model.close()])));
+  const eve = await cloud.signUp("Eve");
+  const reply = await eve.request(`${FLOWS}/build`, { description: "outline a fox" });
+  expect([reply.status, answers.length]).toEqual([502, 1]);
+  expect(JSON.stringify(model.requests[1]?.body.messages.at(-1))).toContain("doesn't come before it");
 });

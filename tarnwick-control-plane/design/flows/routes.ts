@@ -6,6 +6,7 @@ import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { mountComments } from "../comments/routes.ts";
+import { buildFlow } from "./buildFlow.ts";
 import { checkGraph } from "./checkGraph.ts";
 import {
   changeFlow,
@@ -29,6 +30,10 @@ const content = z.object({
   is_app: z.boolean(),
   visibility: z.enum(["private", "workspace"]),
 });
+const wish = z.object({
+  description: z.string().trim().min(5, "Say in a few words what the flow should do.").max(2000),
+});
+
 export const flowsPart: Group = {
   migrations: [flowMigrations],
   mount(app, services) {
@@ -48,6 +53,9 @@ export const flowsPart: Group = {
     });
     app.post("/v1/design/flows", valid("json", content), (c) =>
       c.json(createFlow(services, c.var.account, c.req.valid("json")), 201),
+    );
+    app.post("/v1/design/flows/build", valid("json", wish), async (c) =>
+      c.json(await buildFlow(services, c.var.account, c.req.valid("json").description, c.req.raw.signal)),
     );
     app.put("/v1/design/flows/:id", valid("json", content), (c) => {
       const { account, sessionId } = c.var;

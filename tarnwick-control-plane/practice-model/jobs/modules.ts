@@ -4,6 +4,7 @@ import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
 import { dashboardJobs } from "./dashboards.ts";
 import { designJobs } from "./designs.ts";
+import { flowJobs } from "./flows.ts";
 import { observabilityJobs } from "./observability.ts";
 import { passageJobs } from "./passages.ts";
 import { recordJobs } from "./records.ts";
@@ -33,6 +34,7 @@ export const moduleJobs: readonly ModuleJob[] = [
   ...designJobs,
   ...recordJobs,
   ...observabilityJobs,
+  ...flowJobs,
 ];
 
 /** Undefined when the question comes from elsewhere. */

@@ -35,7 +35,7 @@ export function rendererCsp(controlPlaneBase: string): string {
     "font-src 'self' data:",
     `media-src 'self' blob: data: https:${local}`,
     "frame-src 'self' artifact: blob: data:",
-    `connect-src 'self' https: wss: ws://localhost:* ws://127.0.0.1:* http://localhost:* http://127.0.0.1:*${local}`,
+    `connect-src 'self' blob: https: wss: ws://localhost:* ws://127.0.0.1:* http://localhost:* http://127.0.0.1:*${local}`,
     "object-src 'none'",
     "base-uri 'self'",
     "form-action 'self'",

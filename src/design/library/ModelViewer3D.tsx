@@ -6,9 +6,20 @@ interface ModelViewer3DProps {
   className?: string;
 }
 
+/** Without a graphics card, a model that turns by itself would slow down the whole window. */
+function canTurn(): boolean {
+  if (matchMedia("(prefers-reduced-motion: reduce)").matches) return false;
+  const gl = document.createElement("canvas").getContext("webgl");
+  const info = gl?.getExtension("WEBGL_debug_renderer_info");
+  const renderer = String((info && gl?.getParameter(info.UNMASKED_RENDERER_WEBGL)) ?? "");
+  gl?.getExtension("WEBGL_lose_context")?.loseContext();
+  return !/swiftshader|llvmpipe|software|basic render/i.test(renderer);
+}
+
 /** Half a megabyte, which only those load who have such a model. */
 const Viewer = lazy(async () => {
   await import("@google/model-viewer");
+  const turns = canTurn();
   return {
     default: ({ url, className }: ModelViewer3DProps) =>
       createElement("model-viewer", {
@@ -16,8 +27,10 @@ const Viewer = lazy(async () => {
         src: url,
         alt: "3D model",
         "camera-controls": true,
-        "auto-rotate": true,
+        "auto-rotate": turns,
         "shadow-intensity": 1,
+        // A hand that keeps turning the model until somebody takes over.
+        "interaction-prompt": "none",
       } satisfies Record<string, unknown> & Partial<Pick<ModelViewerElement, "src" | "alt">>),
   };
 });

@@ -28,6 +28,7 @@ import {
 } from "../../services/models/index.ts";
 import type { SettingsPageProps } from "../settingsPages.ts";
 import { ApiKeysSection } from "./ApiKeysSection.tsx";
+import { MediaServerSection } from "./MediaServerSection.tsx";
 import { ModelServerSection } from "./ModelServerSection.tsx";
 import "./modelsPage.css";
 
@@ -36,6 +37,7 @@ export function ModelsPage({ onManageModels }: SettingsPageProps) {
     <>
       <SettingsPageHeader title="Models" />
       <ModelServerSection />
+      <MediaServerSection />
       <DefaultModelSection />
       <ModelListSection onManageModels={onManageModels} />
       <ApiKeysSection />

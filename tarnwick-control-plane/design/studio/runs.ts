@@ -7,7 +7,8 @@ import { type MediaKind, openMediaMeter } from "../../models/media/mediaUse.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { addAsset, findAsset, type NewAsset } from "../library/assets.ts";
-import { cropTo, LOCAL_TOOLS, openPicture, readAspect, sizeOf, sizeText } from "./pictures.ts";
+import { LOCAL_TOOLS } from "./localTools.ts";
+import { cropTo, openPicture, readAspect, sizeOf, sizeText } from "./pictures.ts";
 import { growPicture, prepareRetouch, readMask } from "./retouch.ts";
 import { instructionOf, marginsIn, TOOLS } from "./tools.ts";
 
@@ -117,6 +118,13 @@ function requirePossible({ tool: id, text, asset_ids, mask, params }: StudioRun)
   instructionOf(tool, { text, params });
 }
 
+const KINDS: Record<string, DesignAsset["kind"]> = { "audio/mpeg": "audio", "model/gltf-binary": "model3d" };
+const ENDINGS: Record<string, string> = {
+  "image/jpeg": "jpg",
+  "audio/mpeg": "mp3",
+  "model/gltf-binary": "glb",
+};
+
 interface Made {
   files: Buffer[];
   contentType: string;
@@ -138,12 +146,12 @@ async function work(
   if (inputs.some(({ kind = "image" }) => kind !== "image")) throw failure(422, "Choose pictures only.");
   const pictures = await Promise.all(inputs.map(({ file_id }) => buffer(files.open(file_id))));
   const made = await make(services, account, run, pictures, signal);
-  const isSound = made.contentType.startsWith("audio/");
+  const kind = KINDS[made.contentType] ?? "image";
   const prompt = run.text.trim() || inputs[0]?.prompt || "";
-  const ending = made.contentType.split("/")[1]?.replace("mpeg", "mp3");
+  const ending = ENDINGS[made.contentType] ?? "png";
   const assets: NewAsset[] = [];
   for (const content of made.files) {
-    const size = isSound ? "" : sizeText(await sizeOf(content));
+    const size = kind === "image" ? sizeText(await sizeOf(content)) : "";
     const file = {
       name: `${slug(prompt, run.tool)}.${ending}`,
       contentType: made.contentType,
@@ -153,7 +161,7 @@ async function work(
     const { id: file_id } = await files.store(account, file, content);
     const { model = "", served_by = "" } = made;
     const origin = { tool: run.tool, model, served_by, parent_id: inputs[0]?.id ?? null };
-    assets.push({ file_id, size, prompt, kind: isSound ? "audio" : "image", ...origin });
+    assets.push({ file_id, size, prompt, kind, ...origin });
   }
   // Together: what is in the library is paid once, whenever the process dies.
   return db.transaction(() => {

@@ -74,6 +74,7 @@ test("without a server there are practice pictures and the tools that need none"
     "outline",
     "to_jpeg",
     "to_png",
+    "relief",
   ]);
   expect(image_models).toMatchObject([{ label: "Practice pictures", edits: false }]);
   const [made] = await run(ada, { tool: "generate", text: "a boat at sea", aspect: "16:9" });
@@ -82,7 +83,14 @@ test("without a server there are practice pictures and the tools that need none"
 
   const photo = await importPicture(ada, await solid(60, 30));
   expect(photo).toMatchObject({ size: "60x30", prompt: "photo" });
-  const sizes = { crop: "30x30", enlarge: "120x60", shrink: "30x15", outline: "60x30", to_jpeg: "60x30" };
+  const sizes = {
+    crop: "30x30",
+    enlarge: "120x60",
+    shrink: "30x15",
+    outline: "60x30",
+    to_jpeg: "60x30",
+    relief: "",
+  };
   for (const [tool, size] of Object.entries(sizes)) {
     expect(await run(ada, { tool, asset_ids: [photo.id] }), tool).toMatchObject([
       { size, parent_id: photo.id },

@@ -280,6 +280,15 @@ export const TOOLS: readonly ToolKind[] = [
     needs_text: true,
     needs: "voice",
   },
+  {
+    id: "relief",
+    label: "Relief",
+    summary: "A 3D model on which the bright parts of a picture stand out",
+    group: "3d",
+    images: [1, 1],
+    needs_text: false,
+    needs: null,
+  },
 ];
 
 export const instructionOf = ({ instruction }: ToolKind, wish: Wish): string =>

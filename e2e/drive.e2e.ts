@@ -46,6 +46,20 @@ async function newDocument(who: Tarnwick, title: string): Promise<void> {
   await who.page.focus(".cm-content");
 }
 
+it("undoes and redoes from the window's menu what was written", async () => {
+  await newDocument(ada, "Second thoughts");
+  await ada.page.keyboard.type("once");
+  const choose = async (item: string) => {
+    await ada.page.locator('aria/Edit[role="menuitem"]').click();
+    await ada.page.locator(`aria/${item}[role="menuitem"]`).click();
+  };
+  await choose("Undo");
+  await expect.poll(() => textIn(ada)).toBe("");
+  await choose("Redo");
+  await expect.poll(() => textIn(ada)).toBe("once");
+  await press(ada, "Back to Drive");
+});
+
 /** For minutes: `TARNWICK_TYPING_SECONDS=180 npm run e2e -- e2e/drive.e2e.ts`. */
 const TYPING_MS = Number(process.env.TARNWICK_TYPING_SECONDS ?? 15) * 1000;
 

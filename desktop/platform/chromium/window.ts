@@ -16,6 +16,7 @@ import type {
 } from "../types.ts";
 import type { Browser, CDPSession } from "./browser.ts";
 import type { BrowserWindow, Companion } from "./companion.ts";
+import { runEditCommand } from "./editCommand.ts";
 import { watchFrames } from "./frames.ts";
 import type { IpcHub } from "./ipc.ts";
 import { BLOCKING_PATH, type RequestingWindow } from "./network.ts";
@@ -423,8 +424,7 @@ export function createChromiumWindow(
     hasMenuBar: options.bridge === true && options.frame !== false,
     mayClose,
     edit(command) {
-      const commands = [command];
-      connected?.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands }).catch(() => {});
+      if (connected) runEditCommand(connected.session, command).catch(() => {});
     },
     ownerOf: (frameId) => (frameId === connected?.targetId ? requesting : null),
     newWindowAsked: (url) => policy?.refused(toProductUrl(url)),

@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import "fake-indexeddb/auto";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   startTestControlPlane,
@@ -92,22 +93,29 @@ test("what is written while a batch travels goes out as the next one, also when 
   expect(await exportDoc(id, "md")).toBe("one two three four");
 });
 
-test("what couldn't be sent before the window closed is sent at the next opening", async () => {
-  const { id } = await createDoc("Offline");
-  const sync = await openDoc(id);
-  const errors: unknown[] = [];
-  sync.onError = (error) => errors.push(error);
-  network = () => Promise.reject(new TypeError("Failed to fetch"));
-  write(sync, () => "kept");
-  await sync.close();
-  expect(errors).toEqual([expect.objectContaining({ message: "Failed to fetch" })]);
-  network = async () => {};
-  const again = await openDoc(id);
-  expect(again.text.toString()).toBe("kept");
-  expect(await again.flush()).toBe(true);
-  expect(await exportDoc(id, "md")).toBe("kept");
-  expect(Object.keys(localStorage).filter((key) => key.includes(id))).toEqual([]);
-});
+test.each([
+  ["a word", 0, "kept"],
+  ["more than the page's storage has room for", 4_900_000, "kept ".repeat(30_000)],
+])(
+  "what couldn't be sent before the window closed is sent at the next opening: %s",
+  async (_what, filled, kept) => {
+    localStorage.setItem("others", "x".repeat(filled));
+    const { id } = await createDoc("Offline");
+    const sync = await openDoc(id);
+    const errors: unknown[] = [];
+    sync.onError = (error) => errors.push(error);
+    network = () => Promise.reject(new TypeError("Failed to fetch"));
+    write(sync, () => kept);
+    await sync.close();
+    expect(errors).toEqual([expect.objectContaining({ message: "Failed to fetch" })]);
+    network = async () => {};
+    const again = await openDoc(id);
+    expect(again.text.toString() === kept).toBe(true);
+    expect(await again.flush()).toBe(true);
+    expect((await exportDoc(id, "md")) === kept).toBe(true);
+    expect(Object.keys(localStorage).filter((key) => key.includes(id))).toEqual([]);
+  },
+);
 
 test("a poll brings a new title, and an error is over with the next success", async () => {
   const { id } = await createDoc("Old");

@@ -53,7 +53,9 @@ export class DocSync {
     this.#load(state, state_seq, updates);
     if (this.#closed) return;
     if (access !== "viewer") {
-      for (const update of this.#kept.take()) Y.applyUpdate(this.doc, update, "kept");
+      const kept = await this.#kept.take();
+      if (this.#closed) return;
+      for (const update of kept) Y.applyUpdate(this.doc, update, "kept");
       void this.flush();
     }
     window.addEventListener("pagehide", this.#keepUnsent);

@@ -1,7 +1,7 @@
 /** From the start of the process to the UI's first paint, beside what the bare browser needs for any page. */
 import puppeteer from "puppeteer-core";
-import { findBrowser } from "../desktop/platform/chromium/findBrowser.ts";
 import { startTarnwick } from "../e2e/harness.ts";
+import { findBrowser } from "../system/findBrowser.ts";
 
 const ROUNDS = 5;
 const PAINTED = `new Promise((resolve) => {

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { findBrowser } from "../desktop/platform/chromium/findBrowser.ts";
+import { findBrowser } from "../system/findBrowser.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, signIn } from "./userSteps.ts";
 

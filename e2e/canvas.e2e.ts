@@ -3,9 +3,9 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { buildCanvasDocument, type CanvasKind } from "../src/conversation/answer/canvasDocument.ts";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
+import { buildCanvasDocument, type CanvasKind } from "../src/lib/canvas/canvasDocument.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 
 let app: Tarnwick;

@@ -3,8 +3,8 @@ import { readFileSync } from "node:fs";
 import { stripTypeScriptTypes } from "node:module";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { findBrowser } from "../desktop/platform/chromium/findBrowser.ts";
 import type * as Images from "../src/services/images.ts";
+import { findBrowser } from "../system/findBrowser.ts";
 
 let browser: Browser;
 let page: Page;

@@ -13,6 +13,12 @@ const LIBRARIES: Record<string, string> = {
 const readLibrary = (file: string) =>
   readFileSync(path.join(import.meta.dirname, "../node_modules", file), "utf8");
 
+/** For canvases that are shown outside of the application. */
+export function canvasLibrary(name: string): string | undefined {
+  const file = Object.hasOwn(LIBRARIES, name) ? LIBRARIES[name] : undefined;
+  return file && readLibrary(file);
+}
+
 export function canvasLibraries(): Plugin {
   return {
     name: "canvas-libraries",

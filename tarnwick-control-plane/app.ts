@@ -9,6 +9,7 @@ import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.t
 import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
+import { mountCanvasPages } from "./agent-runs/canvases.ts";
 import { agentRunsGroup } from "./agent-runs/routes.ts";
 import { billingGroup } from "./billing/routes.ts";
 import { calendarGroup } from "./calendar/routes.ts";
@@ -112,6 +113,7 @@ export function createApp(services: Services): App {
   app.use(onlyUnderOwnNames(settings), contextStorage());
   mountStorage(app, services);
   mountHttpDoor(app, services);
+  mountCanvasPages(app, services);
 
   app.use(
     bodyLimit({

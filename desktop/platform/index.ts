@@ -1,11 +1,11 @@
 /** The desktop host: Node.js with windows of an installed Chromium. */
 import os from "node:os";
 import path from "node:path";
+import { findBrowser, isSnap } from "../../system/findBrowser.ts";
 import { createSafeStorage } from "../../system/safeStorage.ts";
 import { parseAccelerator } from "./accelerator.ts";
 import { type ApplicationMenu, createApplicationMenu, type MenuAction } from "./applicationMenu.ts";
 import { rootArguments } from "./chromium/browser.ts";
-import { findBrowser, isSnap } from "./chromium/findBrowser.ts";
 import { createIpcHub } from "./chromium/ipc.ts";
 import { createNetwork } from "./chromium/network.ts";
 import { recordTrace } from "./chromium/trace.ts";

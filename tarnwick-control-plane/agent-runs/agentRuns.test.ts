@@ -168,3 +168,24 @@ test("credentials reach the programs, but no step, and those for the setup not t
   // What the setup leaves behind isn't part of the change.
   expect(await ada.json(`${SESSIONS}/${id}/changes`)).toMatchObject({ files: [] });
 });
+
+test("a run shows the project's page after the change", async () => {
+  const project = await makeProject();
+  const spec = {
+    repos: [{ url: project.url }],
+    start_command: "python3 -m http.server 8111",
+    preview_url: "http://localhost:8111/a.html",
+  };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Page", spec });
+  const id = await launch(project.url, "create a.html that says hello", { environment_id, record: true });
+  expect(kinds(await watch(id)).slice(-3)).toEqual(["pushed", "video_recorded", "finish"]);
+  const { artifacts } = await read(id);
+  const load = async (url = "") => {
+    const reply = await fetch(url);
+    return { type: reply.headers.get("content-type"), size: (await reply.bytes()).length };
+  };
+  const picture = await load(artifacts?.screenshots?.[0]);
+  const video = await load(artifacts?.video_url);
+  expect([picture.type, video.type]).toEqual(["image/png", "video/webm"]);
+  expect(Math.min(picture.size, video.size)).toBeGreaterThan(2000);
+});

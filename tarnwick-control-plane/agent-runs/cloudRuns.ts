@@ -13,6 +13,7 @@ import { cloudSettingsOf } from "../org/routes.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { keepCanvases } from "./canvases.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { createFeed, type Feed } from "./feed.ts";
 import {
@@ -86,7 +87,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     if (!run) return;
     const { cause } = run.request;
     for (const listen of listeners)
-      listen({ ...toRecord(db, run, run.accountId), ...(cause && { cause }) }, summary);
+      listen({ ...toRecord(services, run, run.accountId), ...(cause && { cause }) }, summary);
   };
 
   /** A new activity: the steps from here on are what a reader gets. */
@@ -172,6 +173,11 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         write(() => {
           const progress = JSON.stringify({ ...run().progress, ...hidden(changes) });
           db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
+        }),
+      answered: (text) =>
+        write(() => {
+          for (const title of keepCanvases(db, id, hide(text)))
+            tellStep(id, { step: "canvas_created", payload: { title } });
         }),
       nextMessage() {
         const message = takeMessage(id);
@@ -267,7 +273,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     },
     find(id) {
       const run = findRun(db, id);
-      return run ? toRecord(db, run, run.accountId) : null;
+      return run ? toRecord(services, run, run.accountId) : null;
     },
     followUp(account, id, text) {
       const run = requireRun(db, account, id);

@@ -10,6 +10,7 @@ import {
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
 
 export const runMigrations: Migrations = {
   group: "agent-runs",
@@ -61,6 +62,16 @@ export const runMigrations: Migrations = {
        used_usd REAL NOT NULL,
        PRIMARY KEY (tenant_id, month)
      );`,
+    `CREATE TABLE agent_run_canvases (
+       id TEXT PRIMARY KEY,
+       run_id TEXT NOT NULL REFERENCES agent_runs (id) ON DELETE CASCADE,
+       title TEXT NOT NULL,
+       kind TEXT NOT NULL,
+       code TEXT NOT NULL,
+       -- In the public address, while there is one
+       share_secret TEXT UNIQUE
+     );
+     CREATE INDEX agent_run_canvases_by_run ON agent_run_canvases (run_id);`,
   ],
 };
 
@@ -97,8 +108,12 @@ export interface Progress {
   branch?: string;
   /** The agent's conversation. */
   session?: string;
-  /** The agent's last words. */
-  summary?: string;
+}
+
+/** Ids of files. */
+export interface Artifacts {
+  video?: string;
+  screenshots?: string[];
 }
 
 export interface Run {
@@ -111,7 +126,7 @@ export interface Run {
   branch: string | null;
   prUrl: string | null;
   costUsd: number;
-  artifacts: NonNullable<CloudRunRecord["artifacts"]>;
+  artifacts: Artifacts;
   progress: Progress;
   changes: CloudRunChanges | null;
   jobId: string | null;
@@ -223,7 +238,12 @@ export const addStep = (db: Database, runId: string, { step = "", content, paylo
   );
 
 /** As the application reads it; `steps`: how many of them, from the first on. */
-export const toRecord = (db: Database, run: Run, viewerId: string, steps = -1): CloudRunRecord => ({
+export const toRecord = (
+  { db, files }: Pick<Services, "db" | "files">,
+  run: Run,
+  viewerId: string,
+  steps = -1,
+): CloudRunRecord => ({
   id: run.id,
   state: run.state,
   mode: "remote",
@@ -235,5 +255,9 @@ export const toRecord = (db: Database, run: Run, viewerId: string, steps = -1): 
   cost_usd: run.costUsd,
   mine: run.accountId === viewerId,
   steps: listSteps(db, run.id, 0, steps).map(({ step }) => step),
-  artifacts: { ...run.artifacts, source: run.request.source },
+  artifacts: {
+    ...(run.artifacts.video && { video_url: files.downloadUrl(run.artifacts.video) }),
+    screenshots: (run.artifacts.screenshots ?? []).map((id) => files.downloadUrl(id)),
+    source: run.request.source,
+  },
 });

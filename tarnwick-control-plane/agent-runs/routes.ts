@@ -2,6 +2,7 @@ import { z } from "zod";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
+import { listCanvases, shareCanvas } from "./canvases.ts";
 import { listRuns, requireOwnRun, requireRun, runMigrations, toRecord } from "./records.ts";
 
 const optionalText = z.string().trim().max(2000).nullish();
@@ -24,7 +25,8 @@ const message = z.object({ content: z.string().max(100_000) });
 
 export const agentRunsGroup: Group = {
   migrations: [runMigrations],
-  mount(app, { db, runs }) {
+  mount(app, services) {
+    const { db, runs } = services;
     const sessions = "/v1/agent/sessions";
 
     app.post(sessions, valid("json", launch), (c) => {
@@ -47,11 +49,11 @@ export const agentRunsGroup: Group = {
       const { scope, limit } = c.req.valid("query");
       const { account } = c.var;
       // Their first step is their title.
-      return c.json(listRuns(db, account, scope, limit).map((run) => toRecord(db, run, account.id, 1)));
+      return c.json(listRuns(db, account, scope, limit).map((run) => toRecord(services, run, account.id, 1)));
     });
 
     app.get(`${sessions}/:id`, (c) =>
-      c.json(toRecord(db, requireRun(db, c.var.account, c.req.param("id")), c.var.account.id)),
+      c.json(toRecord(services, requireRun(db, c.var.account, c.req.param("id")), c.var.account.id)),
     );
 
     app.get(`${sessions}/:id/events`, (c) => {
@@ -61,6 +63,15 @@ export const agentRunsGroup: Group = {
 
     app.get(`${sessions}/:id/changes`, async (c) =>
       c.json(await runs.changes(requireRun(db, c.var.account, c.req.param("id")))),
+    );
+
+    app.get(`${sessions}/:id/canvases`, (c) => {
+      const { id } = requireRun(db, c.var.account, c.req.param("id"));
+      return c.json({ canvases: listCanvases(services, id) });
+    });
+
+    app.post("/v1/agent/canvases/:id/share", valid("json", z.object({ shared: z.boolean() })), (c) =>
+      c.json(shareCanvas(services, c.var.account, c.req.param("id"), c.req.valid("json").shared)),
     );
 
     app.post(`${sessions}/:id/messages`, valid("json", message), (c) => {

@@ -125,11 +125,14 @@ export async function fetchBranch(
   return code === 0;
 }
 
+/** A file that the sandbox has put into its folder. A link in its place would lead to a file of this computer. */
+export const openHandedOut = (file: string) =>
+  open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+
 /** Takes over the commits that the sandbox has packed into a file. */
 export async function receiveCommits(runFolder: string, packed: string): Promise<void> {
   const received = path.join(runFolder, "received.bundle");
-  // A link in its place would lead to a file of this computer.
-  const file = await open(packed, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const file = await openHandedOut(packed);
   const target = await open(received, "w", 0o600);
   await pipeline(file.createReadStream(), target.createWriteStream());
   await git(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`]);

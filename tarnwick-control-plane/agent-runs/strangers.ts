@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { type Subject, secretOf } from "../testing/strangers.ts";
 import type { TestControlPlane } from "../testing/testControlPlane.ts";
+import { keepCanvases, listCanvases } from "./canvases.ts";
 
 export const agentRunSubjects = (cloud: () => TestControlPlane): Record<string, Subject> => ({
   "cloud runs on private repositories": {
@@ -18,10 +19,25 @@ export const agentRunSubjects = (cloud: () => TestControlPlane): Record<string, 
       "GET /v1/agent/sessions/:id": {},
       "GET /v1/agent/sessions/:id/events": {},
       "GET /v1/agent/sessions/:id/changes": {},
+      "GET /v1/agent/sessions/:id/canvases": {},
       "POST /v1/agent/sessions/:id/messages": { body: { content: "Hello" } },
       "POST /v1/agent/sessions/:id/resume": {},
       "DELETE /v1/agent/sessions/:id": {},
       "POST /v1/sandboxes/:id/stop": {},
     },
+  },
+  "canvases of cloud runs": {
+    async make(who) {
+      const { db, runs } = cloud().services;
+      const run = runs.launch(who.account, {
+        prompt: "Draw",
+        repoUrl: "https://example.com/a/b",
+        source: "web",
+      });
+      runs.stop(who.account, run);
+      keepCanvases(db, run, `\`\`\`svg\n<svg><title>${secretOf(who)}</title></svg>\n\`\`\``);
+      return { id: listCanvases(cloud().services, run)[0]?.id ?? "" };
+    },
+    routes: { "POST /v1/agent/canvases/:id/share": { body: { shared: true } } },
   },
 });

@@ -1,5 +1,4 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
-import path from "node:path";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -11,6 +10,7 @@ import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
 import { readChanges } from "./changes.ts";
 import { createModelDoor } from "./modelDoor.ts";
+import { takePictures } from "./pictures.ts";
 import { commitWork, newBranchName, openPullRequest, pushWork, titleOf } from "./publish.ts";
 import type { Progress, Run } from "./records.ts";
 import { copyOf, defaultBranchOf, fetchBranch, hasBranch, openSource } from "./source.ts";
@@ -36,6 +36,8 @@ export interface RunDesk {
   /** Changes the record, unless the run was stopped. */
   keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
   progress(changes: Progress): void;
+  /** Keeps the canvases in an agent's last words. */
+  answered(text: string): void;
   /** The next follow-up; it is shown as a step with that. */
   nextMessage(): string | null;
   /** While an agent listens. */
@@ -112,6 +114,8 @@ export async function workOnRun(
     if (request.mode !== "ask") {
       await publish(services, account, { sandbox, place, folder, signal }, desk, outcome);
       desk.keep({ changes: await look() });
+      if (request.record && outcome.isDone && environment)
+        await showResult(services, account, environment, { sandbox, place, folder, signal }, desk);
     }
     return outcome;
   } finally {
@@ -223,7 +227,7 @@ async function converse(
     });
     await desk.listen(null);
     const outcome = teller.outcome() ?? { isDone: false, text: "The agent ended without a word." };
-    desk.progress({ summary: outcome.text });
+    desk.answered(outcome.text);
     const next = desk.nextMessage();
     if (next === null) return outcome;
     desk.tell(outcome.isDone ? "message" : "failed_attempt", {}, outcome.text);
@@ -311,4 +315,21 @@ async function publish(
   }
 }
 
-export const folderOfRun = (top: string, id: string): string => path.join(top, id);
+/** The change is there with or without pictures of it. */
+async function showResult(
+  services: RunServices,
+  account: Account,
+  environment: RunEnvironment,
+  place: Parameters<typeof takePictures>[3],
+  desk: RunDesk,
+): Promise<void> {
+  try {
+    const artifacts = await takePictures(services, account, environment, place);
+    if (!artifacts) return;
+    desk.keep({ artifacts });
+    desk.tell("video_recorded");
+  } catch (error) {
+    place.signal.throwIfAborted();
+    desk.tell("not_recorded", {}, messageOf(error));
+  }
+}

@@ -114,7 +114,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     keeper.once("error", () => resolve());
     keeper.once("exit", () => resolve());
   });
-  const close = async () => {
+  const end = async () => {
     // Its keeper ends everything. Killed at once, it would leave programs that live a moment longer.
     if (keeper.connected) keeper.disconnect();
     const insist = setTimeout(() => keeper.kill("SIGKILL"), END_MS);
@@ -126,6 +126,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     clearTimeout(insist);
     await limited.remove();
     await rm(sockets, { recursive: true, force: true });
+  };
+
+  let ending: Promise<void> | undefined;
+  const close = () => {
+    ending ??= end();
+    return ending;
   };
 
   try {

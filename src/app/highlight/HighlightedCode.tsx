@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { escapeHtmlText } from "../../lib/escapeHtml.ts";
 import { type CodePart, growParts, partsOf } from "./codeParts.ts";
-import { escapeHtmlText } from "./escapeHtml.ts";
 import { useHighlight } from "./useHighlight.ts";
 import "./highlightedCode.css";
 

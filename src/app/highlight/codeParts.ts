@@ -1,5 +1,5 @@
 /** Long code in parts, so that only what is near the screen is drawn in full. */
-import { escapeHtmlText } from "./escapeHtml.ts";
+import { escapeHtmlText } from "../../lib/escapeHtml.ts";
 
 export interface CodePart {
   text: string;

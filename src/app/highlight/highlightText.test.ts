@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { escapeHtmlText } from "./escapeHtml.ts";
+import { escapeHtmlText } from "../../lib/escapeHtml.ts";
 import { highlightText } from "./highlightText.ts";
 
 const textOf = (html: string) => html.replace(/<[^>]*>/g, "");

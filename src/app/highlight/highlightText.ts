@@ -2,7 +2,7 @@
 import { createHighlighterCore, type GrammarState, type HighlighterCore, type ThemedToken } from "shiki/core";
 import { createOnigurumaEngine } from "shiki/engine/oniguruma";
 import { type BundledLanguage, bundledLanguages } from "shiki/langs";
-import { escapeHtmlText } from "./escapeHtml.ts";
+import { escapeHtmlText } from "../../lib/escapeHtml.ts";
 
 export type HighlightScheme = "light" | "dark";
 export interface HighlightRequest {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { HighlightedCode } from "../../app/highlight/HighlightedCode.tsx";
-import type { CanvasKind } from "./canvasDocument.ts";
+import type { CanvasKind } from "../../lib/canvas/canvasDocument.ts";
 import { type CanvasSource, resolveCanvasSource } from "./canvasSource.ts";
 import { InsertButton } from "./InsertButton.tsx";
 import "./codeBlock.css";

@@ -3,10 +3,10 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { lexer } from "marked";
 import { afterEach, describe, expect, test } from "vitest";
 import { growParts, partsOf } from "../../app/highlight/codeParts.ts";
+import { buildCanvasDocument, canvasKindOf } from "../../lib/canvas/canvasDocument.ts";
+import { markdownToSimpleHtml } from "../../lib/canvas/simpleHtml.ts";
 import { MarkdownView } from "./AnswerMarkdown.tsx";
-import { buildCanvasDocument, canvasKindOf } from "./canvasDocument.ts";
 import { type MarkdownReading, readMarkdown } from "./readMarkdown.ts";
-import { markdownToSimpleHtml } from "./simpleHtml.ts";
 
 afterEach(cleanup);
 const htmlOf = (text: string, streaming = false) => {

@@ -1,6 +1,6 @@
 import { ARTIFACT_CSP, artifactUrl } from "../../lib/artifactUrl.ts";
+import { buildCanvasDocument, type CanvasKind } from "../../lib/canvas/canvasDocument.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { buildCanvasDocument, type CanvasKind } from "./canvasDocument.ts";
 
 /** What a frame loads: the address of a registered page or, outside the desktop shell, the page itself. */
 export type CanvasSource = { src: string } | { srcDoc: string };

@@ -1,9 +1,9 @@
 /** Draws the blocks of a Markdown text. HTML in it is text like any other. */
 import type { Token, Tokens } from "marked";
 import { Fragment, memo, type ReactNode, useContext } from "react";
+import { canvasKindOf } from "../../lib/canvas/canvasDocument.ts";
 import { CanvasBlock } from "./CanvasBlock.tsx";
 import { CodeBlock } from "./CodeBlock.tsx";
-import { canvasKindOf } from "./canvasDocument.ts";
 import { renderMarkdownInline } from "./markdownInline.tsx";
 import { PlainMarkdown } from "./plainMarkdown.ts";
 

@@ -1,6 +1,7 @@
 /** How a board is drawn, on the canvas as in its files. */
-import { escapeHtmlAttr } from "../../../app/highlight/escapeHtml.ts";
+
 import type { Board, BoardLayer } from "../../../lib/design/records.ts";
+import { escapeHtmlAttr } from "../../../lib/escapeHtml.ts";
 
 /** Slide programs leave such characters in texts that are pasted; not even escaped may they stand in XML. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for.

@@ -1,5 +1,5 @@
 /** Headings, plain lists and paragraphs: as much Markdown as the preview of a short text needs. */
-import { escapeHtmlAttr } from "../../app/highlight/escapeHtml.ts";
+import { escapeHtmlAttr } from "../escapeHtml.ts";
 
 export function markdownToSimpleHtml(text: string): string {
   const html: string[] = [];

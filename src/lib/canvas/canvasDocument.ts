@@ -1,5 +1,5 @@
 /** The page that shows a canvas: a piece of code that an answer wants seen rather than read. */
-import { escapeHtmlText } from "../../app/highlight/escapeHtml.ts";
+import { escapeHtmlText } from "../escapeHtml.ts";
 import { markdownToSimpleHtml } from "./simpleHtml.ts";
 
 export type CanvasKind = "html" | "svg" | "mermaid" | "markdown" | "react";

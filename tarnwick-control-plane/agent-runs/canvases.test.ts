@@ -1,0 +1,83 @@
+import { type Browser, launch } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
+import { findBrowser } from "../../system/findBrowser.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { keepCanvases } from "./canvases.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let browser: Browser;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  browser = await launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+});
+afterAll(async () => {
+  await browser.close();
+  await cloud.close();
+});
+
+const ANSWER = `Here they are.
+
+\`\`\`tsx
+export default function Totals() {
+  return <h1>{1 + 1} runs</h1>;
+}
+\`\`\`
+
+\`\`\`html
+<title>Weekly report</title><p>Calm</p>
+<script>
+  document.cookie;
+</script>
+\`\`\`
+
+\`\`\`html
+<h1>Leaving</h1><script>location.href = "http://127.0.0.1:1/?all=secret"</script>
+\`\`\`
+
+\`\`\`bash
+ls
+\`\`\`
+`;
+
+test("an agent's canvases open in a browser without a sign-in, as long as they may", async () => {
+  const { db, runs } = cloud.services;
+  const run = runs.launch(ada.account, { prompt: "Draw", repoUrl: "https://example.com/a/b", source: "web" });
+  runs.stop(ada.account, run);
+  expect(keepCanvases(db, run, ANSWER)).toEqual(["Component", "Weekly report", "Leaving"]);
+  // Said again with the next answer.
+  expect(keepCanvases(db, run, ANSWER)).toEqual([]);
+  const list = async () =>
+    (await ada.json<{ canvases: CloudCanvas[] }>(`/v1/agent/sessions/${run}/canvases`)).canvases;
+  const [component, report, leaving] = (await list()) as [CloudCanvas, CloudCanvas, CloudCanvas];
+
+  const textAt = async (address: string) => {
+    const page = await browser.newPage();
+    const gone: string[] = [];
+    page.on("request", (request) => gone.push(request.url()));
+    await page.goto(address, { waitUntil: "networkidle0" });
+    const text = await page.frames()[1]?.evaluate(() => document.body.textContent?.trim() ?? "");
+    await page.close();
+    return { text, gone: gone.filter((url) => /^http/.test(url) && !url.startsWith(cloud.url)) };
+  };
+  expect((await textAt(cloud.url + component.view_path)).text).toContain("2 runs");
+  // It has an origin of its own, where there are no cookies to read.
+  expect((await textAt(cloud.url + report.view_path)).text).toContain("Calm");
+  expect((await textAt(cloud.url + leaving.view_path)).gone).toEqual([]);
+  const forged = report.view_path.replace(report.id, component.id);
+  expect((await fetch(cloud.url + forged)).status).toBe(404);
+
+  const share = (shared: boolean) =>
+    ada.json<CloudCanvas>(`/v1/agent/canvases/${report.id}/share`, { shared });
+  const { share_url = "" } = await share(true);
+  expect((await list())[1]).toMatchObject({ shared: true, share_url });
+  expect((await textAt(share_url)).text).toContain("Calm");
+  expect(await share(false)).not.toHaveProperty("share_url");
+  expect((await fetch(share_url)).status).toBe(404);
+});

@@ -1,0 +1,151 @@
+/** Canvases of a run: what its agent wanted seen rather than read, each with a page of its own. */
+import type { Context } from "hono";
+import { canvasLibrary } from "../../scripts/canvasLibraries.ts";
+import { buildCanvasDocument, type CanvasKind, canvasKindOf } from "../../src/lib/canvas/canvasDocument.ts";
+import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
+import { escapeHtmlAttr, escapeHtmlText } from "../../src/lib/escapeHtml.ts";
+import type { Account } from "../accounts/accounts.ts";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import type { App, Services } from "../shared/group.ts";
+import { newId, newSecret } from "../shared/ids.ts";
+import { requireOwnRun } from "./records.ts";
+
+interface Canvas {
+  id: string;
+  run_id: string;
+  title: string;
+  kind: CanvasKind;
+  code: string;
+  share_secret: string | null;
+}
+
+type CanvasServices = Pick<Services, "db" | "vault" | "address">;
+
+const BLOCK = /^(`{3,})(\w+)[^\n]*\n([\s\S]*?)\n\1`*\s*$/gm;
+const LABELS: Record<CanvasKind, string> = {
+  html: "Page",
+  svg: "Drawing",
+  mermaid: "Diagram",
+  markdown: "Text",
+  react: "Component",
+};
+const LONGEST_TITLE = 100;
+
+function titleOf(kind: CanvasKind, code: string): string {
+  const own = /<title>([^<{]+)<\/title>|<h1[^>]*>([^<{]+)<\/h1>|^# (.+)$|^title:? (.+)$/im
+    .exec(code)
+    ?.slice(1)
+    .find(Boolean);
+  return own?.trim().slice(0, LONGEST_TITLE) || LABELS[kind];
+}
+
+/** Keeps those in an answer. Answers the titles of new ones. */
+export function keepCanvases(db: Database, runId: string, answer: string): string[] {
+  return [...answer.matchAll(BLOCK)].flatMap(([, , language = "", code = ""]) => {
+    const kind = canvasKindOf(language);
+    if (!kind || db.get("SELECT 1 FROM agent_run_canvases WHERE run_id = ? AND code = ?", runId, code))
+      return [];
+    const title = titleOf(kind, code);
+    db.run(
+      "INSERT INTO agent_run_canvases VALUES (?, ?, ?, ?, ?, NULL)",
+      newId("canvas"),
+      runId,
+      title,
+      kind,
+      code,
+    );
+    return [title];
+  });
+}
+
+const LIFETIME_MS = 24 * 3600_000;
+const claims = (id: string, until: string) => `run canvas ${id} ${until}`;
+
+function toReply({ vault, address }: CanvasServices, { id, title, share_secret }: Canvas): CloudCanvas {
+  // The same for an hour: who asks again and again gets the same list.
+  const until = String(Math.ceil(Date.now() / 3600_000) * 3600_000 + LIFETIME_MS);
+  return {
+    id,
+    title,
+    shared: share_secret !== null,
+    ...(share_secret && { share_url: `${address()}/canvases/shared/${share_secret}` }),
+    view_path: `/canvases/${id}?until=${until}&signature=${vault.sign(claims(id, until))}`,
+  };
+}
+
+export const listCanvases = (services: CanvasServices, runId: string): CloudCanvas[] =>
+  services.db
+    .all<Canvas>("SELECT * FROM agent_run_canvases WHERE run_id = ? ORDER BY rowid", runId)
+    .map((canvas) => toReply(services, canvas));
+
+const findCanvas = (db: Database, id: string) =>
+  db.get<Canvas>("SELECT * FROM agent_run_canvases WHERE id = ?", id);
+
+export function shareCanvas(
+  services: CanvasServices,
+  account: Account,
+  id: string,
+  isShared: boolean,
+): CloudCanvas {
+  const { db } = services;
+  const canvas = findCanvas(db, id);
+  if (!canvas) throw failure(404, "This canvas doesn't exist any more.");
+  requireOwnRun(db, account, canvas.run_id);
+  const secret = isShared ? (canvas.share_secret ?? newSecret("canvas")) : null;
+  db.run("UPDATE agent_run_canvases SET share_secret = ? WHERE id = ?", secret, id);
+  return toReply(services, { ...canvas, share_secret: secret });
+}
+
+/** Code that an agent wrote: it gets an origin of its own and no network. */
+const FRAME_POLICY = [
+  "sandbox allow-scripts allow-modals",
+  "default-src 'self' data: blob: 'unsafe-inline' 'unsafe-eval'",
+  "connect-src 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'self'",
+].join("; ");
+/** Around it, so that it can't go to another address either, which would be told what the agent has read. */
+const PAGE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; frame-src 'self'; frame-ancestors 'none'";
+
+const framePage = ({ title }: Canvas, address: URL) => {
+  address.searchParams.set("frame", "1");
+  const source = escapeHtmlAttr(address.pathname + address.search);
+  return `<!doctype html><meta charset="utf-8"><title>${escapeHtmlText(title)}</title>
+<style>html, body, iframe { margin: 0; border: 0; width: 100%; height: 100%; display: block; }</style>
+<iframe src="${source}" title="Canvas"></iframe>`;
+};
+
+/** Opened by a browser without a sign-in. Mounted before the headers of everything else, which allow no such code. */
+export function mountCanvasPages(app: App, { db, vault }: Pick<Services, "db" | "vault">): void {
+  const show = (c: Context, canvas: Canvas | undefined) => {
+    if (!canvas) throw failure(404, "This address has expired. Open the canvas again in Tarnwick.");
+    const isFramed = c.req.header("sec-fetch-dest") === "iframe";
+    return c.html(
+      isFramed ? buildCanvasDocument(canvas.kind, canvas.code) : framePage(canvas, new URL(c.req.url)),
+      200,
+      {
+        "content-security-policy": isFramed ? FRAME_POLICY : PAGE_POLICY,
+        "referrer-policy": "no-referrer",
+        "cache-control": "no-store",
+      },
+    );
+  };
+  app.get("/canvases/:id", (c) => {
+    const { until = "", signature = "" } = c.req.query();
+    const id = c.req.param("id");
+    const isOpen = vault.isSigned(claims(id, until), signature) && Number(until) > Date.now();
+    return show(c, isOpen ? findCanvas(db, id) : undefined);
+  });
+  app.get("/canvases/shared/:secret", (c) =>
+    show(c, db.get<Canvas>("SELECT * FROM agent_run_canvases WHERE share_secret = ?", c.req.param("secret"))),
+  );
+  app.get("/canvas/:library{[a-z-]+\\.js}", (c) => {
+    const source = canvasLibrary(c.req.param("library").replace(/\.js$/, ""));
+    if (!source) return c.notFound();
+    return c.body(source, 200, {
+      "content-type": "text/javascript",
+      "cache-control": "public, max-age=86400",
+    });
+  });
+}

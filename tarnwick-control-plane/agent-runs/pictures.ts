@@ -1,0 +1,65 @@
+/** Pictures and a video of the project at work, after the agent's change. */
+import { mkdir, readdir, rm } from "node:fs/promises";
+import path from "node:path";
+import { findBrowser } from "../../system/findBrowser.ts";
+import type { Account } from "../accounts/accounts.ts";
+import type { RunEnvironment } from "../environments/forRun.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
+import type { Services } from "../shared/group.ts";
+import type { Artifacts } from "./records.ts";
+import { openHandedOut } from "./source.ts";
+
+const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
+const FOLDER = "pictures";
+const TYPES: Record<string, string> = { ".png": "image/png", ".webm": "video/webm" };
+export const RUN_FILES = "agent-runs";
+
+/** Null when the environment doesn't tell how to start the project and where its page is. */
+export async function takePictures(
+  { files }: Pick<Services, "files">,
+  account: Account,
+  { spec }: RunEnvironment,
+  {
+    sandbox,
+    place,
+    folder,
+    signal,
+  }: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+): Promise<Artifacts | null> {
+  const { start_command: command, preview_url: address } = spec;
+  if (!command?.trim() || !address?.trim()) return null;
+  const outside = path.join(folder, "tmp", FOLDER);
+  const inside = path.posix.join(sandbox.isClosed ? "/tmp" : path.join(folder, "tmp"), FOLDER);
+  await rm(outside, { recursive: true, force: true });
+  await mkdir(outside);
+  const done = new AbortController();
+  const ends = AbortSignal.any([signal, done.signal]);
+  let complaint = "";
+  const project = sandbox
+    .run("bash", ["-c", command], { cwd: place, signal: ends })
+    .then(({ code, output }) => {
+      complaint = `\`${command}\` ended with ${code}: ${output.slice(-1000)}`;
+    });
+  project.catch(() => {});
+  try {
+    const url = /^https?:\/\//.test(address) ? address : `http://${address}`;
+    const { code, output } = await sandbox.run(process.execPath, [CAMERA, findBrowser(), url, inside], {
+      signal,
+    });
+    if (code !== 0) throw new Error(complaint || output.trim().slice(-1000));
+    const taken: Artifacts = { screenshots: [] };
+    for (const name of (await readdir(outside)).sort()) {
+      const contentType = TYPES[path.extname(name)];
+      if (!contentType) continue;
+      const file = await openHandedOut(path.join(outside, name));
+      const record = { name, contentType, module: RUN_FILES, visibility: "workspace" as const };
+      const { id, status } = await files.store(account, record, file.createReadStream());
+      if (status !== "clean") continue;
+      if (contentType === "video/webm") taken.video = id;
+      else taken.screenshots?.push(id);
+    }
+    return taken;
+  } finally {
+    done.abort(new Error("The pictures are taken."));
+  }
+}

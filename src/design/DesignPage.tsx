@@ -6,6 +6,7 @@ import "./designPage.css";
 const DesignStudio = lazy(async () => ({
   default: (await import("./studio/DesignStudio.tsx")).DesignStudio,
 }));
+const FlowsTab = lazy(async () => ({ default: (await import("./flows/index.ts")).FlowsTab }));
 const ImageLibrary = lazy(async () => ({
   default: (await import("./library/ImageLibrary.tsx")).ImageLibrary,
 }));
@@ -20,6 +21,7 @@ interface DesignTab {
 
 const TABS: readonly DesignTab[] = [
   { id: "studio", label: "Studio", Content: DesignStudio, isWide: true },
+  { id: "flows", label: "Flows", Content: FlowsTab, isWide: true },
   { id: "images", label: "Library", Content: ImageLibrary },
 ];
 

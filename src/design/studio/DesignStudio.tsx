@@ -3,7 +3,7 @@ import type { StudioCatalog } from "../../lib/design/records.ts";
 import { getStudioCatalog } from "./client.ts";
 import { StudioResults } from "./StudioResults.tsx";
 import { ToolForm } from "./ToolForm.tsx";
-import { STUDIO_TOOL_GROUPS } from "./tools.ts";
+import { ToolList, toolGroupsOf } from "./ToolList.tsx";
 import { useStudio } from "./useStudio.ts";
 import "./studio.css";
 
@@ -16,33 +16,14 @@ export function DesignStudio() {
 
 function StudioPanes({ catalog }: { catalog: StudioCatalog }) {
   const studio = useStudio(catalog);
-  const groups = STUDIO_TOOL_GROUPS.map(([group, label]) => ({
-    label,
-    tools: catalog.tools.filter((tool) => tool.group === group),
-  }));
   return (
     <div className="studio">
-      <nav className="studio-tools" aria-label="Tools">
-        {groups
-          .filter(({ tools }) => tools.length > 0)
-          .map(({ label, tools }) => (
-            <section key={label}>
-              <h3>{label}</h3>
-              {tools.map(({ id, label: name, summary }) => (
-                <button
-                  key={id}
-                  type="button"
-                  aria-pressed={id === studio.tool?.id}
-                  data-tip={summary}
-                  data-tip-side="right"
-                  onClick={() => studio.chooseTool(id)}
-                >
-                  {name}
-                </button>
-              ))}
-            </section>
-          ))}
-      </nav>
+      <ToolList
+        label="Tools"
+        groups={toolGroupsOf(catalog.tools)}
+        chosen={studio.tool?.id ?? ""}
+        onChoose={studio.chooseTool}
+      />
       <ToolForm catalog={catalog} studio={studio} />
       <StudioResults catalog={catalog} studio={studio} />
     </div>

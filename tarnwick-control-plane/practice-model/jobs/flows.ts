@@ -44,6 +44,7 @@ function draft({ tools, description }: ReturnType<typeof readFlowPrompt>) {
     return id;
   };
   const takesPicture = ({ images: [least, most] }: OfferedTool) => least <= 1 && most >= 1;
+  const leftOut: string[] = [];
   let last: string | undefined;
   for (const part of description.split(/[,;.]\s|\b(?:and|then)\b/).map((text) => text.trim())) {
     if (!part || steps.length > 12) continue;
@@ -56,13 +57,17 @@ function draft({ tools, description }: ReturnType<typeof readFlowPrompt>) {
       toolFor(part, fitting) ??
       fitting.find(({ id }) => id === (last ? "edit" : "generate")) ??
       (last ? undefined : fitting[0]);
-    if (!tool) continue;
+    if (!tool) {
+      leftOut.push(`“${part}”`);
+      continue;
+    }
     if (!last && tool.images[0] === 1) last = add("image_input");
     const prompt = tool.needs_text ? [add("prompt", part)] : [];
     last = add(tool.id, undefined, [...prompt, ...(last && takesPicture(tool) ? [last] : [])]);
   }
   add("output", undefined, last ? [last] : []);
-  return { name: description.slice(0, 60).trim(), steps, note: PRACTICE_LABEL };
+  const missing = leftOut.length > 0 ? `No tool here can do ${leftOut.join(" or ")}. ` : "";
+  return { name: description.slice(0, 60).trim(), steps, note: (missing + PRACTICE_LABEL).slice(0, 1000) };
 }
 
 export const flowJobs: readonly ModuleJob[] = [[FLOW_SYSTEM, ({ prompt }) => draft(readFlowPrompt(prompt))]];

@@ -97,7 +97,9 @@ test("two who edit at random while their connections break end up with the same 
       graph.pressIn(any());
       graph.dropSource();
     } else if (chance < 0.9) {
-      graph.changeNode(any(), (node) => ({ ...node, x: step, data: { text: `${step}` } }));
+      const id = any();
+      graph.moveNode(id, step, 0);
+      graph.setData(id, { text: `${step}` });
     } else session.rename(`Flow ${step}`);
     if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
     if (step === 300) for (const socket of sockets) socket.terminate();
@@ -192,7 +194,7 @@ test("a run hands on results from node to node, and stops where a tool fails", a
     graph.pressOut(from);
     graph.pressIn(to);
   }
-  graph.changeNode("n1", (node) => ({ ...node, data: { text: "a cat" } }));
+  graph.setData("n1", { text: "a cat" });
   await session.run();
   expect(asked).toEqual([
     ["generate", { text: "a cat", assetIds: [] }],

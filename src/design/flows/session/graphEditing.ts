@@ -38,6 +38,12 @@ export function createGraphEditing({ state, change, report, onSelect, ownSuffix 
     return false;
   }
 
+  const changeNode = (id: string, update: (node: FlowNode) => FlowNode) =>
+    edit(({ nodes, edges }) => ({
+      nodes: nodes.map((node) => (node.id === id ? update(node) : node)),
+      edges,
+    }));
+
   function select(selected: string | null): void {
     if (selected === get().selected) return;
     set({ selected });
@@ -55,11 +61,10 @@ export function createGraphEditing({ state, change, report, onSelect, ownSuffix 
       const node: FlowNode = { id, type, ...place, data: {} };
       if (edit(({ nodes, edges }) => ({ nodes: [...nodes, node], edges }))) select(id);
     },
-    changeNode: (id: string, update: (node: FlowNode) => FlowNode) =>
-      edit(({ nodes, edges }) => ({
-        nodes: nodes.map((node) => (node.id === id ? update(node) : node)),
-        edges,
-      })),
+    moveNode: (id: string, x: number, y: number) =>
+      changeNode(id, (node) => ({ ...node, x: Math.max(0, x), y: Math.max(0, y) })),
+    setData: (id: string, data: FlowNode["data"]) =>
+      changeNode(id, (node) => ({ ...node, data: { ...node.data, ...data } })),
     removeNode(id: string) {
       edit((graph) => removeFlowNode(graph, id));
       select(null);

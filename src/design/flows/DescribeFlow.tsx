@@ -1,0 +1,40 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+
+const LEAST = 5;
+
+/** A sentence from which the studio drafts a flow. Answers whether that worked; else the text stays. */
+export function DescribeFlow({ onBuild }: { onBuild(description: string): Promise<boolean> }) {
+  const [text, setText] = useState("");
+  const [isBuilding, setIsBuilding] = useState(false);
+  const description = text.trim();
+  const canBuild = !isBuilding && description.length >= LEAST;
+  const build = async () => {
+    setIsBuilding(true);
+    if (await onBuild(description)) setText("");
+    setIsBuilding(false);
+  };
+  return (
+    <form
+      className="suite-add flow-describe"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (canBuild) void build();
+      }}
+    >
+      <TextField
+        icon="wand"
+        aria-label="Describe a workflow"
+        placeholder="Describe a workflow — e.g. take a product photo, put it in a kitchen scene, upscale it and make a 6-second video"
+        maxLength={2000}
+        spellCheck
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <Button type="submit" busy={isBuilding} disabled={!canBuild}>
+        {isBuilding ? "Building…" : "Build it"}
+      </Button>
+    </form>
+  );
+}

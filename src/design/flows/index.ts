@@ -1,0 +1,1 @@
+export { FlowsTab } from "./FlowsTab.tsx";

@@ -1,9 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { fetchMediaServer, type MediaServer, saveMediaServer } from "../../services/cloud/mediaServer.ts";
 
 const KEYWORDS =
@@ -11,19 +11,23 @@ const KEYWORDS =
 
 /** Where the pictures and voices of Design come from. */
 export function MediaServerSection() {
-  const { data, error, reload } = useCloudQuery(["media-server"], fetchMediaServer);
+  const [server, setServer] = useState<MediaServer | null>(null);
+  const [problem, setProblem] = useState("");
+  useEffect(() => {
+    fetchMediaServer().then(setServer, (error: unknown) => setProblem(messageOf(error)));
+  }, []);
   return (
     <SettingsSection title="Images and Voice">
       <SettingsRow
-        label={data ? sourceOf(data) : "Server for images and voice"}
+        label={server ? sourceOf(server) : "Server for images and voice"}
         keywords={KEYWORDS}
         stacked
         description={
-          error ??
+          problem ||
           "Any server with the OpenAI-compatible calls for images or speech. Prompts and pictures of Design go there."
         }
       >
-        {data && <MediaForm server={data} onSaved={() => void reload()} />}
+        {server && <MediaForm server={server} onSaved={setServer} />}
       </SettingsRow>
     </SettingsSection>
   );
@@ -37,7 +41,7 @@ function sourceOf({ name, is_practice, images, voice }: MediaServer): string {
 
 const priceIn = (text: string) => (text.trim() ? Number(text.replace(",", ".")) : null);
 
-function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(): void }) {
+function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(server: MediaServer): void }) {
   const { busy, error, run } = useAction();
   const [isSaved, setIsSaved] = useState(false);
   const [fields, setFields] = useState({
@@ -61,11 +65,9 @@ function MediaForm({ server, onSaved }: { server: MediaServer; onSaved(): void }
   const save = async (event: FormEvent) => {
     event.preventDefault();
     const choice = { ...fields, ...prices, key: fields.key.trim() || undefined };
-    const isDone = await run(() => saveMediaServer(choice));
+    const isDone = await run(async () => onSaved(await saveMediaServer(choice)));
     setIsSaved(isDone);
-    if (!isDone) return;
-    setFields({ ...fields, key: "" });
-    onSaved();
+    if (isDone) setFields({ ...fields, key: "" });
   };
   return (
     <form className="model-server is-media" onSubmit={(event) => void save(event)}>

@@ -11,6 +11,7 @@ import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
 import { mountCanvasPages } from "./agent-runs/canvases.ts";
 import { agentRunsGroup } from "./agent-runs/routes.ts";
+import { automationsGroup } from "./automations/routes.ts";
 import { billingGroup } from "./billing/routes.ts";
 import { calendarGroup } from "./calendar/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
@@ -51,6 +52,7 @@ import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { siteGroup } from "./site/routes.ts";
+import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
 import { varoGroup } from "./varo/routes.ts";
 
@@ -82,6 +84,8 @@ export const groups: readonly Group[] = [
   dashboardsGroup,
   hostedGitGroup,
   agentRunsGroup,
+  automationsGroup,
+  slackGroup,
   githubGroup,
   environmentsGroup,
   itGroup,

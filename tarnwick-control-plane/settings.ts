@@ -74,11 +74,24 @@ const settingsFile = z.object({
           /** Its name in GitHub's addresses. */
           slug: z.string().regex(/^[\w-]+$/),
           private_key: z.string().startsWith("-----BEGIN"),
+          /** GitHub signs the events with it that it sends to "/hooks/github". Empty: they are asked for. */
+          webhook_secret: z.string().default(""),
         })
         .nullable()
         .default(null),
     })
     .prefault({}),
+  /** The owner's own Slack app, through which automations hear and answer. */
+  slack: z
+    .object({
+      client_id: z.string().min(1),
+      client_secret: z.string().min(1),
+      signing_secret: z.string().min(1),
+      site: z.string().default("https://slack.com"),
+      api: z.string().default("https://slack.com/api"),
+    })
+    .nullable()
+    .default(null),
   /** Model use per workspace and month that needs no credits, in US dollars; null: no ceiling. */
   included_usd: z.number().min(0).nullable().default(null),
   /** Room for each workspace's files in Drive, in gigabytes. */
@@ -125,6 +138,10 @@ export const isLocalName = (name: string): boolean =>
 /** A team is served at an address of its own, if only through a program in front of this one. */
 export const servesOneUser = ({ host, publicUrl }: Settings): boolean =>
   isLocalName(host) && (!publicUrl || isLocalName(new URL(publicUrl).hostname));
+
+/** Whether other services can send anything here: they don't know this computer by its own names. */
+export const isReachable = ({ publicUrl }: Settings): boolean =>
+  publicUrl !== null && !isLocalName(new URL(publicUrl).hostname);
 
 export function readSettings(env: NodeJS.ProcessEnv): Settings {
   const dataFolder = env.TARNWICK_CLOUD_DATA || path.join(homedir(), ".tarnwick", "control-plane");

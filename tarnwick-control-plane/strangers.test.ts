@@ -60,6 +60,19 @@ const SUBJECTS: Record<string, Subject> = {
   ...librarySubjects(() => cloud),
   ...runSubjects(() => cloud),
   ...varoSubjects(() => cloud),
+  "cloud automations": {
+    async make(who) {
+      const automation = { name: secretOf(who), prompt: "Look", trigger: "schedule", cron: "0 0 1 1 *" };
+      const repo_url = "http://127.0.0.1:9/a/b";
+      return { id: (await who.json<{ id: string }>("/v1/automations", { ...automation, repo_url })).id };
+    },
+    routes: {
+      "GET /v1/automations": {},
+      "PATCH /v1/automations/:id": { body: { enabled: false } },
+      "POST /v1/automations/:id/run": {},
+      "DELETE /v1/automations/:id": {},
+    },
+  },
   memories: {
     make: async (who) => ({ id: String((await who.json("/v1/memory", { content: secretOf(who) })).id) }),
     routes: { "GET /v1/memory": {}, "DELETE /v1/memory/:id": {} },

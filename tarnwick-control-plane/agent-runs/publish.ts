@@ -16,6 +16,8 @@ export function titleOf(prompt: string): string {
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).trimEnd()}…` : line || "Changes";
 }
 
+export const AGENT_BRANCHES = "tarnwick/";
+
 /** The name of a branch: "tarnwick/fix-the-login-x7k2". */
 export function newBranchName(prompt: string, runId: string): string {
   const words = titleOf(prompt)
@@ -24,7 +26,7 @@ export function newBranchName(prompt: string, runId: string): string {
     .replace(/[^a-z0-9]+/g, "-")
     .slice(0, 40)
     .replace(/^-|-$/g, "");
-  return `tarnwick/${[
+  return `${AGENT_BRANCHES}${[
     words || "run",
     runId
       .slice(-6)

@@ -1,6 +1,6 @@
 /** A GitHub on this computer: the part of its API that is used here, and its repositories for git's own client. */
 import { spawn } from "node:child_process";
-import { createPublicKey, createVerify, generateKeyPairSync } from "node:crypto";
+import { createHash, createPublicKey, createVerify, generateKeyPairSync } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -137,8 +137,11 @@ export async function startGithubServer(): Promise<GithubServer> {
     calls.push(`${request.method} ${url.pathname.replace("/api/v3", "")}`);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
     const found = answer(request.method ?? "", url, token, await text(request));
-    reply.writeHead(found === null ? 404 : 200, { "content-type": "application/json" });
-    reply.end(JSON.stringify(found ?? { message: "Not Found" }));
+    const body = JSON.stringify(found ?? { message: "Not Found" });
+    const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
+    const isKnown = request.headers["if-none-match"] === etag;
+    reply.writeHead(found === null ? 404 : isKnown ? 304 : 200, { "content-type": "application/json", etag });
+    reply.end(isKnown ? undefined : body);
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;

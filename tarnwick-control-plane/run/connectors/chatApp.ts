@@ -1,4 +1,3 @@
-import { timingSafeEqual } from "node:crypto";
 import { failure } from "../../shared/errors.ts";
 
 export type Credentials = Record<string, string>;
@@ -41,11 +40,6 @@ export interface ChatApp {
   send(credentials: Credentials, replyTo: string, text: string): Promise<void>;
   disconnect?(credentials: Credentials): Promise<void>;
 }
-
-export const isSame = (a: string, b: string): boolean => {
-  const [left, right] = [Buffer.from(a), Buffer.from(b)];
-  return left.length === right.length && timingSafeEqual(left, right);
-};
 
 export const notFromService = (name: string) => failure(403, `This request doesn't come from ${name}.`);
 

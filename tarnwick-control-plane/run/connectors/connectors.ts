@@ -4,7 +4,7 @@ import { messageOf } from "../../../src/lib/messageOf.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAccount } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
-import { isLocalName, type Settings } from "../../settings.ts";
+import { isReachable } from "../../settings.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
@@ -79,10 +79,6 @@ export const listConnectors = (db: Database, agentId: string) =>
   db
     .all<Connector>("SELECT * FROM run_connectors WHERE agent_id = ? ORDER BY created_at, rowid", agentId)
     .map(describe);
-
-/** Whether the services can send anything here: they don't know this computer by its own names. */
-export const isReachable = ({ publicUrl }: Settings): boolean =>
-  publicUrl !== null && !isLocalName(new URL(publicUrl).hostname);
 
 const hookOf = ({ settings, vault }: Services, id: string) => ({
   url: `${settings.publicUrl}/hooks/chat/${id}`,

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isReachable } from "../../settings.ts";
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requireAgent } from "../agents.ts";
@@ -7,7 +8,6 @@ import {
   CHAT_APPS,
   type ConnectorKind,
   defineReplies,
-  isReachable,
   listConnectors,
   receiveMessage,
   removeConnector,

@@ -1,12 +1,10 @@
-import { createHmac } from "node:crypto";
 import { z } from "zod";
 import { failure } from "../../shared/errors.ts";
-import { type ChatApp, callService, isSame, notFromService, splitText } from "./chatApp.ts";
+import { requireFromSlack } from "../../slack/signature.ts";
+import { type ChatApp, callService, splitText } from "./chatApp.ts";
 
 const SLACK = "Slack";
 const MAX_TEXT = 3900;
-/** A recorded request is worth nothing later. */
-const MAX_AGE_S = 300;
 
 interface SlackReply {
   ok: boolean;
@@ -62,10 +60,7 @@ export const slack = (api = "https://slack.com/api"): ChatApp => ({
     };
   },
   read({ header, body }, { signing_secret = "" }) {
-    const time = header("x-slack-request-timestamp") ?? "";
-    const expected = `v0=${createHmac("sha256", signing_secret).update(`v0:${time}:${body}`).digest("hex")}`;
-    const isFresh = Math.abs(Date.now() / 1000 - Number(time)) < MAX_AGE_S;
-    if (!isFresh || !isSame(expected, header("x-slack-signature") ?? "")) throw notFromService(SLACK);
+    requireFromSlack({ header, body }, signing_secret);
     const parsed = request.safeParse(JSON.parse(body));
     if (!parsed.success) return null;
     if (parsed.data.type === "url_verification") return { reply: { challenge: parsed.data.challenge } };

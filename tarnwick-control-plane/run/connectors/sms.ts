@@ -1,6 +1,7 @@
 import { createHmac } from "node:crypto";
 import { failure } from "../../shared/errors.ts";
-import { type ChatApp, type Credentials, callService, isSame, notFromService, splitText } from "./chatApp.ts";
+import { isSameText } from "../../shared/isSameText.ts";
+import { type ChatApp, type Credentials, callService, notFromService, splitText } from "./chatApp.ts";
 
 const TWILIO = "Twilio";
 const MAX_TEXT = 1500;
@@ -50,7 +51,7 @@ export const sms = (api = "https://api.twilio.com"): ChatApp => ({
         .flat()
         .join("");
     const expected = createHmac("sha1", auth_token).update(signed).digest("base64");
-    if (!isSame(expected, header("x-twilio-signature") ?? "")) throw notFromService(TWILIO);
+    if (!isSameText(expected, header("x-twilio-signature") ?? "")) throw notFromService(TWILIO);
     const [key, sender, text] = ["MessageSid", "From", "Body"].map((name) => form.get(name)?.trim());
     return key && sender && text ? { key, sender, text, replyTo: sender } : null;
   },

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { failure } from "../../shared/errors.ts";
-import { type ChatApp, callService, isSame, notFromService, splitText } from "./chatApp.ts";
+import { isSameText } from "../../shared/isSameText.ts";
+import { type ChatApp, callService, notFromService, splitText } from "./chatApp.ts";
 
 const TELEGRAM = "Telegram";
 const MAX_TEXT = 4000;
@@ -42,7 +43,7 @@ export const telegram = (api = "https://api.telegram.org"): ChatApp => ({
     return { label: `@${username}`, setup: [`Open t.me/${username} in Telegram and press “Start”.`] };
   },
   read({ header, body }, _credentials, secret) {
-    if (!isSame(secret, header("x-telegram-bot-api-secret-token") ?? "")) throw notFromService(TELEGRAM);
+    if (!isSameText(secret, header("x-telegram-bot-api-secret-token") ?? "")) throw notFromService(TELEGRAM);
     const parsed = update.safeParse(JSON.parse(body));
     if (!parsed.success || parsed.data.message.from.is_bot) return null;
     const { update_id, message } = parsed.data;

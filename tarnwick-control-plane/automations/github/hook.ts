@@ -1,0 +1,38 @@
+/** What GitHub sends to the owner's app, when this control plane has a public address. */
+import { createHmac } from "node:crypto";
+import { findAccount } from "../../accounts/accounts.ts";
+import { findInstallation } from "../../github/installations.ts";
+import { failure } from "../../shared/errors.ts";
+import type { Services } from "../../shared/group.ts";
+import { isSameText } from "../../shared/isSameText.ts";
+import { listWaitingForGithub } from "../records.ts";
+import { githubPayload, readGithubEvent } from "./events.ts";
+import { reactToGithub } from "./react.ts";
+
+interface HookRequest {
+  header(name: string): string | undefined;
+  body: string;
+}
+
+export function requireFromGithub({ settings }: Services, { header, body }: HookRequest): void {
+  const secret = settings.github.app?.webhook_secret;
+  const expected = secret && `sha256=${createHmac("sha256", secret).update(body).digest("hex")}`;
+  if (!expected || !isSameText(expected, header("x-hub-signature-256") ?? ""))
+    throw failure(403, "This request doesn't come from GitHub.");
+}
+
+export async function receiveFromGithub(services: Services, { header, body }: HookRequest): Promise<void> {
+  const parsed = githubPayload.safeParse(JSON.parse(body));
+  const { repository, installation } = parsed.data ?? {};
+  if (!parsed.success || !repository || !installation) return;
+  const { full_name } = repository;
+  const id = header("x-github-delivery") ?? "";
+  const event = readGithubEvent(header("x-github-event") ?? "", full_name, parsed.data, id);
+  if (!event) return;
+  // Only to workspaces that the installation belongs to: others may not read the repository.
+  const theirs = listWaitingForGithub(services.db).filter(({ accountId }) => {
+    const account = findAccount(services.db, accountId);
+    return account && findInstallation(services, account, full_name.split("/")[0] ?? "") === installation.id;
+  });
+  await reactToGithub(services, theirs, full_name, event);
+}

@@ -1,0 +1,138 @@
+/** Asks GitHub what is new in the repositories that automations watch, where it can't say so by itself. */
+import { z } from "zod";
+import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { githubFetch } from "../../github/access.ts";
+import { findInstallation } from "../../github/installations.ts";
+import { isReachable } from "../../settings.ts";
+import type { Migrations } from "../../shared/database.ts";
+import type { Services } from "../../shared/group.ts";
+import { type Automation, listWaitingForGithub } from "../records.ts";
+import { githubPayload, kindOfListed, readGithubEvent } from "./events.ts";
+import { reactToGithub } from "./react.ts";
+
+export const newsMigrations: Migrations = {
+  group: "github-news",
+  steps: [
+    `CREATE TABLE github_news (
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       path TEXT NOT NULL,
+       -- An unchanged answer costs nothing of what GitHub allows in an hour
+       etag TEXT NOT NULL,
+       -- What was there at the last look, as far back as GitHub lists it
+       seen TEXT NOT NULL,
+       PRIMARY KEY (account_id, path)
+     );`,
+  ],
+};
+
+const NEWS = "github-news";
+
+export function defineNews(services: Services): void {
+  services.clock.define(NEWS, () => readAllNews(services));
+  services.clock.every(NEWS, "all", "* * * * *");
+}
+
+/** Whether GitHub itself tells what happens there: through the owner's app, to a public address. */
+export function isTold(
+  { db, settings }: Pick<Services, "db" | "settings">,
+  account: Account,
+  repository: string,
+): boolean {
+  if (!settings.github.app?.webhook_secret || !isReachable(settings)) return false;
+  return findInstallation({ db, settings }, account, repository.split("/")[0] ?? "") !== null;
+}
+
+async function readAllNews(services: Services): Promise<void> {
+  const watches = Map.groupBy(listWaitingForGithub(services.db), ({ accountId, githubRepository }) =>
+    [accountId, githubRepository?.toLowerCase()].join(" "),
+  );
+  await Promise.all(
+    [...watches.values()].map(async (automations) => {
+      const [{ accountId, githubRepository }] = automations as [Automation];
+      const account = findAccount(services.db, accountId);
+      if (!account || !githubRepository || isTold(services, account, githubRepository)) return;
+      // The next minute asks again.
+      await readNews(services, account, githubRepository, automations).catch((error: unknown) =>
+        console.error(`[control-plane] news of ${githubRepository}:`, error),
+      );
+    }),
+  );
+}
+
+const listed = z.array(
+  z.object({
+    id: z.string(),
+    type: z.string(),
+    actor: z.object({ login: z.string() }),
+    payload: z.looseObject({}),
+  }),
+);
+const runs = z.object({ workflow_runs: z.array(z.looseObject({ id: z.number() })) });
+
+async function readNews(
+  services: Services,
+  account: Account,
+  repository: string,
+  automations: readonly Automation[],
+): Promise<void> {
+  const waits = (...triggers: string[]) => automations.some(({ trigger }) => triggers.includes(trigger));
+  const react = async (kind: string | undefined, body: unknown, id: string) => {
+    const payload = githubPayload.safeParse(body);
+    const event = kind && payload.success && readGithubEvent(kind, repository, payload.data, id);
+    if (event) await reactToGithub(services, automations, repository, event);
+  };
+  const ofWorkflows = ["github_workflow_run", "github_ci_failure"];
+  if (waits(...ofWorkflows)) {
+    await readFresh(services, account, {
+      path: `/repos/${repository}/actions/runs?status=completed&per_page=50`,
+      read: (body) => runs.parse(body).workflow_runs,
+      keyOf: (run) => `${run.id} ${run.run_attempt ?? 1}`,
+      take: (run) => react("workflow_run", { action: "completed", workflow_run: run }, String(run.id)),
+    });
+  }
+  if (automations.some(({ trigger }) => !ofWorkflows.includes(trigger))) {
+    await readFresh(services, account, {
+      path: `/repos/${repository}/events?per_page=100`,
+      read: (body) => listed.parse(body),
+      keyOf: ({ id }) => id,
+      take: ({ id, type, actor, payload }) => react(kindOfListed(type), { ...payload, sender: actor }, id),
+    });
+  }
+}
+
+interface Feed<T> {
+  path: string;
+  read(body: unknown): T[];
+  keyOf(entry: T): string;
+  take(entry: T): Promise<void>;
+}
+
+/** Takes the entries that weren't there at the last look, the oldest first; at the first look, none. */
+async function readFresh<T>(
+  services: Services,
+  account: Account,
+  { path, read, keyOf, take }: Feed<T>,
+): Promise<void> {
+  const { db } = services;
+  const before = db.get<{ etag: string; seen: string }>(
+    "SELECT etag, seen FROM github_news WHERE account_id = ? AND path = ?",
+    account.id,
+    path,
+  );
+  const headers: Record<string, string> = before?.etag ? { "if-none-match": before.etag } : {};
+  const reply = await githubFetch(services, account, path, { headers });
+  if (reply.status === 304) return;
+  if (!reply.ok) throw new Error(`GitHub answered ${reply.status}.`);
+  const entries = read(await reply.json());
+  const seen = new Set(before && (JSON.parse(before.seen) as string[]));
+  const fresh = before ? entries.filter((entry) => !seen.has(keyOf(entry))).reverse() : [];
+  for (const entry of fresh) await take(entry);
+  // Only now: after an interruption they are taken once more, and nothing starts twice.
+  db.run(
+    "INSERT OR REPLACE INTO github_news VALUES (?, ?, ?, ?)",
+    account.id,
+    path,
+    reply.headers.get("etag") ?? "",
+    JSON.stringify(entries.map(keyOf)),
+  );
+}

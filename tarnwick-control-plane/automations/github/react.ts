@@ -1,0 +1,113 @@
+/** Starts the automations that wait for what happened in a repository at GitHub. */
+import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { AGENT_BRANCHES } from "../../agent-runs/publish.ts";
+import { githubFetch } from "../../github/access.ts";
+import type { Services } from "../../shared/group.ts";
+import type { Automation } from "../records.ts";
+import { OWN_MARK, startUnwatched } from "../start.ts";
+import type { GithubEvent } from "./events.ts";
+
+/** Of these, the run goes on with the work on the branch. */
+const ON_THEIR_BRANCH = ["github_pr_review_comment", "github_ci_failure"];
+const MAX_DIFF = 100_000;
+
+export async function reactToGithub(
+  services: Services,
+  automations: readonly Automation[],
+  repository: string,
+  event: GithubEvent,
+): Promise<void> {
+  if (event.text.includes(OWN_MARK)) return;
+  const waiting = automations.filter(
+    ({ trigger, githubRepository }) =>
+      event.triggers.includes(trigger) && githubRepository?.toLowerCase() === repository.toLowerCase(),
+  );
+  for (const automation of waiting) {
+    const account = findAccount(services.db, automation.accountId);
+    if (!account || !isWanted(services, automation, event)) continue;
+    const { login } = event;
+    // Anybody may write something in a public repository; that must not move an agent with the owner's rights.
+    if (login !== null && !(await mayWrite(services, account, repository, login))) continue;
+    await start(services, account, automation, repository, event);
+  }
+}
+
+function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, event: GithubEvent): boolean {
+  const { contains = "" } = filters;
+  const { conclusion } = event;
+  if (trigger === "github_ci_failure")
+    return Boolean(
+      event.branch?.startsWith(AGENT_BRANCHES) &&
+        db.get("SELECT 1 FROM agent_runs WHERE tenant_id = ? AND branch = ? LIMIT 1", tenantId, event.branch),
+    );
+  if (conclusion && conclusion !== "failure" && !contains.toLowerCase().includes(conclusion)) return false;
+  return `${event.title}\n${event.text}`.toLowerCase().includes(contains.toLowerCase());
+}
+
+async function mayWrite(services: Services, account: Account, repository: string, login: string) {
+  const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
+  const reply = await githubFetch(services, account, path);
+  if (reply.status === 429 || reply.status >= 500) throw new Error(`GitHub answered ${reply.status}.`);
+  const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
+  return ["admin", "write"].includes(permission);
+}
+
+interface PullHead {
+  head: { ref: string; repo: { full_name: string } | null };
+}
+
+async function start(
+  services: Services,
+  account: Account,
+  automation: Automation,
+  repository: string,
+  event: GithubEvent,
+): Promise<void> {
+  const { trigger, filters } = automation;
+  const { number } = event;
+  const isPull = number !== null && trigger !== "github_issue_comment";
+  const pullPath = `/repos/${repository}/pulls/${number}`;
+  const pull = isPull ? await readPull(services, account, pullPath) : null;
+  if (isPull && !pull) return;
+  const branch = pull?.head.ref ?? event.branch;
+  if (filters.branch && trigger !== "github_ci_failure" && !matches(filters.branch, branch ?? "")) return;
+  const goesOn = ON_THEIR_BRANCH.includes(trigger);
+  // Nothing can be pushed to somebody's fork.
+  if (goesOn && pull && pull.head.repo?.full_name.toLowerCase() !== repository.toLowerCase()) return;
+  const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
+  const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
+  startUnwatched(services, automation, {
+    key: event.key,
+    subject: number === null ? `branch ${branch}` : `#${number}`,
+    data: diff ? [...data, { title: "Its changes", text: diff }] : data,
+    branch: goesOn ? (branch ?? undefined) : undefined,
+    answers: number === null ? [] : [{ to: "github", repository, number }],
+    source: "github",
+  });
+}
+
+async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
+  const reply = await githubFetch(services, account, path);
+  return reply.ok ? ((await reply.json()) as PullHead) : null;
+}
+
+async function readDiff(services: Services, account: Account, path: string): Promise<string> {
+  const headers = { accept: "application/vnd.github.diff" };
+  const reply = await githubFetch(services, account, path, { headers });
+  return reply.ok ? (await reply.text()).slice(0, MAX_DIFF) : "";
+}
+
+/** `pattern` has * for any characters. */
+export function matches(pattern: string, branch: string): boolean {
+  const [first = "", ...rest] = pattern.split("*");
+  const last = rest.pop();
+  if (last === undefined) return branch === pattern;
+  if (!branch.startsWith(first) || !branch.endsWith(last)) return false;
+  let place = first.length;
+  for (const part of rest) {
+    const found = branch.indexOf(part, place);
+    if (found < 0) return false;
+    place = found + part.length;
+  }
+  return place <= branch.length - last.length;
+}

@@ -3,6 +3,7 @@ import type { ComponentType } from "react";
 import type { IconName } from "../app/icons/Icon.tsx";
 import { ModulesSettingsPage } from "../app/modules/ModulesSettingsPage.tsx";
 import { BUILT } from "../services/modules/index.ts";
+import { CloudAgentsPage } from "./cloudAgents/CloudAgentsPage.tsx";
 import { AgentsPage } from "./pages/AgentsPage.tsx";
 import { AppearancePage } from "./pages/AppearancePage.tsx";
 import { BetaPage } from "./pages/BetaPage.tsx";
@@ -43,6 +44,7 @@ const GENERAL: SettingsPageInfo[] = [
   { id: "appearance", label: "Appearance", icon: "sun", Page: AppearancePage },
   { id: "plan", label: "Plan & Usage", icon: "gauge", Page: UsagePage },
   { id: "agents", label: "Agents", icon: "bot", Page: AgentsPage },
+  { id: "cloud", label: "Cloud Agents", icon: "cloud", Page: CloudAgentsPage },
   { id: "git", label: "Git, Commits & PRs", icon: "git-branch", Page: GitPage },
   { id: "tab", label: "Tab", icon: "arrow-right", Page: TabPage },
   { id: "models", label: "Models", icon: "layers", Page: ModelsPage },

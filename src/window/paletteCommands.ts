@@ -181,6 +181,14 @@ function pageCommands(frame: Frame): PaletteCommand[] {
     ...toolCommand("automations", "schedule loop cron"),
     ...moduleCommand("connect", "customize plugins skills mcp marketplace connect integrations"),
     ...moduleCommand("core", "repository repo git hosting clone pull request review"),
+    {
+      id: "open-cloud",
+      title: "Cloud Agent Settings",
+      section: "Settings",
+      icon: "cloud",
+      keywords: "background sandbox remote environment spend",
+      run: () => requestSettings("cloud"),
+    },
   ];
 }
 

@@ -24,7 +24,8 @@ function sentenceOf(record: object): string {
 }
 
 /** Calls of which the application, or git's client, shows the whole body of a refusal to its user. */
-const SHOWN_WHOLE = /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/)/;
+const SHOWN_WHOLE =
+  /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/|environments(\/[^/]+(\/(versions|rollback|secrets)\b.*)?)?$)/;
 
 export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;

@@ -1,0 +1,42 @@
+import { useEffect, useState } from "react";
+import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { listEnvironments } from "../../services/cloud/environments.ts";
+import { hasCloudToken } from "../../services/cloudRuns/index.ts";
+import { EnvironmentList } from "./EnvironmentList.tsx";
+import "./cloudAgents.css";
+
+export const CloudAgentsPage = () => (
+  <>
+    <SettingsPageHeader title="Cloud Agents" />
+    {hasCloudToken() ? (
+      <CloudEnvironmentsPanel />
+    ) : (
+      <SettingsSection>
+        <SettingsRow
+          label="Sign in to set up cloud runs."
+          description="A cloud run clones your repositories into an isolated sandbox, installs the environment you configured, makes the change, and opens a pull request."
+        />
+      </SettingsSection>
+    )}
+  </>
+);
+
+function CloudEnvironmentsPanel() {
+  const { data: environments, error, reload } = useCloudQuery(["environments"], listEnvironments);
+  const [problem, setProblem] = useState<string | null>(null);
+  useEffect(() => {
+    if (error) setProblem(error);
+  }, [error]);
+  return (
+    <>
+      <div className="cloud-problem">
+        <SuiteError text={problem} />
+      </div>
+      {environments && (
+        <EnvironmentList environments={environments} onChanged={reload} onError={setProblem} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+import { useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { CheckField } from "../../app/controls/CheckField.tsx";
+import { Tag } from "../../app/controls/Tag.tsx";
+import { TextField } from "../../app/controls/TextField.tsx";
+import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
+import { deleteEnvironmentSecret, saveEnvironmentSecret } from "../../services/cloud/environments.ts";
+import { EditorSection } from "./EditorSection.tsx";
+import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
+
+const BUILD_ONLY = "Available while dependencies install, then discarded — the running agent never sees it";
+
+/** Values go one way only. */
+export function EnvironmentCredentials({
+  env,
+  onChanged,
+  onError,
+}: EnvironmentSectionProps & { env: CloudEnvironment }) {
+  const [name, setName] = useState("");
+  const [value, setValue] = useState("");
+  const [isBuildOnly, setBuildOnly] = useState(false);
+  const { running, attempt } = useAttempt<"save" | "remove">(onError);
+  const add = async () => {
+    const secret = { name: name.trim(), value, build_only: isBuildOnly };
+    if (!(await attempt("save", () => saveEnvironmentSecret(env.id, secret)))) return;
+    setName("");
+    setValue("");
+    setBuildOnly(false);
+    await onChanged();
+  };
+  const remove = async (secret: string) => {
+    if (await attempt("remove", () => deleteEnvironmentSecret(env.id, secret))) await onChanged();
+  };
+  return (
+    <EditorSection
+      title="Credentials"
+      hint="Stored encrypted and never shown again. Give an environment only the credentials its work needs — a docs agent has no reason to hold a payments key."
+    >
+      {env.secrets.length > 0 && (
+        <ul className="cloud-lines">
+          {env.secrets.map(({ name: secret, hint = "", build_only }) => (
+            <li key={secret}>
+              <span>
+                <code>{secret}</code> <span className="cloud-muted">••••{hint}</span>{" "}
+                {build_only && (
+                  <span data-tip={BUILD_ONLY} title={BUILD_ONLY}>
+                    <Tag>build only</Tag>
+                  </span>
+                )}
+              </span>
+              <Button
+                aria-label={`Remove ${secret}`}
+                disabled={running !== null}
+                onClick={() => void remove(secret)}
+              >
+                Remove
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <form
+        className="cloud-secret"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void add();
+        }}
+      >
+        <TextField
+          className="cloud-code"
+          aria-label="Name of the credential"
+          placeholder="NPM_TOKEN"
+          value={name}
+          onChange={({ target }) => setName(target.value.toUpperCase())}
+        />
+        <TextField
+          type="password"
+          autoComplete="new-password"
+          aria-label="Value of the credential"
+          placeholder="value"
+          value={value}
+          onChange={({ target }) => setValue(target.value)}
+        />
+        <CheckField checked={isBuildOnly} onChange={setBuildOnly}>
+          Build only
+        </CheckField>
+        <Button type="submit" variant="primary" disabled={running !== null || !name.trim() || !value}>
+          {running === "save" ? "Saving…" : "Add"}
+        </Button>
+      </form>
+    </EditorSection>
+  );
+}

@@ -1,0 +1,141 @@
+import { useEffect, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
+import { formatDateTime } from "../../lib/format/time.ts";
+import {
+  type EnvironmentAuditEntry,
+  type EnvironmentBuild,
+  listEnvironmentBuilds,
+  readEnvironmentAudit,
+  startEnvironmentBuild,
+  type ValidationFinding,
+  validateEnvironment,
+} from "../../services/cloud/environments.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
+import { EditorSection } from "./EditorSection.tsx";
+import { type CloudSectionProps, useAttempt } from "./sections.ts";
+
+export const LOOK_AGAIN_MS = 15_000;
+const SHOWN_BUILDS = 5;
+
+const isUnderWay = ({ state }: EnvironmentBuild) => state === "queued" || state === "building";
+
+/** Whether runs find everything installed, and what stands in the way. */
+export function EnvironmentReadiness({ env, onError }: CloudSectionProps & { env: CloudEnvironment }) {
+  const { id, spec } = env;
+  const {
+    data: builds = [],
+    error,
+    reload,
+  } = useCloudQuery(["environment-builds", id, env.version], (signal) => listEnvironmentBuilds(id, signal), {
+    refreshWhile: (list) => list.some(isUnderWay) && LOOK_AGAIN_MS,
+    keepsAnswer: true,
+  });
+  const { running, attempt } = useAttempt<"check" | "build" | "activity">(onError);
+  const [findings, setFindings] = useState<ValidationFinding[] | null>(null);
+  const [activity, setActivity] = useState<EnvironmentAuditEntry[] | null>(null);
+  const report = useLatest(onError);
+  useEffect(() => {
+    if (error) report.current(`Error: ${error}`);
+  }, [error, report]);
+
+  const build = (kind: EnvironmentBuild["kind"]) =>
+    attempt("build", async () => {
+      await startEnvironmentBuild(id, kind);
+      await reload();
+    });
+  const showActivity = () => {
+    setActivity((shown) => shown ?? []);
+    return attempt("activity", async () => setActivity(await readEnvironmentAudit(id)));
+  };
+  return (
+    <EditorSection title="Readiness">
+      <p>{describeReadiness(env)}</p>
+      <div className="cloud-actions">
+        <Button
+          disabled={running === "check"}
+          onClick={() =>
+            void attempt("check", async () => setFindings((await validateEnvironment(id)).findings))
+          }
+        >
+          {running === "check" ? "Checking…" : "Check spec"}
+        </Button>
+        <Button disabled={running === "build"} onClick={() => void build("image")}>
+          {running === "build" ? "Starting…" : "Prepare environment"}
+        </Button>
+        {(spec.setup_commands?.length ?? 0) > 0 && (
+          <Button
+            disabled={running === "build"}
+            data-tip="Rerun setup in the background and save the workspace runs restore. A failed build keeps the previous one."
+            onClick={() => void build("snapshot")}
+          >
+            Rebuild warm workspace
+          </Button>
+        )}
+        <Button onClick={() => void showActivity()}>Activity</Button>
+      </div>
+      {findings && <Findings findings={findings} />}
+      {builds.length > 0 && (
+        <ul className="cloud-lines" aria-label="Builds">
+          {builds.slice(0, SHOWN_BUILDS).map((one) => (
+            <li key={one.id}>
+              <span>{describeBuild(one)}</span>
+              {one.logs_url && (
+                <Button variant="quiet" onClick={() => void openExternalUrl(one.logs_url ?? "")}>
+                  Logs
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      )}
+      {activity && (
+        <ul className="cloud-lines" aria-label="Activity">
+          {activity.length === 0 && <li>No activity recorded yet.</li>}
+          {activity.map(({ action, actor, at }) => (
+            <li key={`${at} ${action}`}>
+              <span>{action}</span>
+              <span className="cloud-muted">
+                {actor || "system"} · {at}
+              </span>
+            </li>
+          ))}
+        </ul>
+      )}
+    </EditorSection>
+  );
+}
+
+function Findings({ findings }: { findings: readonly ValidationFinding[] }) {
+  if (findings.length === 0) return <p className="cloud-finding is-info">Nothing to fix.</p>;
+  return findings.map(({ level, field, message }) => (
+    <p key={`${field} ${message}`} className={`cloud-finding is-${level}`}>
+      <strong>{field}</strong> {message}
+    </p>
+  ));
+}
+
+function describeReadiness({ build_state, built_version, snapshot_at, spec }: CloudEnvironment): string {
+  const known: Record<string, string> = {
+    succeeded: `Prepared image ready (v${built_version ?? "?"}). Runs start from it instead of installing everything again.`,
+    building: "Preparing this environment now.",
+    failed: "The last preparation failed. Runs still work, they just do their own setup each time.",
+  };
+  const text = known[build_state ?? ""] ?? "Not prepared yet. Runs will do their own setup, which is slower.";
+  if (!snapshot_at) return text;
+  const refreshed = spec.rebuild_every_hours ? `, refreshed every ${spec.rebuild_every_hours}h` : "";
+  return `${text} Warm build saved ${formatDateTime(snapshot_at)}${refreshed}.`;
+}
+
+function describeBuild(build: EnvironmentBuild): string {
+  const { kind, state, environment_version, commit_sha, finished_at, error } = build;
+  const parts = [
+    `v${environment_version} ${kind === "snapshot" ? "warm build" : "image"}`,
+    state,
+    commit_sha?.slice(0, 7),
+    formatDateTime(finished_at),
+  ];
+  return parts.filter(Boolean).join(" · ") + (error ? ` — ${error}` : "");
+}

@@ -1,0 +1,33 @@
+import { useState } from "react";
+import { useLatest } from "../../app/popup/dismiss.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+
+/** What every part of the page is given. */
+export interface CloudSectionProps {
+  /** Shown at the top of the page, where it stays. */
+  onError(text: string): void;
+}
+
+export interface EnvironmentSectionProps extends CloudSectionProps {
+  /** Loads the environments again. */
+  onChanged(): Promise<void>;
+}
+
+/** Runs one action at a time; what fails goes to the top of the page. Answers whether it worked. */
+export function useAttempt<Name extends string>(onError: CloudSectionProps["onError"]) {
+  const [running, setRunning] = useState<Name | null>(null);
+  const report = useLatest(onError);
+  const attempt = async (name: Name, work: () => Promise<unknown>): Promise<boolean> => {
+    setRunning(name);
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      report.current(`Error: ${messageOf(error)}`);
+      return false;
+    } finally {
+      setRunning(null);
+    }
+  };
+  return { running, attempt };
+}

@@ -332,6 +332,7 @@ const WITHOUT_OWNER = [
   "GET /canvases/:id",
   "GET /canvases/shared/:secret",
   "GET /canvas/:library",
+  "GET /environment-logs/:secret",
   "GET /drive/:secret",
   "GET /book/:id",
   "POST /book/:id",

@@ -4,6 +4,7 @@
  */
 import { constants } from "node:fs";
 import { open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { Account } from "../accounts/accounts.ts";
@@ -45,6 +46,19 @@ function addressOf(typed: string): string {
   const text = typed.trim();
   if (/^(\w+:\/\/|\/)/.test(text) || /^[\w.-]+@[\w.-]+:/.test(text)) return text;
   return `https://${text}`;
+}
+
+/** However the two are written: as the application names it, for the browser, for git. */
+export function isSameRepository(one: string, other: string): boolean {
+  const plain = (address: string) =>
+    address
+      .trim()
+      .toLowerCase()
+      .replace(/^\w+:\/\//, "")
+      .replace(/^[^/@]*@/, "")
+      .replace(":", "/")
+      .replace(/(\.git)?\/*$/, "");
+  return plain(one) === plain(other);
 }
 
 /** Ask again before each clone and push: an access doesn't live long. */
@@ -99,6 +113,17 @@ export async function cloneSource(source: Source, copy: string, signal: AbortSig
     ["clone", "--quiet", "--bare", "--", source.url, copy],
     withTransport(source, signal),
   );
+}
+
+/** The newest commit of a branch where it is kept, or of the default one; null when there is none. */
+export async function newestCommit(
+  source: Source,
+  branch: string,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const ref = branch ? `refs/heads/${branch}` : "HEAD";
+  const line = await gitLine(tmpdir(), ["ls-remote", "--", source.url, ref], withTransport(source, signal));
+  return /^[0-9a-f]+/.exec(line)?.[0] ?? null;
 }
 
 /** Null for a repository without a commit. */

@@ -3,11 +3,13 @@ import type { ChatRequest } from "../models/modelServer.ts";
 import { cloudSettingsOf } from "../org/routes.ts";
 import type { Settings } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
 import type { Run } from "./records.ts";
 
 const CHARACTERS_PER_TOKEN = 3;
 const EXPECTED_OUTPUT_TOKENS = 4096;
 
+const LIMIT_REACHED = "The monthly limit for cloud runs is reached.";
 export class LimitReached extends Error {}
 
 export interface Spending {
@@ -27,6 +29,21 @@ const spentBy = (db: Database, tenantId: string) =>
     month(),
   )?.used_usd ?? 0;
 
+/** For work in the cloud that isn't a run. */
+export function requireSpendingLeft(db: Database, tenantId: string): void {
+  const { cloud_spend_limit_usd: limit } = cloudSettingsOf.read(db, tenantId);
+  if (limit !== null && spentBy(db, tenantId) >= limit) throw failure(402, LIMIT_REACHED);
+}
+
+export const bookSpending = (db: Database, tenantId: string, usd: number) =>
+  db.run(
+    `INSERT INTO agent_run_spending VALUES (?, ?, ?)
+     ON CONFLICT DO UPDATE SET used_usd = used_usd + excluded.used_usd`,
+    tenantId,
+    month(),
+    usd,
+  );
+
 export function createSpending(db: Database, settings: Settings): Spending {
   /** By workspace: what answers that are being written may cost. */
   const reserved = new Map<string, number>();
@@ -43,13 +60,7 @@ export function createSpending(db: Database, settings: Settings): Spending {
   const book = (run: Run, usd: number) =>
     db.transaction(() => {
       db.run("UPDATE agent_runs SET cost_usd = cost_usd + ? WHERE id = ?", usd, run.id);
-      db.run(
-        `INSERT INTO agent_run_spending VALUES (?, ?, ?)
-         ON CONFLICT DO UPDATE SET used_usd = used_usd + excluded.used_usd`,
-        run.tenantId,
-        month(),
-        usd,
-      );
+      bookSpending(db, run.tenantId, usd);
     });
 
   return {
@@ -59,7 +70,7 @@ export function createSpending(db: Database, settings: Settings): Spending {
       while (expected > 0) {
         const { cloud_spend_limit_usd: limit } = cloudSettingsOf.read(db, tenantId);
         const left = (limit ?? Number.POSITIVE_INFINITY) - spentBy(db, tenantId);
-        if (expected > left) throw new LimitReached("The monthly limit for cloud runs is reached.");
+        if (expected > left) throw new LimitReached(LIMIT_REACHED);
         if (expected + (reserved.get(tenantId) ?? 0) <= left) break;
         await settled.promise;
       }

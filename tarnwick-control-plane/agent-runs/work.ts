@@ -13,7 +13,7 @@ import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { commitWork, newBranchName, openPullRequest, pushWork, titleOf } from "./publish.ts";
 import type { Progress, Run } from "./records.ts";
-import { copyOf, defaultBranchOf, fetchBranch, hasBranch, openSource } from "./source.ts";
+import { copyOf, defaultBranchOf, fetchBranch, hasBranch, isSameRepository, openSource } from "./source.ts";
 import type { Spending } from "./spending.ts";
 import {
   checkOutRepositories,
@@ -57,11 +57,14 @@ export async function workOnRun(
   { folder, signal }: { folder: string; signal: AbortSignal },
 ): Promise<Outcome> {
   const { request } = desk.run();
-  const environment = environmentOf(services, account, request);
-  const repoUrl = request.repoUrl ?? environment?.spec.repos[0]?.url;
+  const chosen = environmentOf(services, account, request);
+  const [first, ...others] = chosen?.spec.repos ?? [];
+  const repoUrl = request.repoUrl ?? first?.url;
   if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
-  const [first, ...others] = environment?.spec.repos ?? [];
-  const own = first?.url === repoUrl ? first : { branch: "", path: "" };
+  const isOwn = first !== undefined && isSameRepository(first.url, repoUrl);
+  const own = isOwn ? first : { branch: "", path: "" };
+  // What was prepared holds the environment's own repositories.
+  const environment = chosen && { ...chosen, snapshot: isOwn ? chosen.snapshot : null };
   const workplace: Workplace = {
     folder,
     environment,
@@ -147,10 +150,10 @@ async function prepare(
   let setupFailures: string[] = [];
   if (environment?.snapshot) {
     desk.tell("snapshot_restore_started");
-    await restoreSnapshot(environment.snapshot, folder);
+    await restoreSnapshot(environment.snapshot, folder, signal);
     desk.tell("snapshot_restored");
   }
-  await checkOutRepositories(sandbox, workplace, signal);
+  await checkOutRepositories(sandbox, workplace, signal, { isPrepared: Boolean(environment?.snapshot) });
   if (!environment?.snapshot) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   const place = placeOf(sandbox, first);
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);

@@ -1,7 +1,8 @@
 /** The sandbox of a run with everything in it that its agent needs: repositories, prepared by the setup commands. */
-import { existsSync } from "node:fs";
-import { cp, mkdir, rm } from "node:fs/promises";
+import { execFile } from "node:child_process";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
+import { promisify } from "node:util";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
@@ -11,7 +12,7 @@ import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
-import { cloneSource, copiesIn, copyOf, openSource, type SourceServices } from "./source.ts";
+import { cloneSource, copiesIn, copyOf, defaultBranchOf, openSource, type SourceServices } from "./source.ts";
 
 /** Where a step of the run is shown. */
 export type Tell = (step: string, payload?: object, content?: string) => void;
@@ -95,14 +96,33 @@ export async function gitInside(
   return stdout.trim();
 }
 
-/** Lays out the files of every repository. */
+/** Brings a clone up to date that was prepared earlier; what was installed beside its files stays. */
+async function refreshClone(
+  sandbox: Sandbox,
+  place: string,
+  copy: string,
+  branch: string,
+  signal: AbortSignal,
+): Promise<void> {
+  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  await git("fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*");
+  await git("checkout", "--quiet", "--force", "-B", branch, `refs/remotes/origin/${branch}`);
+}
+
+/** Lays out the files of every repository. `isPrepared`: they are there, if not as they are now. */
 export async function checkOutRepositories(
   sandbox: Sandbox,
   { folder, repos }: Workplace,
   signal: AbortSignal,
+  { isPrepared = false } = {},
 ): Promise<void> {
   for (const [index, repo] of repos.entries()) {
     const place = placeOf(sandbox, repo);
+    const current = repo.branch || (await defaultBranchOf(copyOf(folder, index)));
+    if (isPrepared && current) {
+      await refreshClone(sandbox, place, copyOf(folder, index), current, signal);
+      continue;
+    }
     await sandbox.run("rm", ["-rf", place], { signal });
     const branch = repo.branch ? ["--branch", repo.branch] : [];
     await gitInside(
@@ -144,11 +164,16 @@ export async function runSetup(
 const MOST_SHOWN = 20_000;
 const MOST_TOLD = 1500;
 
-/** Takes over what was prepared for the environment. */
-export async function restoreSnapshot(snapshot: string, folder: string): Promise<void> {
+const run = promisify(execFile);
+
+/** Takes over what was prepared for the environment. The sandbox may be open, so its folders themselves stay. */
+export async function restoreSnapshot(snapshot: string, folder: string, signal: AbortSignal): Promise<void> {
   for (const part of ["home", "work"]) {
-    if (!existsSync(path.join(snapshot, part))) continue;
-    await rm(path.join(folder, part), { recursive: true, force: true });
-    await cp(path.join(snapshot, part), path.join(folder, part), { recursive: true, verbatimSymlinks: true });
+    const target = path.join(folder, part);
+    for (const name of await readdir(target))
+      await rm(path.join(target, name), { recursive: true, force: true });
+    // Libraries are a hundred thousand small files, which file systems can share until one is changed.
+    const copy = ["--archive", "--reflink=auto", `${path.join(snapshot, part)}/.`, target];
+    await run("cp", copy, { signal });
   }
 }

@@ -1,8 +1,11 @@
 /** What an environment gives to a run. */
-import type { EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
+import { existsSync } from "node:fs";
+import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, requireEnvironment } from "./records.ts";
 import { openSecrets, type RunSecret } from "./secrets.ts";
 
@@ -22,7 +25,7 @@ export interface RunEnvironment {
 
 /** `id` null: the workspace's default environment, if it has one. */
 export function environmentForRun(
-  services: Pick<Services, "db" | "vault" | "settings">,
+  services: Pick<Services, "db" | "vault" | "settings" | "address">,
   account: Account,
   id: string | null,
 ): RunEnvironment | null {
@@ -31,12 +34,20 @@ export function environmentForRun(
   if (!environment) return null;
   const { name, version, spec } = environment;
   if (environment.archived) throw failure(409, `The environment “${name}” is archived. Choose another one.`);
-  return {
-    id: environment.id,
-    name,
-    version,
-    spec,
-    secrets: openSecrets(services, environment.id),
-    snapshot: null,
-  };
+  const secrets = openSecrets(services, environment.id);
+  const snapshot = snapshotFor(services, account, environment);
+  return { id: environment.id, name, version, spec, secrets, snapshot };
+}
+
+/** It holds the files of every repository: only for who may read them all. */
+function snapshotFor(
+  services: Pick<Services, "db" | "vault" | "settings" | "address">,
+  account: Account,
+  { id, spec }: CloudEnvironment,
+): string | null {
+  const build = findPreparation(services.db, id, spec);
+  if (!build || (build.isPersonal && build.accountId !== account.id)) return null;
+  for (const { url } of spec.repos) accessForRun(services, account, url);
+  const folder = folderOfBuild(services.settings, build.id);
+  return existsSync(folder) ? folder : null;
 }

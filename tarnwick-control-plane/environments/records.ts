@@ -9,6 +9,7 @@ import { audit } from "../shared/audit.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { readiness } from "./buildRecords.ts";
 
 export const environmentMigrations: Migrations = {
   group: "environments",
@@ -63,6 +64,15 @@ export const environmentMigrations: Migrations = {
        at TEXT NOT NULL
      );
      CREATE INDEX environment_log_by_environment ON environment_log (environment_id, id);`,
+    `-- Who saved it: builds that nobody asks for use their access
+     ALTER TABLE environment_versions ADD COLUMN account_id TEXT REFERENCES accounts (id) ON DELETE SET NULL;
+     -- Made with access that is one person's
+     ALTER TABLE environment_builds ADD COLUMN is_personal INTEGER NOT NULL DEFAULT 0;
+     CREATE TABLE environment_setups (
+       environment_id TEXT PRIMARY KEY REFERENCES environments (id) ON DELETE CASCADE,
+       state TEXT NOT NULL,
+       proposal TEXT
+     );`,
   ],
 };
 
@@ -81,29 +91,14 @@ const ENVIRONMENT = `SELECT e.id, e.name, e.description, e.version, e.is_default
   WHERE e.tenant_id = ?`;
 
 function toEnvironment(db: Database, { is_default, archived, spec, ...row }: Row): CloudEnvironment {
-  const built = db.get<{ version: number }>(
-    `SELECT version FROM environment_builds WHERE environment_id = ? AND state = 'succeeded'
-     ORDER BY created_at DESC, rowid DESC`,
-    row.id,
-  );
-  const last = db.get<{ state: string }>(
-    `SELECT state FROM environment_builds WHERE environment_id = ? ORDER BY created_at DESC, rowid DESC`,
-    row.id,
-  );
-  const warm = db.get<{ at: string }>(
-    `SELECT max(finished_at) AS at FROM environment_builds
-     WHERE environment_id = ? AND kind = 'snapshot' AND state = 'succeeded'`,
-    row.id,
-  );
+  const content = JSON.parse(spec) as EnvironmentSpec;
   return {
     ...row,
     is_default: is_default === 1,
     archived: archived === 1,
-    spec: JSON.parse(spec) as EnvironmentSpec,
+    spec: content,
     secrets: listSecrets(db, row.id),
-    ...(last && { build_state: last.state === "queued" ? "building" : last.state }),
-    ...(built && { built_version: built.version }),
-    ...(warm?.at && { snapshot_at: warm.at }),
+    ...readiness(db, row.id, content),
   };
 }
 
@@ -143,7 +138,7 @@ export function addEnvironment(db: Database, account: Account, fields: NewEnviro
       description,
       new Date().toISOString(),
     );
-    addVersion(db, id, spec, "");
+    addVersion(db, account, id, spec, "");
     noteActivity(db, account, { id, name }, "created");
     return requireEnvironment(db, account, id);
   });
@@ -167,7 +162,7 @@ export function changeEnvironment(
       id,
     );
     if (name !== undefined && name !== before.name) noteActivity(db, account, before, `renamed to “${name}”`);
-    if (spec) noteActivity(db, account, before, `saved version ${addVersion(db, id, spec, note)}`);
+    if (spec) noteActivity(db, account, before, `saved version ${addVersion(db, account, id, spec, note)}`);
     if (is_default !== undefined && is_default !== before.is_default) {
       db.run(
         "UPDATE environments SET is_default = (id = ? AND ?) WHERE tenant_id = ?",
@@ -182,13 +177,20 @@ export function changeEnvironment(
 }
 
 /** Answers the new version's number. */
-function addVersion(db: Database, id: string, spec: EnvironmentSpec, note: string): number {
+function addVersion(db: Database, account: Account, id: string, spec: EnvironmentSpec, note: string): number {
   const last = db.get<{ version: number | null }>(
     "SELECT max(version) AS version FROM environment_versions WHERE environment_id = ?",
     id,
   );
   const version = (last?.version ?? 0) + 1;
-  db.run("INSERT INTO environment_versions VALUES (?, ?, ?, ?)", id, version, note, JSON.stringify(spec));
+  db.run(
+    "INSERT INTO environment_versions (environment_id, version, note, spec, account_id) VALUES (?, ?, ?, ?, ?)",
+    id,
+    version,
+    note,
+    JSON.stringify(spec),
+    account.id,
+  );
   db.run("UPDATE environments SET version = ? WHERE id = ?", version, id);
   return version;
 }

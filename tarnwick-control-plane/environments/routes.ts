@@ -1,6 +1,10 @@
 import { z } from "zod";
+import type { Account } from "../accounts/accounts.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
+import { readBuildLog, toReply } from "./buildLogs.ts";
+import { listBuilds } from "./buildRecords.ts";
+import { defineBuilds, keepBuildsFresh, removeBuilds, startBuild } from "./builds.ts";
 import {
   addEnvironment,
   archiveEnvironment,
@@ -13,7 +17,9 @@ import {
   rollBack,
 } from "./records.ts";
 import { removeSecret, saveSecret } from "./secrets.ts";
+import { defineSetupAgent, readSetup, startSetup } from "./setupAgent.ts";
 import { environmentSpec, variableName } from "./spec.ts";
+import { findProblems } from "./validation.ts";
 
 const name = z.string().trim().min(1, "Give the environment a name.").max(200, "The name is too long.");
 const description = z.string().trim().max(2000, "The description is too long.");
@@ -30,11 +36,17 @@ const secret = z.object({
   value: z.string().min(1, "Give the value.").max(100_000, "The value is too long."),
   build_only: z.boolean().default(false),
 });
+const newBuild = z.object({ kind: z.enum(["image", "snapshot"]).default("image") });
 
 export const environmentsGroup: Group = {
   migrations: [environmentMigrations],
   mount(app, services) {
     const { db } = services;
+    defineBuilds(services);
+    keepBuildsFresh(services);
+    defineSetupAgent(services);
+    const environmentOf = (c: { var: { account: Account }; req: { param(name: "id"): string } }) =>
+      requireEnvironment(db, c.var.account, c.req.param("id"));
 
     app.get("/v1/environments", (c) => c.json(listEnvironments(db, c.var.account)));
     app.post("/v1/environments", valid("json", newEnvironment), (c) =>
@@ -43,14 +55,14 @@ export const environmentsGroup: Group = {
     app.patch("/v1/environments/:id", valid("json", changes), (c) =>
       c.json(changeEnvironment(db, c.var.account, c.req.param("id"), c.req.valid("json"))),
     );
-    app.delete("/v1/environments/:id", (c) => {
-      archiveEnvironment(db, c.var.account, c.req.param("id"));
+    app.delete("/v1/environments/:id", async (c) => {
+      const { id } = environmentOf(c);
+      archiveEnvironment(db, c.var.account, id);
+      await removeBuilds(services, id);
       return c.body(null, 204);
     });
 
-    app.get("/v1/environments/:id/versions", (c) =>
-      c.json(listEnvironmentVersions(db, requireEnvironment(db, c.var.account, c.req.param("id")).id)),
-    );
+    app.get("/v1/environments/:id/versions", (c) => c.json(listEnvironmentVersions(db, environmentOf(c).id)));
     app.post("/v1/environments/:id/rollback/:version", (c) =>
       c.json(rollBack(db, c.var.account, c.req.param("id"), Number(c.req.param("version")))),
     );
@@ -65,8 +77,27 @@ export const environmentsGroup: Group = {
       return c.body(null, 204);
     });
 
-    app.get("/v1/environments/:id/audit", (c) =>
-      c.json(listActivity(db, requireEnvironment(db, c.var.account, c.req.param("id")).id)),
+    app.get("/v1/environments/:id/audit", (c) => c.json(listActivity(db, environmentOf(c).id)));
+
+    app.get("/v1/environments/:id/builds", (c) =>
+      c.json(listBuilds(db, environmentOf(c).id).map((build) => toReply(services, build))),
+    );
+    app.post("/v1/environments/:id/builds", valid("json", newBuild), (c) =>
+      c.json(
+        {
+          id: startBuild(services, c.var.account, environmentOf(c), c.req.valid("json").kind, c.var.account),
+        },
+        201,
+      ),
+    );
+    app.get("/environment-logs/:secret", (c) => c.text(readBuildLog(services, c.req.param("secret"))));
+
+    app.post("/v1/environments/:id/validate", async (c) =>
+      c.json({ findings: await findProblems(services, c.var.account, environmentOf(c)) }),
+    );
+    app.get("/v1/environments/:id/setup-agent", (c) => c.json(readSetup(services, environmentOf(c).id)));
+    app.post("/v1/environments/:id/setup-agent", (c) =>
+      c.json(startSetup(services, c.var.account, environmentOf(c))),
     );
   },
 };

@@ -6,7 +6,7 @@ const forTeammates = { forTeammates: true } as const satisfies Call;
 export const environmentSubjects: Record<string, Subject> = {
   "cloud environments": {
     async make(who) {
-      const spec = { repos: [{ url: "https://example.com/ada/totals.git" }] };
+      const spec = { repos: [{ url: "http://127.0.0.1:9/ada/totals.git" }] };
       const { id } = await who.json<{ id: string }>("/v1/environments", { name: secretOf(who), spec });
       await who.json(`/v1/environments/${id}/secrets`, { name: "NPM_TOKEN", value: "abc" }, "PUT");
       return { id, version: "1", name: "NPM_TOKEN" };
@@ -18,6 +18,11 @@ export const environmentSubjects: Record<string, Subject> = {
       "POST /v1/environments/:id/rollback/:version": forTeammates,
       "PUT /v1/environments/:id/secrets": { ...forTeammates, body: { name: "KEY", value: "abc" } },
       "GET /v1/environments/:id/audit": forTeammates,
+      "GET /v1/environments/:id/builds": forTeammates,
+      "POST /v1/environments/:id/builds": { ...forTeammates, body: {} },
+      "POST /v1/environments/:id/validate": forTeammates,
+      "GET /v1/environments/:id/setup-agent": forTeammates,
+      "POST /v1/environments/:id/setup-agent": forTeammates,
       "DELETE /v1/environments/:id/secrets/:name": forTeammates,
       "DELETE /v1/environments/:id": forTeammates,
     },

@@ -39,6 +39,8 @@ export interface GithubAccess extends GithubRepository {
   environment: Record<string, string>;
   /** False: nothing but reading a public repository is possible. */
   canPush: boolean;
+  /** By what one person connected: what it opens is for them alone. */
+  isPersonal: boolean;
 }
 
 /**
@@ -54,13 +56,15 @@ export async function githubAccess(
   const repository = githubRepository(services, repositoryAddress);
   if (!repository) return null;
   const url = `${githubOrigin(services.settings.github.host)}/${repository.owner}/${repository.name}.git`;
-  const token = (await tokenFor(services, account, repository)) ?? ownToken;
+  const found = await accessTo(services, account, repository);
+  const token = found?.token ?? ownToken;
   const authorization = token && `Basic ${Buffer.from(`x-access-token:${token}`).toString("base64")}`;
   return {
     ...repository,
     url,
     environment: authorization ? signInGit(url, authorization) : {},
     canPush: Boolean(token),
+    isPersonal: found?.isPersonal ?? false,
   };
 }
 
@@ -72,17 +76,19 @@ export async function githubFetch(
   init?: RequestInit,
 ): Promise<Response> {
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
-  const token = await tokenFor(services, account, owner && name ? { owner, name } : null);
-  if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
-  return requestGithub(services.settings, token, path, init);
+  const found = await accessTo(services, account, owner && name ? { owner, name } : null);
+  if (!found) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+  return requestGithub(services.settings, found.token, path, init);
 }
 
-async function tokenFor(
+async function accessTo(
   services: GithubServices,
   account: Account,
   repository: GithubRepository | null,
-): Promise<string | null> {
+): Promise<{ token: string; isPersonal: boolean } | null> {
   const installation = repository && findInstallation(services, account, repository.owner);
   const token = installation && (await installationToken(services.settings, installation, repository.name));
-  return token || (findGithubPerson(services, account)?.token ?? null);
+  if (token) return { token, isPersonal: false };
+  const person = findGithubPerson(services, account);
+  return person && { token: person.token, isPersonal: true };
 }

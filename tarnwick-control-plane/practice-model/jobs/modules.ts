@@ -4,6 +4,7 @@ import type { Conversation } from "../conversation.ts";
 import { assistantJobs } from "./assistant.ts";
 import { dashboardJobs } from "./dashboards.ts";
 import { designJobs } from "./designs.ts";
+import { environmentJobs } from "./environments.ts";
 import { flowJobs } from "./flows.ts";
 import { observabilityJobs } from "./observability.ts";
 import { passageJobs } from "./passages.ts";
@@ -35,6 +36,7 @@ export const moduleJobs: readonly ModuleJob[] = [
   ...recordJobs,
   ...observabilityJobs,
   ...flowJobs,
+  ...environmentJobs,
 ];
 
 /** Undefined when the question comes from elsewhere. */

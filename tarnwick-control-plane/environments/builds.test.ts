@@ -1,0 +1,153 @@
+/** Real builds of hosted repositories in a real sandbox. */
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CloudEnvironment, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import type { toReply } from "./buildLogs.ts";
+import { refreshBuilds } from "./builds.ts";
+import { environmentForRun } from "./forRun.ts";
+import type { SetupRun } from "./setupAgent.ts";
+
+/** Each clones, opens sandboxes and starts a dozen programs. */
+vi.setConfig({ testTimeout: 120_000 });
+const SOON = { timeout: 60_000, interval: 100 };
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => cloud.close());
+
+let count = 0;
+async function makeProject(purpose: string, files: Record<string, string>) {
+  // A test may run twice.
+  const name = `${purpose} ${++count}`;
+  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name });
+  const folder = cloud.services.git.folderOf(id);
+  await commitFiles(folder, "main", files);
+  return { folder, url: `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}.git` };
+}
+
+const makeEnvironment = async (url: string, spec: object) =>
+  (await ada.json<CloudEnvironment>("/v1/environments", { name: "Web", spec: { repos: [{ url }], ...spec } }))
+    .id;
+const find = async (id: string) =>
+  (await ada.json<CloudEnvironment[]>("/v1/environments")).find((environment) => environment.id === id);
+const builds = (id: string) => ada.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
+
+/** Answers the newest build, once none is under way. */
+async function settled(id: string) {
+  return vi.waitFor(async () => {
+    const [last] = await builds(id);
+    expect(last?.state).toMatch(/succeeded|failed/);
+    return last;
+  }, SOON);
+}
+const build = async (id: string, kind = "image") => {
+  await ada.json(`/v1/environments/${id}/builds`, { kind });
+  return settled(id);
+};
+
+test("a run starts from what was prepared, with the repository as it is by now", async () => {
+  const { folder, url } = await makeProject("prepared", { "a.txt": "one", ".gitignore": "libraries\n" });
+  const id = await makeEnvironment(url, {
+    setup_commands: ['echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x'],
+  });
+  const secret = { name: "NPM_TOKEN", value: "npm_very-secret-value", build_only: true };
+  await ada.json(`/v1/environments/${id}/secrets`, secret, "PUT");
+  expect((await find(id))?.build_state).toBeUndefined();
+  const built = await build(id);
+  expect(built).toMatchObject({ kind: "image", state: "succeeded", environment_version: 1 });
+  const log = await (await fetch(built?.logs_url ?? "")).text();
+  expect(log).toMatch(/Cloned prepared-\d+\n\$ echo[\s\S]*••••/);
+  expect(log).not.toContain(secret.value);
+  expect((await fetch(`${built?.logs_url}x`)).status).toBe(404);
+  expect(await find(id)).toMatchObject({ build_state: "succeeded", built_version: 1 });
+
+  await commitFiles(folder, "main", { "a.txt": "two" });
+  const run = await ada.json<{ id: string }>("/v1/agent/sessions", {
+    prompt: "run `cat a.txt libraries/x`",
+    repo_url: url.replace("http://", "").replace(".git", ""),
+    environment_id: id,
+  });
+  const ended = await vi.waitFor(async () => {
+    const record = await ada.json<CloudRunRecord>(`/v1/agent/sessions/${run.id}`);
+    expect(record.finished_at).toBeTruthy();
+    return record;
+  }, SOON);
+  const steps = ended.steps?.map(({ step }) => step);
+  expect(steps).toContain("snapshot_restored");
+  expect(steps).not.toContain("setup_start");
+  expect(JSON.stringify(ended.steps)).toMatch(/two\s*installed/);
+
+  // Another setup needs another preparation.
+  const spec = { repos: [{ url }], setup_commands: ["true"] };
+  await ada.json(`/v1/environments/${id}`, { spec }, "PATCH");
+  expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBeNull();
+});
+
+test("a failed build says why and keeps the one before", async () => {
+  const { folder, url } = await makeProject("failing", { "check.sh": "true" });
+  const id = await makeEnvironment(url, { setup_commands: ["bash check.sh"], rebuild_on_push: true });
+  await build(id, "snapshot");
+  await refreshBuilds(cloud.services);
+  expect(await builds(id)).toHaveLength(1);
+  const before = environmentForRun(cloud.services, ada.account, id)?.snapshot;
+  expect(before).toBeTruthy();
+
+  await commitFiles(folder, "main", { "check.sh": "echo broken; exit 3" });
+  await refreshBuilds(cloud.services);
+  const failed = await settled(id);
+  expect(await builds(id)).toHaveLength(2);
+  expect(failed).toMatchObject({ kind: "snapshot", state: "failed", error: "`bash check.sh` ended with 3" });
+  expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBe(before);
+  expect(await find(id)).toMatchObject({ build_state: "succeeded", snapshot_at: expect.any(String) });
+  // The same commit isn't tried again and again.
+  await refreshBuilds(cloud.services);
+  expect(await builds(id)).toHaveLength(2);
+});
+
+test("the check finds what can't be reached", async () => {
+  const { url } = await makeProject("checked", { "a.txt": "one" });
+  const id = await makeEnvironment(url, {
+    repos: [{ url }, { url, branch: "gone" }],
+    setup_commands: ["curl -H $DEPLOY_TOKEN localhost"],
+    test_command: "true",
+    preview_url: "http://example.com",
+  });
+  const { findings } = await ada.json<{ findings: object[] }>(`/v1/environments/${id}/validate`, {});
+  expect(findings).toEqual([
+    { level: "error", field: "repos", message: `${url} has no branch “gone”.` },
+    expect.objectContaining({ message: expect.stringContaining("checked out to “checked-") }),
+    expect.objectContaining({ message: expect.stringContaining("DEPLOY_TOKEN") }),
+    expect.objectContaining({ field: "preview_url" }),
+    expect.objectContaining({ field: "start_command" }),
+  ]);
+});
+
+test.each([
+  ["passes", "", true],
+  ["fails", "process.exitCode = 1;", false],
+])("the setup agent says whether the project's own test %s", async (name, script, verified) => {
+  const scripts = { build: "node -e 1", test: "node check.js" };
+  const { url } = await makeProject(`setup ${name}`, {
+    "package.json": JSON.stringify({ scripts }),
+    "check.js": script,
+  });
+  const id = await makeEnvironment(url, {});
+  const setup = `/v1/environments/${id}/setup-agent`;
+  expect(await ada.json(setup)).toEqual({});
+  await ada.json(setup, undefined, "POST");
+  const { proposal } = await vi.waitFor(async () => {
+    const run = await ada.json<SetupRun>(setup);
+    expect(run.state).toMatch(/finished|failed/);
+    return run;
+  }, SOON);
+  expect(proposal).toMatchObject({ setup_commands: ["npm run build"], test_command: "npm test", verified });
+});

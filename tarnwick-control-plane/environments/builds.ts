@@ -1,0 +1,241 @@
+/** Prepares environments ahead of their runs: cloned, with the setup commands done, in a folder that runs copy. */
+import { mkdir, rm } from "node:fs/promises";
+import path from "node:path";
+import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
+import { newestCommit, openSource } from "../agent-runs/source.ts";
+import {
+  checkOutRepositories,
+  fetchRepositories,
+  gitInside,
+  openWorkplace,
+  placeOf,
+  runSetup,
+  type Tell,
+} from "../agent-runs/workspace.ts";
+import { githubAccess } from "../github/access.ts";
+import { canClose } from "../sandbox/sandbox.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { newId } from "../shared/ids.ts";
+import { type Build, findBuild, folderOfBuild, isUnderWay, listBuilds } from "./buildRecords.ts";
+import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
+import { openSecrets } from "./secrets.ts";
+
+const KIND = "environment-build";
+/** Each installs a project's dependencies. */
+const AT_ONCE = 2;
+/** A run may be copying the one before the newest. */
+const KEPT_FOLDERS = 2;
+const LONGEST_LOG = 1024 * 1024;
+
+/** `asked`: null for what the control plane does by itself, with the account's access. */
+export function startBuild(
+  { db, jobs }: Services,
+  account: Account,
+  environment: CloudEnvironment,
+  kind: Build["kind"],
+  asked: Account | null,
+): string {
+  // Where every run's folder has a name of its own inside as well, what was installed in another doesn't work.
+  if (!canClose())
+    throw failure(
+      409,
+      "Only a computer with bubblewrap can prepare environments. Here, each run sets itself up.",
+    );
+  if (environment.archived) throw failure(409, "This environment is archived.");
+  const [last] = listBuilds(db, environment.id, 1);
+  if (last && isUnderWay(last)) return last.id;
+  return db.transaction(() => {
+    const id = newId("build");
+    db.run(
+      `INSERT INTO environment_builds (id, environment_id, kind, state, version, account_id, created_at)
+       VALUES (?, ?, ?, 'queued', ?, ?, ?)`,
+      id,
+      environment.id,
+      kind,
+      environment.version,
+      account.id,
+      new Date().toISOString(),
+    );
+    jobs.start(KIND, { accountId: account.id, tenantId: account.tenantId, input: id });
+    const what = kind === "snapshot" ? "the warm workspace" : "the environment";
+    noteActivity(db, asked, environment, `started to prepare ${what}`);
+    return id;
+  });
+}
+
+export function defineBuilds(services: Services): void {
+  const { db, jobs } = services;
+  const end = (id: string, state: Build["state"], error: string | null) => {
+    const build = findBuild(db, id);
+    if (!build) return;
+    db.run(
+      "UPDATE environment_builds SET state = ?, error = ?, finished_at = ? WHERE id = ?",
+      state,
+      error,
+      new Date().toISOString(),
+      id,
+    );
+    const name =
+      db.get<{ name: string }>("SELECT name FROM environments WHERE id = ?", build.environmentId)?.name ?? "";
+    noteActivity(
+      db,
+      null,
+      { id: build.environmentId, name },
+      state === "failed" ? "preparation failed" : "prepared",
+    );
+  };
+  jobs.define<string>(
+    KIND,
+    async ({ input: id, accountId, signal, save }) => {
+      const account = findAccount(db, accountId);
+      const build = findBuild(db, id);
+      if (!account || !build) return;
+      db.run("UPDATE environment_builds SET state = 'building', log = '' WHERE id = ?", id);
+      try {
+        await prepare(services, account, build, signal);
+      } catch (error) {
+        await rm(folderOfBuild(services.settings, id), { recursive: true, force: true, maxRetries: 5 });
+        throw error;
+      }
+      db.transaction(() => {
+        save(null);
+        end(id, "succeeded", null);
+      });
+      await removeOldFolders(services, build.environmentId);
+    },
+    { atOnce: AT_ONCE, onFailure: (id, reason) => end(id as string, "failed", reason) },
+  );
+}
+
+async function prepare(
+  services: Services,
+  account: Account,
+  build: Build,
+  signal: AbortSignal,
+): Promise<void> {
+  const { db, settings } = services;
+  const { name } = requireEnvironment(db, account, build.environmentId);
+  const spec = readSpec(db, build.environmentId, build.version);
+  const secrets = openSecrets(services, build.environmentId);
+  const environment = {
+    id: build.environmentId,
+    name,
+    version: build.version,
+    spec,
+    secrets,
+    snapshot: null,
+  };
+  const folder = folderOfBuild(settings, build.id);
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const workplace = { folder, repos: spec.repos, environment };
+
+  const accesses = await Promise.all(spec.repos.map(({ url }) => githubAccess(services, account, url)));
+  const isPersonal = accesses.some((access) => access?.isPersonal);
+  db.run("UPDATE environment_builds SET is_personal = ? WHERE id = ?", Number(isPersonal), build.id);
+
+  const tell = logTo(services, build.id);
+  await fetchRepositories(services, account, workplace, tell, signal);
+  const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
+  const onAbort = () => void sandbox.close();
+  signal.addEventListener("abort", onAbort, { once: true });
+  try {
+    await checkOutRepositories(sandbox, workplace, signal);
+    const [first] = spec.repos;
+    if (first) {
+      const commit = await gitInside(sandbox, placeOf(sandbox, first), ["rev-parse", "HEAD"], signal);
+      db.run("UPDATE environment_builds SET commit_sha = ? WHERE id = ?", commit, build.id);
+    }
+    const [failed] = await runSetup(sandbox, workplace, tell, signal);
+    if (failed) throw failure(422, failed);
+  } finally {
+    signal.removeEventListener("abort", onAbort);
+    await sandbox.close();
+  }
+  for (const part of ["repositories", "tmp"])
+    await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
+}
+
+const LINES: Record<string, (payload: Record<string, unknown>) => string> = {
+  cloned: ({ repo }) => `Cloned ${repo}`,
+  clone_failed: ({ repo, error }) => `${repo} can't be cloned: ${error}`,
+  no_git_credential: () => "Without access to private repositories",
+  setup_start: ({ command }) => `$ ${command}`,
+  setup_result: ({ output, rc }) => `${output}${rc === 0 ? "" : `\n(ended with ${rc})`}`,
+};
+
+const logTo =
+  ({ db }: Services, id: string): Tell =>
+  (step, payload = {}) => {
+    const line = LINES[step]?.(payload as Record<string, unknown>);
+    if (line)
+      db.run(
+        "UPDATE environment_builds SET log = substr(log || ? || char(10), ?) WHERE id = ?",
+        line,
+        -LONGEST_LOG,
+        id,
+      );
+  };
+
+async function removeOldFolders({ db, settings }: Services, environmentId: string): Promise<void> {
+  const succeeded = listBuilds(db, environmentId).filter(({ state }) => state === "succeeded");
+  for (const { id } of succeeded.slice(KEPT_FOLDERS))
+    await rm(folderOfBuild(settings, id), { recursive: true, force: true, maxRetries: 5 });
+}
+
+const LOOK_AT = "*/5 * * * *";
+const HOUR_MS = 3600_000;
+
+/** Warm workspaces are renewed when they are old, or when somebody has pushed to their branch. */
+export function keepBuildsFresh(services: Services): void {
+  services.clock.define("environment-refresh", () => refreshBuilds(services));
+  services.clock.every("environment-refresh", "all", LOOK_AT, null);
+}
+
+export async function refreshBuilds(services: Services): Promise<void> {
+  const { db } = services;
+  const kept = db.all<{ id: string; savedBy: string }>(
+    `SELECT e.id, v.account_id AS savedBy FROM environments e
+     JOIN environment_versions v ON v.environment_id = e.id AND v.version = e.version
+     WHERE e.archived = 0 AND v.account_id IS NOT NULL
+       AND (v.spec ->> 'rebuild_every_hours' OR v.spec ->> 'rebuild_on_push')`,
+  );
+  for (const { id, savedBy } of kept) {
+    const account = findAccount(db, savedBy);
+    if (!account) continue;
+    try {
+      const environment = requireEnvironment(db, account, id);
+      if (await isStale(services, account, environment))
+        startBuild(services, account, environment, "snapshot", null);
+    } catch (error) {
+      console.error(`[control-plane] ${id} can't be kept fresh:`, error);
+    }
+  }
+}
+
+async function isStale(
+  services: Services,
+  account: Account,
+  { id, spec }: CloudEnvironment,
+): Promise<boolean> {
+  const [last] = listBuilds(services.db, id, 1);
+  const hours = spec.rebuild_every_hours;
+  if (!last) return Boolean(hours);
+  if (isUnderWay(last)) return false;
+  const age = Date.now() - Date.parse(last.createdAt);
+  if (hours && age >= hours * HOUR_MS) return true;
+  const [first] = spec.repos;
+  // Where even the clone failed there is nothing to compare with.
+  if (!spec.rebuild_on_push || !first || !last.commit) return false;
+  const source = await openSource(services, account, first.url);
+  const newest = await newestCommit(source, first.branch, AbortSignal.timeout(60_000));
+  return newest !== null && newest !== last.commit;
+}
+
+/** For an environment that no run will start from any more. */
+export async function removeBuilds({ db, settings }: Services, environmentId: string): Promise<void> {
+  for (const { id } of listBuilds(db, environmentId))
+    await rm(folderOfBuild(settings, id), { recursive: true, force: true, maxRetries: 5 });
+}

@@ -7,7 +7,6 @@ import { newestCommit, openSource } from "../agent-runs/source.ts";
 import {
   checkOutRepositories,
   fetchRepositories,
-  gitInside,
   openWorkplace,
   placeOf,
   runSetup,
@@ -145,7 +144,9 @@ async function prepare(
     await checkOutRepositories(sandbox, workplace, signal);
     const [first] = spec.repos;
     if (first) {
-      const commit = await gitInside(sandbox, placeOf(sandbox, first), ["rev-parse", "HEAD"], signal);
+      const cwd = placeOf(sandbox, first);
+      const { code, stdout } = await sandbox.run("git", ["rev-parse", "--verify", "HEAD"], { cwd, signal });
+      const commit = code === 0 ? stdout.trim() : null;
       db.run("UPDATE environment_builds SET commit_sha = ? WHERE id = ?", commit, build.id);
     }
     const [failed] = await runSetup(sandbox, workplace, tell, signal);

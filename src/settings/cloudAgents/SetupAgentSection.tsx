@@ -101,15 +101,17 @@ function Proposal({ proposal, secrets }: { proposal: SetupAgentProposal; secrets
           fall back to the stock image and do their own setup.
         </p>
       )}
-      <ul className="cloud-lines" aria-label="Proposal">
-        {lines.map(([kind, command]) => (
-          <li key={`${kind} ${command}`}>
-            <span>
-              {kind} <code>{command}</code>
-            </span>
-          </li>
-        ))}
-      </ul>
+      {lines.length > 0 && (
+        <ul className="cloud-lines" aria-label="Proposal">
+          {lines.map(([kind, command]) => (
+            <li key={`${kind} ${command}`}>
+              <span>
+                {kind} <code>{command}</code>
+              </span>
+            </li>
+          ))}
+        </ul>
+      )}
       {missing.length > 0 && <p>Needs secrets you have not added: {missing.join(", ")}.</p>}
       {notes && <p>{notes}</p>}
     </>

@@ -31,15 +31,21 @@ export function aboutAgent({ name, role_slug, instructions }: Agent): string {
 
 const HANDOVER = `You may leave parts of this task to the colleagues below, when the parts are clearly theirs and worth a task of their own. Then answer with one JSON object and nothing else: {"parts": [{"to": "name", "title": "…", "instructions": "…"}]}. They see only what you write there. You get their results and combine them. For everything else, do the task yourself.`;
 
+const CODE = `You may have code changed in the repositories below: an agent works there and opens a pull request. When the task asks for that, answer with one JSON object and nothing else: {"code": {"repository": "owner/name", "instructions": "…"}}. The agent sees only what you write there.`;
+
 export function questionFor(
   task: Task,
   agent: Agent,
-  colleagues: readonly Agent[],
+  { colleagues, repositories }: Helpers,
   /** What the parts of others came to, or what the workspace knows. */
   sources: readonly QuotedText[],
 ): Pick<Question, "system" | "prompt" | "data"> {
   const about = aboutAgent(agent);
-  const { brief, data, former_result, review_note } = task;
+  const { data, former_result, review_note } = task;
+  const brief =
+    repositories.length > 0
+      ? `${task.brief}\n\n${CODE}\n${repositories.map((name) => `- ${name}`).join("\n")}`
+      : task.brief;
   if (former_result !== null) {
     return {
       system: `${REVISE_SYSTEM}\n\n${about}`,
@@ -62,7 +68,8 @@ export function questionFor(
 
 /** Takes a prompt apart again: the task, and the names of those who may do parts of it. */
 export function readPrompt(prompt: string): { brief: string; colleagues: string[] } {
-  const [brief = "", team = ""] = prompt.split(`\n\n${HANDOVER}\n`);
+  const [task = "", team = ""] = prompt.split(`\n\n${HANDOVER}\n`);
+  const [brief = ""] = task.split(`\n\n${CODE}\n`);
   return { brief, colleagues: [...team.matchAll(/^- (.*?): /gm)].map(([, name = ""]) => name) };
 }
 
@@ -74,14 +81,36 @@ const handover = z.object({
     .max(MOST_PARTS),
 });
 
+const codeChange = z.object({
+  code: z.object({ repository: z.string(), instructions: z.string().min(1) }),
+});
+
+/** Who and what an agent may leave work to. */
+export interface Helpers {
+  colleagues: readonly Agent[];
+  /** "owner/name", whose code may be changed. */
+  repositories: readonly string[];
+}
+
 export interface Part {
   agent: Agent;
   title: string;
   instructions: string;
 }
 
-/** An answer that leaves parts to the team isn't meant for people. */
-export const isForTeam = (answer: string): boolean => /^\s*(?:```(?:json)?\s*)?\{\s*"parts"\s*:/.test(answer);
+/** An answer that leaves work to others isn't meant for people. */
+export const isForOthers = (answer: string): boolean =>
+  /^\s*(?:```(?:json)?\s*)?\{\s*"(parts|code)"\s*:/.test(answer);
+
+/** Null when it asks for no change of code, or for one where the agent may have none. */
+export function readCodeChange(answer: string, repositories: readonly string[]) {
+  try {
+    const { code } = codeChange.parse(jsonInText(answer));
+    return repositories.includes(code.repository) ? code : null;
+  } catch {
+    return null;
+  }
+}
 
 /** Null when the answer can't be followed: a broken object, or a colleague whom nobody knows. */
 export function readParts(answer: string, colleagues: readonly Agent[]): Part[] | null {

@@ -89,12 +89,13 @@ export function endTask(desk: Desk, id: string, { status, ...end }: End): void {
 }
 
 /** Ends work that nobody needs any more, with its parts. */
-export function stopTask(desk: Desk, id: string, reason: string): void {
+export function stopTask(desk: Desk & Pick<Services, "runs">, id: string, reason: string): void {
   const task = findTask(desk.db, id);
   if (!task || task.ended_at) return;
   // Before its parts, which would otherwise be combined.
   endTask(desk, id, { status: "failed", error: reason });
   if (task.job_id) desk.jobs.stop(task.job_id);
+  if (task.build_run_id) desk.runs.stop(payerOf(desk.db, task), task.build_run_id);
   for (const part of partsOf(desk.db, id)) stopTask(desk, part.id, reason);
 }
 

@@ -35,7 +35,13 @@ export function defineReviews({ db, clock }: Services): void {
   });
 }
 
-export function askForReview({ db, clock }: Services, task: Task, agent: Agent, result: string): void {
+/** What an agent has made: finished, or to be looked at first. */
+export function handIn(services: Services, task: Task, agent: Agent, result: string): void {
+  if (agent.review_required) askForReview(services, task, agent, result);
+  else endTask(services, task.id, { status: "done", result });
+}
+
+function askForReview({ db, clock }: Services, task: Task, agent: Agent, result: string): void {
   const due = new Date(Date.now() + agent.review_sla_hours * HOUR);
   changeTask(db, task.id, {
     status: "in_review",

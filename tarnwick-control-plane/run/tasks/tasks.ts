@@ -51,6 +51,9 @@ export const taskMigrations: Migrations = {
      CREATE INDEX run_tasks_by_parent ON run_tasks (parent_task_id) WHERE parent_task_id IS NOT NULL;`,
     // Somebody outside of the workspace reads the result
     "ALTER TABLE run_tasks ADD COLUMN for_outsiders INTEGER NOT NULL DEFAULT 0;",
+    `-- The cloud agent that changes code for it, and what of that run's cost is booked on the task
+     ALTER TABLE run_tasks ADD COLUMN build_run_id TEXT;
+     ALTER TABLE run_tasks ADD COLUMN build_cost_usd REAL NOT NULL DEFAULT 0;`,
   ],
 };
 
@@ -84,6 +87,8 @@ export interface Task {
   error: string | null;
   alone: boolean;
   former_result: string | null;
+  build_run_id: string | null;
+  build_cost_usd: number;
   review_note: string | null;
   review_due_at: string | null;
   escalated: boolean;
@@ -158,6 +163,8 @@ export const describeTask = ({
   job_id: _work,
   alone: _alone,
   former_result: _former,
+  build_run_id: _run,
+  build_cost_usd: _runCost,
   ...task
 }: Task) => task;
 

@@ -10,9 +10,10 @@ import type { Services } from "../../shared/group.ts";
 import { findPassages } from "../../varo/search/search.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
 import { recordSpending, requireAgentBudget } from "../spending.ts";
-import { isForTeam, questionFor, readParts } from "./brief.ts";
+import { type Helpers, isForOthers, questionFor, readCodeChange, readParts } from "./brief.ts";
+import { defineCodeChanges, haveCodeChanged } from "./codeChanges.ts";
 import { endTask, handOff, payerOf, startWork, TASK_JOB } from "./handOff.ts";
-import { askForReview } from "./reviews.ts";
+import { handIn } from "./reviews.ts";
 import { addCost, changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
 
 /** More would only wait for the model server together. */
@@ -25,6 +26,7 @@ interface TaskInput {
 }
 
 export function defineTaskWork(services: Services): void {
+  defineCodeChanges(services);
   services.jobs.define<TaskInput>(TASK_JOB, (job) => work(services, job), {
     atOnce: AT_ONCE,
     onFailure: ({ task_id }, error) => endTask(services, task_id, { status: "failed", error }),
@@ -44,7 +46,11 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
   requireActive(agent);
   requireAgentBudget(db, task.tenant_id, agent);
   const account = payerOf(db, task);
-  const colleagues = colleaguesFor(db, task, agent);
+  const helpers: Helpers = {
+    colleagues: colleaguesFor(db, task, agent),
+    repositories: task.alone || task.phase || task.for_outsiders ? [] : agent.build_repos,
+  };
+  const hasHelpers = helpers.colleagues.length + helpers.repositories.length > 0;
   const started = task.progress.length > 0 ? task.progress : withStage(task, "started");
   changeTask(db, task.id, { status: "running", progress: started, partial_result: "" });
 
@@ -53,13 +59,13 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
-    ...questionFor(task, agent, colleagues, sources),
+    ...questionFor(task, agent, helpers, sources),
     signal,
     onCost(usd) {
       save(null);
       addCost(db, task, usd);
       recordSpending(db, account, agent.id, "task", usd);
-      finish(services, task.id, agent, colleagues, withoutThoughts(answer));
+      finish(services, task.id, agent, helpers, withoutThoughts(answer));
     },
   });
   for await (const piece of pieces) {
@@ -68,7 +74,7 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
     keptAt = Date.now();
     save(null);
     const text = withoutThoughts(answer);
-    const isShown = colleagues.length === 0 || !/^[{`]/.test(text);
+    const isShown = !hasHelpers || !/^[{`]/.test(text);
     if (text && isShown) {
       const progress = withStage({ ...task, progress: started }, "writing");
       changeTask(db, task.id, { partial_result: text, progress });
@@ -80,16 +86,20 @@ function finish(
   services: Services,
   id: string,
   agent: Agent,
-  colleagues: readonly Agent[],
+  { colleagues, repositories }: Helpers,
   answer: string,
 ): void {
   const { db } = services;
   const task = findTask(db, id) as Task;
   const account = payerOf(db, task);
   if (!answer) throw failure(502, "The model gave no answer. Try again.");
-  if (colleagues.length === 0 || !isForTeam(answer)) {
-    if (agent.review_required) askForReview(services, task, agent, answer);
-    else endTask(services, id, { status: "done", result: answer });
+  if (colleagues.length + repositories.length === 0 || !isForOthers(answer)) {
+    handIn(services, task, agent, answer);
+    return;
+  }
+  const code = readCodeChange(answer, repositories);
+  if (code) {
+    haveCodeChanged(services, task, code);
     return;
   }
   const parts = readParts(answer, colleagues);

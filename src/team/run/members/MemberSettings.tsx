@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
+import { TextField } from "../../../app/controls/TextField.tsx";
 import { type MemberChange, type TeamMember, updateTeamMember } from "../client.ts";
 import { BackButton } from "./BackButton.tsx";
 import { MemberHistory } from "./MemberHistory.tsx";
@@ -39,6 +40,7 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
           choices={[["", "Nobody (top of the team)"], ...others.map(({ id, name }) => [id, name] as const)]}
           onChange={(id) => change({ reports_to: id || null })}
         />
+        <CodeRepositories key={member.id} member={member} act={act} />
         <div>
           <CheckField
             checked={member.review_required}
@@ -51,5 +53,36 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
       </div>
       {showsHistory && <MemberHistory member={member} act={act} />}
     </>
+  );
+}
+
+function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | "act">) {
+  const [text, setText] = useState(member.build_repos.join(", "));
+  const [isSaved, setIsSaved] = useState(false);
+  return (
+    <form
+      className="run-code"
+      onSubmit={async (event) => {
+        event.preventDefault();
+        const build_repos = text.split(/[\s,]+/).filter(Boolean);
+        const isDone = await act(() => updateTeamMember(member.id, { build_repos }));
+        if (isDone) setText(build_repos.join(", "));
+        setIsSaved(isDone);
+      }}
+    >
+      <TextField
+        label="Can change code in"
+        aria-label="Repositories this team member may change"
+        placeholder="owner/repo, owner/other — empty means never"
+        value={text}
+        onChange={({ target }) => {
+          setText(target.value);
+          setIsSaved(false);
+        }}
+      />
+      <Button type="submit">Save</Button>
+      {isSaved && <span role="status">Saved</span>}
+      <p className="suite-hint">It hands code changes to a cloud agent that opens a pull request.</p>
+    </form>
   );
 }

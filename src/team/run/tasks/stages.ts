@@ -8,6 +8,7 @@ export const TASK_STAGE_LABELS: Record<string, string> = {
   writing: "Writing",
   delegated: "Handed parts to the team",
   synthesis: "Combining the team's work",
+  building: "Coding in the cloud",
   in_review: "Waiting for review",
   revision: "Changes requested",
   approved: "Approved",

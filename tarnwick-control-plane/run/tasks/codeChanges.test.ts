@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { commitFiles } from "../../testing/commitFiles.ts";
+import { chunk, startModelServer, streamText } from "../../testing/modelServer.ts";
+import { handOffTo, hire, taskWith } from "../../testing/team.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+vi.setConfig({ testTimeout: 90_000 });
+
+let models: Awaited<ReturnType<typeof startModelServer>>;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let repository: string;
+let repositoryId: string;
+beforeAll(async () => {
+  models = await startModelServer(({ body }, reply) => {
+    const { messages = [], tools } = body;
+    const last = messages.at(-1);
+    const task = JSON.stringify(messages);
+    if (!tools?.length) {
+      const instructions = task.includes("reviewer wants") ? "Write two." : "Write one.";
+      return streamText(reply, JSON.stringify({ code: { repository, instructions } }));
+    }
+    if (last?.role === "tool") return streamText(reply, "It is written.");
+    const content = String(last?.content).includes("two") ? "two" : "one";
+    const call = { name: "write_file", arguments: JSON.stringify({ path: `${content}.txt`, content }) };
+    reply.writeHead(200, { "content-type": "text/event-stream" });
+    reply.write(chunk({ tool_calls: [{ index: 0, id: content, type: "function", function: call }] }));
+    reply.end("data: [DONE]\n\n");
+  });
+  cloud = await startTestControlPlane({ models: { url: models.url } });
+  ada = await cloud.signUp("Ada");
+  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name: "a" });
+  await commitFiles(cloud.services.git.folderOf(id), "main", { "a.txt": "a" });
+  repository = `${ada.account.tenantId}/${slug}`;
+  repositoryId = id;
+});
+afterAll(async () => {
+  await cloud.close();
+  await models.close();
+});
+
+test("an agent has code changed in its repositories, and again on the same pull request after a review", async () => {
+  const { id: agentId } = await hire(ada, "Cora", { review_required: true });
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const { id } = await handOffTo(ada, agentId, "Say one");
+  await taskWith(ada, id, "building");
+  const made = await taskWith(ada, id, "in_review");
+  expect(made.result).toMatch(/^It is written\.\n\n\[Pull request\]\(http/);
+  const diff = () => ada.json<{ patch: string }>(`/v1/core/repos/${repositoryId}/pulls/1/diff`);
+  expect((await diff()).patch).toContain("+one");
+
+  await ada.json(`/v1/run/tasks/${id}/review`, { decision: "changes", note: "Two, please" });
+  expect((await taskWith(ada, id, "in_review")).result).toBe(made.result);
+  expect((await diff()).patch).toContain("+two");
+});
+
+test("an agent can't have code changed where it isn't allowed", async () => {
+  const { id: agentId } = await hire(ada, "Otto");
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: ["other/project"] }, "PATCH");
+  const { id } = await handOffTo(ada, agentId, "Say one");
+  const task = await taskWith(ada, id, "done");
+  expect(task.progress.map(({ stage }) => stage)).not.toContain("building");
+});

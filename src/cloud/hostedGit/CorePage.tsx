@@ -1,18 +1,27 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useStored } from "../../app/useStored.ts";
 import { BackButton } from "./BackButton.tsx";
 import { CoreCodeSearch } from "./CoreCodeSearch.tsx";
 import { CoreRepoList } from "./CoreRepoList.tsx";
 import { CoreSshKeys } from "./CoreSshKeys.tsx";
 import { listCoreRepos } from "./client.ts";
 import { CoreRepoPage } from "./repository/CoreRepoPage.tsx";
+import { shownPull } from "./shownPull.ts";
 import "./core.css";
 
-type Screen = { name: "repositories" | "search" | "keys" } | { name: "repository"; id: string };
+type Screen =
+  { name: "repositories" | "search" | "keys" } | { name: "repository"; id: string; pull?: number };
 
 /** The repositories that the control plane hosts. */
 export function CorePage() {
   const [screen, setScreen] = useState<Screen>({ name: "repositories" });
+  const { address } = useStored(shownPull.subscribe, shownPull.get);
+  useEffect(() => {
+    if (!address) return;
+    setScreen({ name: "repository", id: address.repositoryId, pull: address.number });
+    shownPull.set({ address: null });
+  }, [address]);
   const [showsArchived, setShowsArchived] = useState(false);
   const repositories = useCloudQuery(["core-repos", showsArchived], () => listCoreRepos(showsArchived));
   const back = () => {
@@ -38,7 +47,9 @@ export function CorePage() {
         )}
         {screen.name === "search" && <CoreCodeSearch onOpen={open} />}
         {screen.name === "keys" && <CoreSshKeys />}
-        {screen.name === "repository" && <CoreRepoPage key={screen.id} id={screen.id} onBack={back} />}
+        {screen.name === "repository" && (
+          <CoreRepoPage key={`${screen.id} ${screen.pull}`} id={screen.id} pull={screen.pull} onBack={back} />
+        )}
       </div>
     </div>
   );

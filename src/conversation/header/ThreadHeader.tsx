@@ -59,7 +59,7 @@ export function ThreadHeader(props: Props) {
           <IconButton
             icon="git-pull-request"
             label="Open the pull request"
-            onClick={() => void openExternalUrl(cloud.prUrl ?? "")}
+            onClick={() => (cloud.onOpenPullRequest ?? openExternalUrl)(cloud.prUrl ?? "")}
           />
         )}
         <IconButton

@@ -9,6 +9,8 @@ import type { ImageThumbnail } from "../../services/images.ts";
 export interface CloudThreadInfo {
   branch: string;
   prUrl?: string;
+  /** Default: in the system's browser. */
+  onOpenPullRequest?: (url: string) => void;
   /** US dollars. */
   costUsd?: number;
   duration?: string;

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { startCodebaseIndexer } from "../../services/codebaseIndex/indexer.ts";
@@ -14,12 +14,15 @@ interface AgentPanelProps extends WindowTools {
   sessionId: string | null;
   onSessionChange(id: string | null): void;
   openFiles(): Promise<SourceFile[]>;
+  /** Stands in for a session that the fleet doesn't know. */
+  cloudRun?: ReactNode;
 }
 
 const NO_PANES: readonly string[] = [];
 
 /** Agents beside the code: one at work, or questions answered about what is open. */
-export function AgentPanel({ shown, sessionId, onSessionChange, openFiles, ...tools }: AgentPanelProps) {
+export function AgentPanel(props: AgentPanelProps) {
+  const { shown, sessionId, onSessionChange, openFiles, cloudRun, ...tools } = props;
   const [mode, setMode] = useState<"agent" | "ask">("agent");
   // Questions may search the whole code.
   useEffect(() => (shown ? startCodebaseIndexer() : undefined), [shown]);
@@ -51,7 +54,8 @@ export function AgentPanel({ shown, sessionId, onSessionChange, openFiles, ...to
         )}
       </header>
       <div className="apanel-body" hidden={mode !== "agent"}>
-        {shown && mode === "agent" && (
+        {shown && mode === "agent" && cloudRun}
+        {shown && mode === "agent" && !cloudRun && (
           <AgentsHome
             {...tools}
             selected={sessionId}

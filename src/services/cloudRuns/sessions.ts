@@ -74,7 +74,8 @@ export async function launchCloudSession(options: CloudLaunchOptions): Promise<s
   const { id } = await cloudRequest<{ id: string }>(SESSIONS, {
     method: "POST",
     body,
-    errorText: (status, text) => `launch failed: ${status} ${text}`,
+    errorText: (status, text, detail) =>
+      typeof detail === "string" && detail ? detail : `launch failed: ${status} ${text}`,
   });
   changes.notify();
   return id;

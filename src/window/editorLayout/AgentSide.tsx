@@ -1,10 +1,12 @@
 import { useStored } from "../../app/useStored.ts";
 import { openConnect } from "../../connect/index.ts";
+import { isCloudSessionId } from "../../home/cloudRuns/cloudRunSession.ts";
 import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
 import { reviewChanges } from "../../scm/panel/shownWorktree.ts";
 import { isModuleVisible } from "../../services/modules/index.ts";
 import { textsOf } from "../../workbench/editorParts.ts";
 import { getEditorView, openEditorTab } from "../../workbench/index.ts";
+import { CloudRun, moveToCloud } from "../CloudRuns.tsx";
 import { showMainView } from "../mainView.ts";
 import { selectThread, tilesStore } from "../tiles.ts";
 import { openActivity, openTerminal, showPreview } from "./editorPanes.ts";
@@ -18,10 +20,12 @@ export function AgentSide({ shown }: { shown: boolean }) {
       sessionId={sel}
       onSessionChange={select}
       openFiles={readOpenFiles}
+      cloudRun={isCloudSessionId(sel) && <CloudRun sessionId={sel} />}
       onOpenFile={openInEditor}
       onOpenTerminal={openNewTerminal}
       onOpenChanges={openChanges}
       onOpenBrowser={showPreview}
+      onMoveToCloud={moveToCloud}
       onOpenMarketplace={isModuleVisible("connect") ? openMarketplace : undefined}
     />
   );

@@ -6,7 +6,13 @@ import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
 import { BackButton } from "../BackButton.tsx";
-import { type CorePullRequest, type CoreRepository, getCoreRepo, listCoreBranches } from "../client.ts";
+import {
+  type CorePullRequest,
+  type CoreRepository,
+  getCorePull,
+  getCoreRepo,
+  listCoreBranches,
+} from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CorePullList } from "../pulls/CorePullList.tsx";
 import { CorePullPage } from "../pulls/CorePullPage.tsx";
@@ -19,13 +25,24 @@ type Tab = "code" | "commits" | "pulls" | "settings";
 
 interface CoreRepoPageProps {
   id: string;
+  /** Number of the pull request to begin with. */
+  pull?: number | undefined;
   onBack(): void;
 }
 
-export function CoreRepoPage({ id, onBack }: CoreRepoPageProps) {
+export function CoreRepoPage({ id, pull, onBack }: CoreRepoPageProps) {
   const { data: repository, error, reload } = useCloudQuery(["core-repo", id], () => getCoreRepo(id));
-  if (repository) {
-    return <LoadedRepository repository={repository} error={error} onChanged={reload} onBack={onBack} />;
+  const first = useCloudQuery(["core-pull", id, pull], async () => (pull ? getCorePull(id, pull) : null));
+  if (repository && (first.data !== undefined || first.error)) {
+    return (
+      <LoadedRepository
+        repository={repository}
+        first={first.data ?? null}
+        error={error ?? first.error}
+        onChanged={reload}
+        onBack={onBack}
+      />
+    );
   }
   return (
     <>
@@ -37,16 +54,17 @@ export function CoreRepoPage({ id, onBack }: CoreRepoPageProps) {
 
 interface LoadedRepositoryProps {
   repository: CoreRepository;
+  first: CorePullRequest | null;
   error: string | null;
   onChanged(): Promise<void>;
   onBack(): void;
 }
 
-function LoadedRepository({ repository, error, onChanged, onBack }: LoadedRepositoryProps) {
+function LoadedRepository({ repository, first, error, onChanged, onBack }: LoadedRepositoryProps) {
   const { id, name, description, default_branch, pushed_at, open_pulls } = repository;
-  const [tab, setTab] = useState<Tab>("code");
+  const [tab, setTab] = useState<Tab>(first ? "pulls" : "code");
   const [chosenRef, setChosenRef] = useState(default_branch);
-  const [pull, setPull] = useState<CorePullRequest | null>(null);
+  const [pull, setPull] = useState(first);
   const branches = useCloudQuery(["core-branches", id, default_branch, pushed_at], () =>
     listCoreBranches(id),
   );

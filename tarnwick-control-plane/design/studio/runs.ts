@@ -185,9 +185,14 @@ async function make(
   if (local && first) {
     return { files: [await local.run(first, readAspect(run.aspect))], contentType: local.contentType };
   }
-  const { server } = await services.media.current();
+  const { server, isPractice } = await services.media.current();
   const missing = () =>
-    failure(503, `${server.name} can't do this. Choose another tool or connect another server.`);
+    failure(
+      503,
+      isPractice
+        ? `${tool.label} needs a model for images or voice. Connect one under Settings → Models.`
+        : `${server.name} can't do this. Choose another tool or connect another server.`,
+    );
   const meter = (model: string, kind: MediaKind) =>
     openMediaMeter(services, account, { model, kind, isAuto: !run.model });
 

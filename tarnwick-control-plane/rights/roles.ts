@@ -26,6 +26,14 @@ export function requireRole(db: Database, account: Account, role: Role): void {
   throw failure(403, `This needs the role “${ROLES[role]}”, which the owner of the workspace gives.`);
 }
 
+/** Nobody decides about their own request, unless there is nobody else to do it. */
+export const mayDecide = (
+  account: Account,
+  requesterId: string,
+  deciders: readonly Pick<Account, "id">[],
+): boolean =>
+  deciders.some(({ id }) => id === account.id) && (requesterId !== account.id || deciders.length === 1);
+
 export const rolesOf = (db: Database, accountId: string): Role[] =>
   db
     .all<{ role: Role }>("SELECT role FROM account_roles WHERE account_id = ?", accountId)

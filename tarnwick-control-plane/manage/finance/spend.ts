@@ -1,7 +1,7 @@
 /** What people of the workspace want to spend, from the request to the payment. */
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
-import { can } from "../../rights/roles.ts";
+import { can, mayDecide } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -80,11 +80,9 @@ const canApprove = (db: Database, account: Account) =>
 const listApprovers = (db: Database, tenantId: string) =>
   listMembers(db, tenantId).filter((member) => canApprove(db, member));
 
-/** Nobody decides about their own request, unless there is nobody else to do it. */
 function deciderOf(db: Database, account: Account): (spend: Spend) => boolean {
-  if (!canApprove(db, account)) return () => false;
-  const isAlone = listApprovers(db, account.tenantId).length === 1;
-  return ({ requester_id }) => isAlone || requester_id !== account.id;
+  const approvers = listApprovers(db, account.tenantId);
+  return ({ requester_id }) => mayDecide(account, requester_id, approvers);
 }
 
 export const listToDecide = (db: Database, account: Account): Spend[] =>

@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { tenantSetting } from "../../org/tenantSettings.ts";
+import { mayDecide } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -84,12 +85,8 @@ export function listLeave(db: Database, account: Account, scope: "mine" | "team"
     .map((leave) => ({ ...leave, days: countWorkingDays(leave, free) }));
 }
 
-/** Nobody decides about their own time off, unless there is nobody else to do it. */
-function canDecide(db: Database, account: Account, { account_id }: Row): boolean {
-  const deciders = listDeciders(db, account.tenantId, account_id);
-  if (!deciders.some(({ id }) => id === account.id)) return false;
-  return account_id !== account.id || deciders.length === 1;
-}
+const canDecide = (db: Database, account: Account, { account_id }: Row): boolean =>
+  mayDecide(account, account_id, listDeciders(db, account.tenantId, account_id));
 
 /** What was neither declined nor cancelled. */
 const listValid = (db: Database, account: Account) =>

@@ -1,7 +1,7 @@
 /** What was done to objects, and what waits until a manager has approved it. */
 import { type Account, findAccount, listMembers } from "../../../accounts/accounts.ts";
 import { notify } from "../../../notifications/notifications.ts";
-import { can } from "../../../rights/roles.ts";
+import { can, mayDecide } from "../../../rights/roles.ts";
 import { handOff, tellManagers } from "../../../run/tasks/handOff.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
@@ -175,10 +175,8 @@ export function decideRun(services: Services, account: Account, id: string, isAp
     const run = db.get<Row>("SELECT * FROM data_action_runs WHERE tenant_id = ? AND id = ?", tenantId, id);
     if (!run) throw failure(404, "This request doesn't exist any more.");
     if (run.status !== "pending") throw failure(409, "Somebody has decided about this already.");
-    const hasOthers = listMembers(db, tenantId).some(
-      (member) => member.id !== account.id && can(db, member, "manager"),
-    );
-    if (isApproved && run.account_id === account.id && hasOthers) {
+    const managers = listMembers(db, tenantId).filter((member) => can(db, member, "manager"));
+    if (isApproved && !mayDecide(account, run.account_id, managers)) {
       throw failure(403, "Nobody approves their own request. Another manager can.");
     }
     const objectId = String(run.object_id);

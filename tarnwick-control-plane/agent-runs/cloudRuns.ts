@@ -16,6 +16,7 @@ import { newId } from "../shared/ids.ts";
 import { keepCanvases } from "./canvases.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { createFeed, type Feed } from "./feed.ts";
+import { createPullWatch } from "./pullWatch.ts";
 import {
   addStep,
   countSteps,
@@ -85,6 +86,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     );
     const run = findRun(db, id);
     if (!run) return;
+    if (state === "succeeded") pullWatch.begin(run);
     const { cause } = run.request;
     for (const listen of listeners)
       listen({ ...toRecord(services, run, run.accountId), ...(cause && { cause }) }, summary);
@@ -115,6 +117,12 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
     tellStep(runId, { step: "follow_up", content: text });
   };
+
+  const addMessage = (run: Run, text: string) => {
+    db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", run.id, text);
+    if (!isActive(run)) setGoing(run);
+  };
+  const pullWatch = createPullWatch(services, addMessage);
 
   /** One after the other, so that the agent hears them in order and once. */
   const deliveries = new Map<string, Promise<void>>();
@@ -280,10 +288,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (run.accountId !== account.id && !cloudSettingsOf.read(db, account.tenantId).team_follow_ups)
         throw failure(403, "Only the person who started this run can send it follow-ups.");
       if (!text.trim()) throw failure(422, "Write something first.");
-      db.transaction(() => {
-        db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", id, text.trim());
-        if (!isActive(run)) setGoing(run);
-      });
+      db.transaction(() => addMessage(run, text.trim()));
       void deliver(id);
     },
     resume(account, id) {

@@ -2,6 +2,7 @@
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
+import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
@@ -39,16 +40,14 @@ export function newBranchName(prompt: string, runId: string): string {
 export async function commitWork(
   sandbox: Sandbox,
   place: string,
-  { name, email }: Account,
   message: string,
   signal: AbortSignal,
 ): Promise<boolean> {
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
   await git("add", "--all");
   if (!(await git("status", "--porcelain"))) return false;
-  const identity = ["-c", `user.name=${name}`, "-c", `user.email=${email}`, "-c", "commit.gpgsign=false"];
   // A hook of the project could refuse what the user is to see.
-  await git(...identity, "commit", "--quiet", "--no-verify", "-m", message);
+  await git("commit", "--quiet", "--no-verify", "-m", message);
   return true;
 }
 
@@ -97,7 +96,7 @@ export async function openPullRequest(
     const repository = { ...hosted, folder: services.git.folderOf(hosted.id) };
     const fields = { title, body, source_branch: source, target_branch: target };
     const { number } = await openPull(services.db, repository, account, fields);
-    return `${services.address()}/core/${hosted.id}/pulls/${number}`;
+    return services.address() + pullPagePath(hosted.id, number);
   }
   if (!github) return null;
   const reply = await githubFetch(services, account, `/repos/${github.owner}/${github.name}/pulls`, {

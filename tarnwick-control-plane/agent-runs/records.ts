@@ -108,6 +108,8 @@ export interface Progress {
   branch?: string;
   /** The agent's conversation. */
   session?: string;
+  /** How often the pull request set it going again, and what of that it has seen. */
+  watch?: { fixes: number; seen: string[] };
 }
 
 /** Ids of files. */

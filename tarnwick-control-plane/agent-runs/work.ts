@@ -3,6 +3,7 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { environmentForRun, type RunEnvironment } from "../environments/forRun.ts";
+import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
@@ -80,7 +81,11 @@ export async function workOnRun(
     turnEnd.abort(new Error("The monthly limit for cloud runs is reached."));
   });
   const open = async (withBuildSecrets: boolean) => {
-    const sandbox = await openWorkplace(services, workplace, { doors: { models }, withBuildSecrets });
+    const sandbox = await openWorkplace(services, workplace, {
+      doors: { models },
+      environment: identityOf(account),
+      withBuildSecrets,
+    });
     signal.addEventListener("abort", () => void sandbox.close(), { once: true });
     return sandbox;
   };
@@ -171,7 +176,7 @@ async function ignoreSetupFiles(sandbox: Sandbox, place: string, signal: AbortSi
   await sandbox.run("bash", ["-c", script], { cwd: place, signal });
 }
 
-/** Somebody may have pushed to the branch since the run ended. */
+/** Others may have pushed since the run ended: to its branch, which is merged, and to the one that it started from. */
 async function takeOverPushes(
   services: RunServices,
   account: Account,
@@ -183,20 +188,22 @@ async function takeOverPushes(
   const { branch, request, progress } = desk.run();
   if (!branch || !first || !request.repoUrl) return;
   const source = await openSource(services, account, request.repoUrl);
-  if (!(await fetchBranch(source, folder, branch, signal))) return;
   const place = placeOf(sandbox, first);
-  await gitInside(
-    sandbox,
-    place,
-    ["fetch", "--quiet", copyOf(folder), `+${branch}:refs/remotes/origin/${branch}`],
-    signal,
+  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  const follow = async (name: string) => {
+    if (!name || !(await fetchBranch(source, folder, name, signal))) return false;
+    await git("fetch", "--quiet", copyOf(folder), `+refs/heads/${name}:refs/remotes/origin/${name}`);
+    return true;
+  };
+  await follow(progress.base?.branch ?? "");
+  if (!(await follow(branch))) return;
+  await git("merge", "--quiet", "--no-edit", `refs/remotes/origin/${branch}`).catch(
+    async (error: unknown) => {
+      signal.throwIfAborted();
+      await git("merge", "--abort").catch(() => {});
+      throw failure(409, `“${branch}” has changed where this run has, too. ${messageOf(error)}`);
+    },
   );
-  const merge = ["merge", "--quiet", "--no-edit", `refs/remotes/origin/${branch}`];
-  await gitInside(sandbox, place, merge, signal).catch(async (error: unknown) => {
-    signal.throwIfAborted();
-    await gitInside(sandbox, place, ["merge", "--abort"], signal).catch(() => {});
-    throw failure(409, `“${progress.branch}” has changed where this run has, too. ${messageOf(error)}`);
-  });
 }
 
 /** The prompt and whatever the user says behind it, until there is nothing more. */
@@ -296,7 +303,7 @@ async function publish(
   const { tell } = desk;
   const { request, progress } = desk.run();
   const title = titleOf(request.prompt);
-  await commitWork(place.sandbox, place.place, account, title, place.signal);
+  await commitWork(place.sandbox, place.place, title, place.signal);
   const source = await pushWork(services, account, desk.run(), place);
   const { branch, base } = progress;
   if (!source || !branch) return;

@@ -60,7 +60,7 @@ export async function fetchRepositories(
 export function openWorkplace(
   { settings }: SourceServices,
   { folder, repos, environment }: Workplace,
-  options: Pick<SandboxOptions, "doors"> & { withBuildSecrets?: boolean },
+  options: Pick<SandboxOptions, "doors" | "environment"> & { withBuildSecrets?: boolean },
 ): Promise<Sandbox> {
   const { spec, secrets = [] } = environment ?? {};
   const repositoryHosts = repos.flatMap(
@@ -78,7 +78,7 @@ export function openWorkplace(
       hosts: [...PACKAGE_HOSTS, ...repositoryHosts, ...(spec?.egress_allowlist ?? [])],
       mayReach: servesOneUser(settings) ? (address) => !isOwnAddress(address) : isPublicAddress,
     },
-    environment: { ...spec?.env, ...Object.fromEntries(values) },
+    environment: { ...options.environment, ...spec?.env, ...Object.fromEntries(values) },
   });
 }
 

@@ -123,7 +123,7 @@ export async function mergePull(
   return requirePull(db, repository, number);
 }
 
-const identityOf = ({ name, email }: Account) => ({
+export const identityOf = ({ name, email }: Account) => ({
   GIT_AUTHOR_NAME: name,
   GIT_AUTHOR_EMAIL: email,
   GIT_COMMITTER_NAME: name,

@@ -17,6 +17,7 @@ import {
   requireBranchName,
   setDefaultBranch,
 } from "./contents.ts";
+import { mountPullPage } from "./pullPage.ts";
 import { addPullComment, listPullComments, pullMigrations, requirePull } from "./pulls.ts";
 import {
   addRepository,
@@ -90,6 +91,7 @@ export const hostedGitGroup: Group = {
     mountRepositories(app, services);
     mountContents(app, services);
     mountPulls(app, services);
+    mountPullPage(app, services);
     mountSshKeys(app, services);
   },
 };

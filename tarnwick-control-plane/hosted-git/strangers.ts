@@ -45,6 +45,7 @@ export function hostedGitSubjects(cloud: () => TestControlPlane): Record<string,
         return { ...ids, number: String(number) };
       },
       routes: {
+        "GET /core/:id/pulls/:number": {},
         "GET /v1/core/repos/:id/pulls/:number": {},
         "GET /v1/core/repos/:id/pulls/:number/diff": {},
         "POST /v1/core/repos/:id/pulls/:number/merge": { body: {} },

@@ -1,0 +1,116 @@
+/** What a run's pull request still needs: failed checks, what reviewers say, conflicts with its target. */
+import { z } from "zod";
+import type { Account } from "../accounts/accounts.ts";
+import { githubFetch, githubRepository } from "../github/access.ts";
+import { listPullComments, requirePull } from "../hosted-git/pulls.ts";
+import { requireRepository } from "../hosted-git/repositories.ts";
+import { bringUpToDate } from "../hosted-git/review.ts";
+import { failure } from "../shared/errors.ts";
+import type { Run } from "./records.ts";
+import type { RunServices } from "./work.ts";
+
+export interface PullNews {
+  isOpen: boolean;
+  /** `key` tells one that was seen to from a new one. */
+  items: { key: string; text: string }[];
+}
+
+const conflict = (target: string, commit: string) => ({
+  key: `conflict ${commit}`,
+  text: `It conflicts with ${target}. Merge origin/${target} and resolve the conflicts.`,
+});
+
+const placeOf = (path: string | null | undefined, line: number | null | undefined) =>
+  path ? `On ${path}${line ? `, line ${line}` : ""}: ` : "";
+
+export function readPullNews(services: RunServices, account: Account, run: Run): Promise<PullNews> {
+  const number = Number(/\/pulls?\/(\d+)$/.exec(run.prUrl ?? "")?.[1]);
+  return run.repositoryId
+    ? readHosted(services, account, run.repositoryId, number)
+    : readGithub(services, account, run.request.repoUrl ?? "", number, run.createdAt);
+}
+
+async function readHosted(
+  { db, git }: RunServices,
+  account: Account,
+  repositoryId: string,
+  number: number,
+): Promise<PullNews> {
+  const repository = { ...requireRepository(db, account, repositoryId), folder: git.folderOf(repositoryId) };
+  const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
+  const comments = listPullComments(db, pull)
+    .filter(({ author_kind }) => author_kind === "person")
+    .map(({ id, path, line, body }) => ({ key: `comment ${id}`, text: placeOf(path, line) + body }));
+  const conflicts = pull.mergeable === false ? [conflict(pull.target_branch, pull.target_commit ?? "")] : [];
+  return { isOpen: pull.state === "open", items: [...conflicts, ...comments] };
+}
+
+const pullReply = z.object({
+  state: z.string(),
+  mergeable: z.boolean().nullish(),
+  head: z.object({ sha: z.string() }),
+  base: z.object({ ref: z.string(), sha: z.string() }),
+});
+const checksReply = z.object({
+  check_runs: z.array(
+    z.object({
+      id: z.number(),
+      name: z.string(),
+      conclusion: z.string().nullish(),
+      output: z.object({ title: z.string().nullish(), summary: z.string().nullish() }).nullish(),
+    }),
+  ),
+});
+const commentsReply = z.array(
+  z.object({
+    id: z.number(),
+    body: z.string().nullish(),
+    path: z.string().nullish(),
+    line: z.number().nullish(),
+    author_association: z.string().default("NONE"),
+    user: z.object({ type: z.string().default("User") }).nullish(),
+  }),
+);
+
+const FAILED = ["failure", "timed_out"];
+/** On a public repository anybody may comment; the agent listens to those who belong to it. */
+const HEARD = ["OWNER", "MEMBER", "COLLABORATOR"];
+
+async function readGithub(
+  services: RunServices,
+  account: Account,
+  repoUrl: string,
+  number: number,
+  since: string,
+): Promise<PullNews> {
+  const repository = githubRepository(services, repoUrl);
+  if (!repository) return { isOpen: false, items: [] };
+  const ask = async <T>(path: string, form: z.ZodType<T>): Promise<T> => {
+    const reply = await githubFetch(
+      services,
+      account,
+      `/repos/${repository.owner}/${repository.name}${path}`,
+    );
+    if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
+    return form.parse(await reply.json());
+  };
+  const pull = await ask(`/pulls/${number}`, pullReply);
+  const recent = new URLSearchParams({ per_page: "100", since });
+  if (pull.state !== "open") return { isOpen: false, items: [] };
+  const [{ check_runs }, said, reviewed] = await Promise.all([
+    ask(`/commits/${pull.head.sha}/check-runs?per_page=100`, checksReply),
+    ask(`/issues/${number}/comments?${recent}`, commentsReply),
+    ask(`/pulls/${number}/comments?${recent}`, commentsReply),
+  ]);
+  const checks = check_runs
+    .filter(({ conclusion }) => FAILED.includes(conclusion ?? ""))
+    .map(({ id, name, output }) => ({
+      key: `check ${id}`,
+      text: [`The check “${name}” failed.`, output?.title, output?.summary].filter(Boolean).join("\n"),
+    }));
+  const comments = [...said, ...reviewed]
+    .filter((comment) => HEARD.includes(comment.author_association) && comment.user?.type !== "Bot")
+    .map(({ id, body, path, line }) => ({ key: `comment ${id}`, text: placeOf(path, line) + (body ?? "") }));
+  const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];
+  return { isOpen: true, items: [...conflicts, ...checks, ...comments] };
+}

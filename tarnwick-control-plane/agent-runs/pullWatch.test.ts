@@ -1,0 +1,97 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
+import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+vi.setConfig({ testTimeout: 90_000 });
+
+let github: GithubServer;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let client: GitClient;
+beforeAll(async () => {
+  github = await startGithubServer();
+  cloud = await startTestControlPlane({ github: github.settings });
+  ada = await cloud.signUp("Ada");
+  client = createGitClient();
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.close();
+  client.remove();
+});
+
+const launch = async (repo_url: string) => {
+  const request = { prompt: "create b.txt with one", repo_url, subscribe: true };
+  return (await ada.json<{ id: string }>("/v1/agent/sessions", request)).id;
+};
+const read = (id: string) => ada.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
+/** Ended well, and told about so many things that came later. */
+const settled = async (id: string, followUps: number) => {
+  const look = async () => {
+    const { state, steps = [] } = await read(id);
+    return [state, steps.filter(({ step }) => step === "follow_up").length];
+  };
+  await expect.poll(look, { timeout: 40_000 }).toEqual(["succeeded", followUps]);
+  return read(id);
+};
+const later = () => cloud.services.clock.runDue(new Date(Date.now() + 120_000));
+const fileAt = async (place: string, { branch = "" }: CloudRunRecord, file: string) => {
+  await client.git(place, "fetch", "-q", "origin", branch);
+  return client.git(place, "show", `FETCH_HEAD:${file}`);
+};
+
+test("a comment on the pull request sets its run going again, once", async () => {
+  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name: "hosted" });
+  await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "hosted");
+  await client.push("hosted", "main", { "a.txt": "one\n" });
+  const run = await launch(`${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`);
+  await settled(run, 0);
+  await later();
+  await ada.json(`/v1/core/repos/${id}/pulls/1/comments`, { body: "create c.txt with two" });
+  await later();
+  expect(await fileAt("hosted", await settled(run, 1), "c.txt")).toBe("two");
+  await later();
+  await settled(run, 1);
+});
+
+test("at GitHub a run opens a pull request, and hears of failed checks and of members' comments", async () => {
+  github.users.ada = { id: 1, login: "ada-gh" };
+  await ada.request("/v1/github/account", { token: "ada" }, "PUT");
+  const origin = await github.addRepository("ada-gh/totals");
+  await client.git("", "clone", "-q", origin, "github");
+  await client.push("github", "main", { "a.txt": "one\n" });
+  const place = "/repos/ada-gh/totals";
+  const opened = vi.fn(() => ({ html_url: `https://${github.settings.host}/ada-gh/totals/pull/7` }));
+  github.answers[`POST ${place}/pulls`] = opened;
+  const pull = { state: "open", mergeable: true, head: { sha: "abc" }, base: { ref: "main", sha: "def" } };
+  github.answers[`GET ${place}/pulls/7`] = pull;
+  const checks = { check_runs: [{ id: 1, name: "create c.txt with two", conclusion: "failure" }] };
+  github.answers[`GET ${place}/commits/abc/check-runs`] = checks;
+  github.answers[`GET ${place}/issues/7/comments`] = [
+    { id: 1, body: "create stranger.txt with three", author_association: "NONE" },
+  ];
+  github.answers[`GET ${place}/pulls/7/comments`] = [
+    { id: 2, body: "create d.txt with four", author_association: "OWNER" },
+  ];
+
+  const id = await launch(`${github.settings.host}/ada-gh/totals`);
+  const { branch, pr_url } = await settled(id, 0);
+  expect(pr_url).toContain("/pull/7");
+  expect(opened).toHaveBeenCalledWith(expect.objectContaining({ head: branch, base: "main" }));
+  await later();
+  const run = await settled(id, 1);
+  expect(await fileAt("github", run, "d.txt")).toBe("four");
+  const told = JSON.stringify(run.steps);
+  expect(told).toContain("The check “create c.txt with two” failed.");
+  expect(told).not.toContain("stranger");
+  github.answers[`GET ${place}/pulls/7`] = { ...pull, state: "closed" };
+  github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
+  await later();
+  await settled(id, 1);
+});

@@ -1,0 +1,66 @@
+/** Sets a run going again when its pull request needs it, as its user has asked. */
+import { findAccount } from "../accounts/accounts.ts";
+import { readPullNews } from "./pullNews.ts";
+import { findRun, isActive, type Run } from "./records.ts";
+import type { RunServices } from "./work.ts";
+
+const KIND = "agent-run-watch";
+const LOOK_MS = 60_000;
+/** An agent that can't do it would try forever, and each time costs. */
+const MOST_FIXES = 5;
+const LONGEST_WATCH_MS = 30 * 24 * 3600_000;
+const LONGEST_TEXT = 20_000;
+
+export interface PullWatch {
+  /** For every run that has ended well; does nothing for those that nobody wants watched. */
+  begin(run: Run): void;
+}
+
+/** `goOn` is called in a transaction. */
+export function createPullWatch(services: RunServices, goOn: (run: Run, text: string) => void): PullWatch {
+  const { db, clock, jobs } = services;
+  const lookLater = (id: string) => clock.at(KIND, id, new Date(Date.now() + LOOK_MS));
+
+  clock.define(KIND, ({ key: id }) => {
+    const run = findRun(db, id);
+    // One at work is looked at again when it ends.
+    if (!run || isActive(run)) return;
+    lookLater(id);
+    jobs.start(KIND, { accountId: run.accountId, tenantId: run.tenantId, input: id });
+  });
+
+  jobs.define<string>(KIND, async ({ input: id, accountId, save }) => {
+    const account = findAccount(db, accountId);
+    const before = findRun(db, id);
+    if (!account || !before || isActive(before)) return;
+    const { isOpen, items } = await readPullNews(services, account, before);
+    db.transaction(() => {
+      save(null);
+      const run = findRun(db, id);
+      if (!run || isActive(run)) return;
+      const { fixes, seen } = run.progress.watch ?? { fixes: 0, seen: [] };
+      const isOver =
+        !isOpen || fixes >= MOST_FIXES || Date.parse(run.createdAt) + LONGEST_WATCH_MS < Date.now();
+      if (isOver) return clock.cancel(KIND, id);
+      const fresh = items.filter(({ key }) => !seen.includes(key));
+      if (fresh.length === 0) return;
+      const watch = { fixes: fixes + 1, seen: items.map(({ key }) => key) };
+      db.run(
+        "UPDATE agent_runs SET progress = ? WHERE id = ?",
+        JSON.stringify({ ...run.progress, watch }),
+        id,
+      );
+      const list = fresh
+        .map(({ text }) => `- ${text}`)
+        .join("\n")
+        .slice(0, LONGEST_TEXT);
+      goOn(run, `Your pull request needs another look:\n\n${list}`);
+    });
+  });
+
+  return {
+    begin({ id, request, prUrl }) {
+      if (request.subscribe && prUrl) lookLater(id);
+    },
+  };
+}

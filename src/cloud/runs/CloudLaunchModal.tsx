@@ -5,9 +5,8 @@ import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { cloudRequest } from "../../services/cloud/client.ts";
+import { listEnvironments } from "../../services/cloud/environments.ts";
 import {
   getCloudRecordPref,
   getCloudSubscribePref,
@@ -148,9 +147,7 @@ function useRepository() {
 }
 
 function useEnvironments() {
-  const { data = [] } = useCloudQuery(["environments"], () =>
-    cloudRequest<CloudEnvironment[]>("/v1/environments"),
-  );
+  const { data = [] } = useCloudQuery(["environments"], listEnvironments);
   const [chosen, choose] = useState<string | null>(null);
   const usual = data.find(({ is_default, archived }) => is_default && !archived);
   return [data, chosen ?? usual?.id ?? "", choose] as const;

@@ -80,7 +80,7 @@ export function splitDataUrl(dataUrl: string): { mediaType: string; data: string
   return mediaType && data !== undefined ? { mediaType, data } : { mediaType: "image/png", data: "" };
 }
 
-function readAsDataUrl(file: File): Promise<string> {
+export function readAsDataUrl(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
@@ -97,14 +97,14 @@ async function scaledForModel(dataUrl: string): Promise<string> {
   return drawScaled(image, MAX_SIDE / longerSide, "#fff").toDataURL("image/jpeg", 0.85);
 }
 
-async function decodeImage(dataUrl: string): Promise<HTMLImageElement> {
+export async function decodeImage(dataUrl: string): Promise<HTMLImageElement> {
   const image = new Image();
   image.src = dataUrl;
   await image.decode();
   return image;
 }
 
-function drawScaled(image: HTMLImageElement, scale: number, ground?: string): HTMLCanvasElement {
+export function drawScaled(image: HTMLImageElement, scale: number, ground?: string): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
   canvas.width = Math.max(1, Math.round(image.naturalWidth * scale));
   canvas.height = Math.max(1, Math.round(image.naturalHeight * scale));

@@ -7,6 +7,7 @@ interface NoteFormProps {
   label: string;
   /** Default: "Send". */
   action?: string;
+  maxLength?: number;
   /** Answers whether it worked; else the text comes back. */
   onSend(text: string): Promise<boolean>;
   /** Controls between the text and the button. */
@@ -16,7 +17,13 @@ interface NoteFormProps {
 const MAX_LENGTH = 20_000;
 
 /** Adds something to the history of a record. */
-export function NoteForm({ label, action = "Send", onSend, children }: NoteFormProps) {
+export function NoteForm({
+  label,
+  action = "Send",
+  maxLength = MAX_LENGTH,
+  onSend,
+  children,
+}: NoteFormProps) {
   const [text, setText] = useState("");
   const send = async () => {
     if (!text.trim()) return;
@@ -36,7 +43,7 @@ export function NoteForm({ label, action = "Send", onSend, children }: NoteFormP
         aria-label={label}
         placeholder={label}
         rows={2}
-        maxLength={MAX_LENGTH}
+        maxLength={maxLength}
         value={text}
         onChange={({ target }) => setText(target.value)}
         onKeyDown={(event) => {

@@ -117,6 +117,7 @@ export interface DesignComment {
   anchor: string | null;
   x: number | null;
   y: number | null;
+  created_at?: string;
   resolved: boolean;
 }
 

@@ -29,9 +29,9 @@ export const commentMigrations: Migrations = {
 export type NewComment = Pick<DesignComment, "parent_id" | "body" | "anchor" | "x" | "y">;
 
 /** Oldest first: the numbers of the threads follow this order. */
-export const listComments = (db: Database, itemId: string): (DesignComment & { created_at: string })[] =>
+export const listComments = (db: Database, itemId: string): DesignComment[] =>
   db
-    .all<Omit<DesignComment, "resolved"> & { created_at: string; resolved: number }>(
+    .all<Omit<DesignComment, "resolved"> & { resolved: number }>(
       `SELECT c.id, c.parent_id, c.body, a.name AS author, c.anchor, c.x, c.y, c.created_at, c.resolved
        FROM design_comments c LEFT JOIN accounts a ON a.id = c.account_id
        WHERE c.item_id = ? ORDER BY c.created_at, c.rowid`,

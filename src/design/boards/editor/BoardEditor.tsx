@@ -6,9 +6,11 @@ import { useSelected } from "../../../app/useSelected.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { listBrandKits } from "../../library/client.ts";
 import { getBoard } from "../client.ts";
+import { addBoardFonts } from "../fonts.ts";
 import { BoardToolbar } from "./bars/BoardToolbar.tsx";
 import { ToolsBar } from "./bars/ToolsBar.tsx";
 import { BoardCanvas } from "./canvas/BoardCanvas.tsx";
+import { BoardComments } from "./panels/BoardComments.tsx";
 import { BoardPropertiesPanel } from "./panels/BoardPropertiesPanel.tsx";
 import { LayersList } from "./panels/LayersList.tsx";
 import { SessionContext, useBoardSession } from "./SessionContext.ts";
@@ -41,6 +43,7 @@ export function BoardEditor({ id, onClose }: BoardEditorProps) {
         <div className="board-columns">
           <LayersList />
           <BoardCanvas />
+          <BoardComments />
           <BoardPropertiesPanel />
         </div>
       </div>
@@ -66,6 +69,7 @@ function useOpenBoard(id: string): { session: BoardSession | null; error: string
   useEffect(() => {
     let session: BoardSession | null = null;
     let isLeft = false;
+    addBoardFonts();
     getBoard(id).then(
       (board) => {
         if (isLeft) return;

@@ -8,6 +8,7 @@ import type { BoardSaveState } from "../session/autosave.ts";
 import { MAX_TITLE } from "../session/boardFormat.ts";
 import { openThreads } from "../session/comments.ts";
 import { BrandCheckButton } from "./BrandCheckButton.tsx";
+import { ExportMenu } from "./ExportMenu.tsx";
 import { VersionsButton } from "./VersionsButton.tsx";
 import "./boardBars.css";
 
@@ -48,6 +49,7 @@ export function BoardToolbar({ onClose }: { onClose(): void }) {
         <BrandCheckButton />
         <TemplateButton />
         <CommentsButton />
+        <ExportMenu />
         <Button
           onClick={() =>
             session.attempt(async () => {

@@ -1,16 +1,9 @@
 import { createState } from "../../../../lib/createState.ts";
 import { layerLabel } from "../../../../lib/design/layers/index.ts";
 import type { DesignComment } from "../../../../lib/design/records.ts";
+import type { CommentPin } from "../../../comments/client.ts";
 import type { BoardDocument } from "./boardDocument.ts";
 import type { Point } from "./viewport.ts";
-
-/** Where the next comment will stand. */
-export interface CommentPin {
-  label: string;
-  anchor?: string;
-  x?: number;
-  y?: number;
-}
 
 /** What the canvas and the comments beside it tell each other. */
 export function createBoardComments(document: BoardDocument) {

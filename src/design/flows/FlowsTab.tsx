@@ -1,12 +1,12 @@
 import { useEffect, useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_LABELS } from "../../lib/design/flowGraph/graph.ts";
 import type { FlowNode, StudioCatalog } from "../../lib/design/records.ts";
-import { getStudioCatalog, makeAssets } from "../studio/client.ts";
+import { makeAssets } from "../studio/client.ts";
 import { ToolList, toolGroupsOf } from "../studio/ToolList.tsx";
 import { defaultToolParams } from "../studio/tools.ts";
+import { useStudioCatalog } from "../studio/useStudioCatalog.ts";
 import { rememberAssets } from "./assets.ts";
 import { FlowCanvas } from "./canvas/FlowCanvas.tsx";
 import { DescribeFlow } from "./DescribeFlow.tsx";
@@ -23,7 +23,7 @@ const INPUTS = {
 
 /** Media steps that run one after another, drawn on a canvas or filled in as a form. */
 export function FlowsTab() {
-  const { data: catalog, error } = useCloudQuery(["studio"], getStudioCatalog);
+  const { data: catalog, error } = useStudioCatalog();
   if (!catalog) return <p className="suite-hint">{error ?? "Loading the studio…"}</p>;
   return <FlowEditor catalog={catalog} />;
 }

@@ -9,8 +9,8 @@ import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { getStudioCatalog } from "../studio/client.ts";
 import { ImageCost } from "../studio/ImageCost.tsx";
+import { useStudioCatalog } from "../studio/useStudioCatalog.ts";
 import { AssetCard } from "./AssetCard.tsx";
 import { BrandKitForm } from "./BrandKitForm.tsx";
 import { type AssetScope, generateImages, listBrandKits, listDesignAssets } from "./client.ts";
@@ -25,7 +25,7 @@ const COUNTS: Choice[] = [1, 2, 3, 4].map((count) => [count, count === 1 ? "1 im
 
 export function ImageLibrary() {
   const kits = useCloudQuery(["brand-kits"], listBrandKits);
-  const studio = useCloudQuery(["studio"], getStudioCatalog);
+  const studio = useStudioCatalog();
   const [scope, setScope] = useState<AssetScope>("mine");
   const assets = useCloudQuery(["design-assets", scope], () => listDesignAssets(scope));
   /** Shown at once in whichever list is open, until that loads again. */

@@ -1,15 +1,14 @@
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { StudioCatalog } from "../../lib/design/records.ts";
-import { getStudioCatalog } from "./client.ts";
 import { StudioResults } from "./StudioResults.tsx";
 import { ToolForm } from "./ToolForm.tsx";
 import { ToolList, toolGroupsOf } from "./ToolList.tsx";
 import { useStudio } from "./useStudio.ts";
+import { useStudioCatalog } from "./useStudioCatalog.ts";
 import "./studio.css";
 
 /** One tool at a time: what it takes at the left, what it made at the right. */
 export function DesignStudio() {
-  const { data, error } = useCloudQuery(["studio"], getStudioCatalog);
+  const { data, error } = useStudioCatalog();
   if (!data) return <p className="suite-hint">{error ?? "Loading the studio…"}</p>;
   return <StudioPanes catalog={data} />;
 }

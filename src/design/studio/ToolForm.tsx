@@ -106,7 +106,9 @@ export function ToolForm({ catalog, studio }: { catalog: StudioCatalog; studio: 
       </div>
       {tool.id === "generate" && <ImageCost models={catalog.image_models} />}
       <footer>
-        {estimate > 0 && <span className="suite-hint">≈ {formatUsd(estimate, estimate < 0.01 ? 3 : 2)}</span>}
+        {estimate >= 0.0005 && (
+          <span className="suite-hint">≈ {formatUsd(estimate, estimate < 0.01 ? 3 : 2)}</span>
+        )}
         <Button type="submit" variant="primary" icon="sparkles" disabled={!studio.isComplete}>
           {pending > 0 ? `Working… (${pending})` : tool.id === "video" ? "Animate" : "Run"}
         </Button>

@@ -1,5 +1,6 @@
 /** The model server behind all models, as whoever runs the control plane sees and chooses it. */
 import { cloudRequest } from "./client.ts";
+import { announceMediaServer } from "./mediaServer.ts";
 
 export interface ModelServer {
   /** "": whatever runs on this computer. */
@@ -29,5 +30,9 @@ export const testModelServer = (
   choice: ModelServerChoice,
 ): Promise<{ name: string; model: string; models: string[] }> =>
   cloudRequest(`${PATH}/test`, { method: "POST", body: choice, transport: fetch });
-export const saveModelServer = (choice: ModelServerChoice): Promise<ModelServer> =>
-  cloudRequest(PATH, { method: "PUT", body: choice });
+export async function saveModelServer(choice: ModelServerChoice): Promise<ModelServer> {
+  const saved = await cloudRequest<ModelServer>(PATH, { method: "PUT", body: choice });
+  // It may make images as well.
+  announceMediaServer();
+  return saved;
+}

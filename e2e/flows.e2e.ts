@@ -80,3 +80,16 @@ it("is run by a teammate as an app, and edited by both", async () => {
     () => (document.querySelector('[aria-label="Flow name"]') as HTMLInputElement).value === "Greetings",
   );
 });
+
+it("has comments on its nodes, which others see at once", async () => {
+  await ada.page.locator(".flow-node-head").click();
+  await press(ada, "Comment on this node");
+  await fill(ada, "Add a comment", "Which harbor?");
+  await press(ada, "Comment");
+  await bob.page.locator(".suite-tabs ::-p-text(Canvas)").click();
+  await press(bob, "Comments");
+  await bob.page.waitForSelector(".design-comments ::-p-text(Which harbor?)");
+  await fill(ada, "Reply", "Any");
+  await ada.page.keyboard.press("Enter");
+  await bob.page.waitForSelector(".design-comments ::-p-text(Any)");
+});

@@ -21,6 +21,7 @@ export function FlowInspector({ session, catalog, labelOf }: FlowInspectorProps)
   const node = useSelected(session, ({ flow, selected }) =>
     flow.graph.nodes.find(({ id }) => id === selected),
   );
+  const isSaved = useSelected(session, ({ flow }) => Boolean(flow.id));
   if (!node) return null;
   const { id, type, data } = node;
   const set = (change: FlowNode["data"]) => session.graph.setData(id, change);
@@ -48,6 +49,15 @@ export function FlowInspector({ session, catalog, labelOf }: FlowInspectorProps)
         />
       )}
       {tool && <ToolSettings catalog={catalog} tool={tool} data={data} onChange={set} />}
+      {isSaved && (
+        <Button
+          icon="message-square"
+          variant="quiet"
+          onClick={() => session.comments.pinTo({ anchor: id, label: labelOf(node) })}
+        >
+          Comment on this node
+        </Button>
+      )}
       <Button icon="trash" variant="quiet" onClick={() => session.graph.removeNode(id)}>
         Delete node
       </Button>

@@ -8,6 +8,7 @@ import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useSelected } from "../../app/useSelected.ts";
 import { tidyFlowLayout } from "../../lib/design/flowGraph/order.ts";
+import { CommentsButton } from "../comments/CommentsButton.tsx";
 import { PEER_LIGHTNESS } from "./canvas/PeerPointers.tsx";
 import { MAX_NAME } from "./session/flowFormat.ts";
 import type { FlowSession } from "./session/flowSession.ts";
@@ -56,6 +57,7 @@ export function FlowToolbar({ session }: { session: FlowSession }) {
         Tidy
       </Button>
       {live.isShared && <LivePresence what="flow" lightness={PEER_LIGHTNESS} {...live} />}
+      {id && <CommentsButton comments={session.comments} />}
       <div className="suite-bar flow-bar-end">
         <CheckField checked={visibility === "workspace"} disabled={!is_own} onChange={session.setShared}>
           Share with workspace

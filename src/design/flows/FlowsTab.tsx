@@ -10,6 +10,7 @@ import { useStudioCatalog } from "../studio/useStudioCatalog.ts";
 import { rememberAssets } from "./assets.ts";
 import { FlowCanvas } from "./canvas/FlowCanvas.tsx";
 import { DescribeFlow } from "./DescribeFlow.tsx";
+import { FlowComments } from "./FlowComments.tsx";
 import { FlowForm } from "./FlowForm.tsx";
 import { FlowInspector } from "./FlowInspector.tsx";
 import { FlowToolbar } from "./FlowToolbar.tsx";
@@ -60,19 +61,22 @@ function FlowEditor({ catalog }: { catalog: StudioCatalog }) {
       <DescribeFlow onBuild={session.build} />
       <SuiteError text={error} />
       {notice && !error && <p role="status">{notice}</p>}
-      {view === "app" ? (
-        <FlowForm session={session} />
-      ) : (
-        <div className="flow-columns">
-          <ToolList
-            label="Add a node"
-            groups={[INPUTS, ...toolGroupsOf(catalog.tools)]}
-            onChoose={session.graph.addNode}
-          />
-          <FlowCanvas session={session} labelOf={labelOf} />
-          <FlowInspector session={session} catalog={catalog} labelOf={labelOf} />
-        </div>
-      )}
+      <div className="flow-columns">
+        {view === "app" ? (
+          <FlowForm session={session} />
+        ) : (
+          <>
+            <ToolList
+              label="Add a node"
+              groups={[INPUTS, ...toolGroupsOf(catalog.tools)]}
+              onChoose={session.graph.addNode}
+            />
+            <FlowCanvas session={session} labelOf={labelOf} />
+            <FlowInspector session={session} catalog={catalog} labelOf={labelOf} />
+          </>
+        )}
+        <FlowComments session={session} labelOf={labelOf} />
+      </div>
     </div>
   );
 }

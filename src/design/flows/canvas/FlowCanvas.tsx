@@ -4,6 +4,7 @@ import { pageZoom } from "../../../app/popup/measure.ts";
 import { useSelected } from "../../../app/useSelected.ts";
 import type { FlowNode } from "../../../lib/design/records.ts";
 import { peerColor } from "../../../lib/livePeers.ts";
+import { openThreads } from "../../comments/commenting.ts";
 import type { FlowSession } from "../session/flowSession.ts";
 import { FLOW_NODE_WIDTH, FlowLinks } from "./FlowLinks.tsx";
 import { FlowNodeCard } from "./FlowNodeCard.tsx";
@@ -20,6 +21,7 @@ const MARGIN = 240;
 
 export function FlowCanvas({ session, labelOf }: FlowCanvasProps) {
   const { flow, live, selected, source, results, statuses } = useSelected(session, (state) => state);
+  const threads = openThreads(useSelected(session.comments, ({ loaded }) => loaded));
   const canvas = useRef<HTMLDivElement>(null);
   const { graph } = flow;
   const { nodes } = graph;
@@ -78,6 +80,7 @@ export function FlowCanvas({ session, labelOf }: FlowCanvasProps) {
               source={source}
               status={statuses.get(node.id)}
               result={results.get(node.id)?.[0]}
+              comments={threads.filter(({ anchor }) => anchor === node.id).length}
               peerColor={peer && peerColor(peer.user_id, PEER_LIGHTNESS)}
               placeOf={placeOf}
               actions={session.graph}

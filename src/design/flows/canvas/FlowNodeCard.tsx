@@ -16,6 +16,8 @@ interface FlowNodeCardProps {
   status: NodeStatus | undefined;
   /** Asset that it made. */
   result: string | undefined;
+  /** How many open threads are about it. */
+  comments: number;
   /** Of somebody else who has it selected. */
   peerColor: string | undefined;
   /** Where on the canvas the pointer is. */
@@ -32,7 +34,7 @@ const STEPS: Record<string, readonly [x: number, y: number] | undefined> = {
 };
 
 export function FlowNodeCard(props: FlowNodeCardProps) {
-  const { node, label, isSelected, source, status, peerColor, placeOf, actions } = props;
+  const { node, label, isSelected, source, status, comments, peerColor, placeOf, actions } = props;
   const { id, type, x, y } = node;
   /** Where in the card it was taken. */
   const grip = useRef<{ x: number; y: number } | null>(null);
@@ -76,6 +78,12 @@ export function FlowNodeCard(props: FlowNodeCardProps) {
       >
         <Icon name="grip-vertical" size={13} />
         <strong>{label}</strong>
+        {comments > 0 && (
+          <span className="flow-node-comments" data-tip="Open comments">
+            <Icon name="message-square" size={12} />
+            {comments}
+          </span>
+        )}
         {status === "running" && <Tag tone="accent">running</Tag>}
         {status === "failed" && <Tag tone="fail">failed</Tag>}
       </button>

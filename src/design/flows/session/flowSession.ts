@@ -5,6 +5,7 @@ import type { Flow, FlowNode, Visibility } from "../../../lib/design/records.ts"
 import { messageOf } from "../../../lib/messageOf.ts";
 import { wait } from "../../../lib/wait.ts";
 import type { LiveMessage } from "../../../services/cloud/liveChannel.ts";
+import { createCommenting } from "../../comments/commenting.ts";
 import { createLiveEditing, type LiveEditing } from "../../liveEditing.ts";
 import { buildFlowFromDescription, deleteFlow, listFlows, requestFlowTicket, saveFlow } from "../client.ts";
 import { type FlowContent, flowFormat, MAX_NAME } from "./flowFormat.ts";
@@ -34,6 +35,7 @@ export interface FlowTools {
 export function createFlowSession({ runTool, labelOf }: FlowTools) {
   const state = createState(FIRST_STATE);
   const { get, set } = state;
+  const comments = createCommenting();
   const report = (error: unknown) => set({ notice: null, error: messageOf(error) });
   const tell = (notice: string) => set({ error: null, notice });
 
@@ -64,7 +66,8 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     asked = null;
     stored = contentOf(flow);
     const view = flow.is_app ? "app" : "edit";
-    set({ flow, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID, comments: 0 });
+    set({ flow, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID });
+    comments.reset();
     connect();
   }
 
@@ -127,7 +130,7 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     if (isLost) detach("This flow isn't shared with you any more. You can save it as your own.");
     else if (type === "closed") detach("This flow was deleted by its owner.");
     else if (type === "hello") ownSuffix = String(conn).slice(0, 3);
-    else if (type === "comments") set(({ comments }) => ({ comments: comments + 1 }));
+    else if (type === "comments") comments.refresh();
     else if (type === "saved") {
       const saved = { visibility: visibility as Visibility, is_app: is_app === true };
       set(({ flow }) => ({ flow: { ...flow, ...saved } }));
@@ -219,6 +222,7 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     run,
     save,
     graph,
+    comments,
 
     start: () => open(newFlowDraft()),
     /** As it is stored now, which may be newer than the list. */

@@ -18,8 +18,6 @@ export interface FlowState {
   error: string | null;
   notice: string | null;
   live: { isShared: boolean; isOpen: boolean; canEdit: boolean; peers: LivePeers };
-  /** Raised when the comments have changed. */
-  comments: number;
 }
 
 export const NOT_LIVE = { isShared: false, isOpen: false, canEdit: true, peers: NO_PEERS };
@@ -39,7 +37,6 @@ export const FIRST_STATE: FlowState = {
   ...NOTHING_RUN,
   ...NOTHING_SAID,
   live: NOT_LIVE,
-  comments: 0,
 };
 
 export type FlowStore = State<FlowState>;

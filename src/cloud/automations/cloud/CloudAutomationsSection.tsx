@@ -1,0 +1,124 @@
+import { useState } from "react";
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { formatDateTime } from "../../../lib/format/time.ts";
+import { messageOf } from "../../../lib/messageOf.ts";
+import { hasCloudToken } from "../../../services/cloudRuns/index.ts";
+import { openExternalUrl } from "../../../services/openExternal.ts";
+import { CloudAutomationForm } from "./CloudAutomationForm.tsx";
+import {
+  type CloudAutomation,
+  createCloudAutomation,
+  deleteCloudAutomation,
+  getSlackInstallUrl,
+  listCloudAutomations,
+  listSlackInstallations,
+  runCloudAutomation,
+  updateCloudAutomation,
+} from "./client.ts";
+
+export const CloudAutomationsSection = () => (hasCloudToken() ? <Section /> : null);
+
+function Section() {
+  const { data, error, act } = useCloudQuery(["automations"], listCloudAutomations);
+  const slack = useCloudQuery(["slack"], listSlackInstallations).data ?? [];
+  const [slackError, setSlackError] = useState<string | null>(null);
+  const [formOpen, setFormOpen] = useState(false);
+  const addToSlack = () => {
+    setSlackError(null);
+    getSlackInstallUrl()
+      .then(openExternalUrl)
+      .catch((reason: unknown) => setSlackError(messageOf(reason)));
+  };
+  const change = (work: () => Promise<unknown>) => {
+    setSlackError(null);
+    return act(work);
+  };
+  const shownError = error ?? slackError;
+  return (
+    <section className="automations-section">
+      <div>
+        <h3>Runs in the cloud</h3>
+        <p className="suite-hint">These fire on the server, so they keep working with this app closed.</p>
+      </div>
+      <SuiteError text={shownError && `Error: ${shownError}`} />
+      <div className="suite-bar">
+        {slack.length > 0 ? (
+          <span data-tip="Emoji triggers and result delivery use this Slack workspace">
+            Slack: {slack.map(({ team_name, team_id }) => team_name || team_id).join(", ")}
+          </span>
+        ) : (
+          <Button
+            data-tip="Install the Tarnwick app in your Slack workspace (admins). Needed for emoji triggers and posting results."
+            onClick={addToSlack}
+          >
+            Add to Slack
+          </Button>
+        )}
+        <Button aria-expanded={formOpen} onClick={() => setFormOpen(!formOpen)}>
+          {formOpen ? "Cancel" : "New cloud automation"}
+        </Button>
+      </div>
+      <CloudAutomationForm
+        hidden={!formOpen}
+        onCreate={async (request) => {
+          const isCreated = await change(() => createCloudAutomation(request));
+          if (isCreated) setFormOpen(false);
+          return isCreated;
+        }}
+      />
+      {data?.length === 0 && <p className="suite-hint">No cloud automations yet.</p>}
+      {data && data.length > 0 && (
+        <ul className="automations-list">
+          {data.map((automation) => (
+            <Item key={automation.id} automation={automation} change={change} />
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+interface ItemProps {
+  automation: CloudAutomation;
+  change(work: () => Promise<unknown>): Promise<boolean>;
+}
+
+function Item({ automation, change }: ItemProps) {
+  const { id, name, prompt, trigger, cron, enabled, next_run_at, run_count } = automation;
+  const runs = `${run_count} ${run_count === 1 ? "run" : "runs"}`;
+  const details = [trigger, cron, next_run_at && `next ${formatDateTime(next_run_at)}`, runs];
+  const pause = enabled ? "Pause" : "Resume";
+  return (
+    <li>
+      <div>
+        <strong>{name}</strong>
+        {!enabled && " · paused"}
+        <p className="automations-prompt">{prompt}</p>
+        <p className="suite-hint">{details.filter(Boolean).join(" · ")}</p>
+      </div>
+      <Button
+        data-tip={pause}
+        aria-label={`${pause}: ${name}`}
+        onClick={() => void change(() => updateCloudAutomation(id, { enabled: !enabled }))}
+      >
+        {pause}
+      </Button>
+      <Button
+        icon="play"
+        data-tip="Run now"
+        aria-label={`Run in the cloud: ${name}`}
+        onClick={() => void change(() => runCloudAutomation(id))}
+      >
+        Run
+      </Button>
+      <IconButton
+        icon="x"
+        label={`Delete from the cloud: ${name}`}
+        tip="Delete"
+        onClick={() => void change(() => deleteCloudAutomation(id))}
+      />
+    </li>
+  );
+}

@@ -1,0 +1,63 @@
+import type { CloudAutomationFilters } from "./client.ts";
+
+export interface CloudAutomationTemplate {
+  name: string;
+  trigger: string;
+  cron?: string;
+  prompt: string;
+  filters?: CloudAutomationFilters;
+}
+
+export const SECURITY_REVIEW_PROMPT = `Review this pull request for security problems only: injection (SQL, shell, template, prompt), broken authentication or authorization (missing checks, privilege escalation, IDOR), secrets in code, unsafe deserialization, SSRF, path traversal, XSS, insecure crypto, risky data handling (PII in logs, missing encryption), and agent tools or MCP servers that get auto-approved.
+
+Read the diff with "gh pr diff <number>" and the surrounding code. For every real issue leave ONE inline review comment on the exact line with "gh api repos/<owner>/<repo>/pulls/<number>/reviews" (event=COMMENT, body, and one comment with path, line and body). Start each comment with the severity (Critical / High / Medium / Low), say what an attacker could do, and give the fix. Do not comment on style or non-security bugs. If you find nothing, leave a single review comment saying so. Do not change any files.`;
+
+export const CLOUD_AUTOMATION_TEMPLATES: readonly CloudAutomationTemplate[] = [
+  {
+    name: "Security review on every PR",
+    trigger: "github_pr_opened",
+    prompt: SECURITY_REVIEW_PROMPT,
+    filters: { agent_mode: "ask" },
+  },
+  {
+    name: "Weekly vulnerability scan",
+    trigger: "schedule",
+    cron: "0 6 * * 1",
+    prompt:
+      "Scan this repository for vulnerabilities. Run the dependency auditors that apply to it (such as npm audit, pip-audit, cargo audit or govulncheck), and look for committed secrets and insecure settings. Do not change any files. End with a table of findings, ordered by severity: the package or file, why it matters, and the fix.",
+    filters: { agent_mode: "ask" },
+  },
+  {
+    name: "Triage failed workflows",
+    trigger: "github_workflow_run",
+    prompt:
+      "A workflow run failed. Read the logs of the failing job and find the root cause. If it is a real bug, fix it on a new branch and open a pull request that explains the cause. If it is flaky infrastructure, report that and change nothing.",
+  },
+  {
+    name: "Auto-fix PR review comments",
+    trigger: "github_pr_review_comment",
+    prompt:
+      "A reviewer left a comment on this pull request. Make the change that they asked for on the pull request's branch, run the relevant tests, and push. If you disagree with the comment, explain why instead of changing the code.",
+  },
+  {
+    name: "Weekly team digest",
+    trigger: "schedule",
+    cron: "0 8 * * 1",
+    prompt:
+      "Write last week's digest for the team from the connected tools: what shipped, what is blocked and on whom, which decisions were made, and the three things most worth attention now. Link each item to its source. Stay under 300 words.",
+  },
+  {
+    name: "Support FAQ refresh",
+    trigger: "schedule",
+    cron: "0 7 * * 5",
+    prompt:
+      "Go through this week's support questions and group those that repeat. Draft an FAQ entry for each group: the question, a short answer, and the threads that it comes from. Flag the answers that you are unsure of.",
+  },
+  {
+    name: "Customer health check",
+    trigger: "schedule",
+    cron: "0 9 * * 1",
+    prompt:
+      "List the accounts whose health changed this week: usage drops, failed payments, spikes in tickets, renewals with open issues. Give the signal, the numbers behind it and a next step for each. Change nothing in those systems.",
+  },
+];

@@ -48,6 +48,7 @@ beforeAll(async () => {
   github.users.ada = { id: 1, login: "ada-gh" };
   await ada.request("/v1/github/account", { token: "ada" }, "PUT");
   const folder = await github.addRepository(REPOSITORY);
+  github.answers[`GET /repos/${REPOSITORY}`] = {};
   const client = createGitClient();
   await client.git("", "clone", "-q", folder, "core");
   await client.push("core", "main", { "a.txt": "one\n" });

@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
 import { nextTime } from "../clock/clock.ts";
 import { findDefaultEnvironment } from "../environments/records.ts";
-import { githubRepository } from "../github/access.ts";
+import { githubFetch, githubRepository } from "../github/access.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group, Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
@@ -53,8 +53,8 @@ export const automationsGroup: Group = {
     };
 
     app.get("/v1/automations", (c) => c.json(listAutomations(db, c.var.account).map(toRecord)));
-    app.post("/v1/automations", valid("json", newAutomation), (c) => {
-      const fields = checked(services, c.var.account, c.req.valid("json"));
+    app.post("/v1/automations", valid("json", newAutomation), async (c) => {
+      const fields = await checked(services, c.var.account, c.req.valid("json"));
       const automation = db.transaction(() => {
         const added = addAutomation(db, c.var.account, fields);
         keepTime(added);
@@ -111,7 +111,7 @@ export const automationsGroup: Group = {
 };
 
 /** An automation that could never run is refused while its maker is still there. */
-function checked(services: Services, account: Account, fields: z.output<typeof newAutomation>) {
+async function checked(services: Services, account: Account, fields: z.output<typeof newAutomation>) {
   const { trigger, repo_url, filters, name, prompt } = fields;
   const cron = trigger === "schedule" ? (fields.cron ?? "") : null;
   if (cron !== null) nextTime(cron, new Date());
@@ -120,6 +120,9 @@ function checked(services: Services, account: Account, fields: z.output<typeof n
   if (isAtGithub && !repository) {
     throw failure(422, "Name the repository at GitHub that this waits for, such as github.com/team/project.");
   }
+  const fullName = repository && `${repository.owner}/${repository.name}`;
+  if (fullName && !(await githubFetch(services, account, `/repos/${fullName}`)).ok)
+    throw failure(422, `GitHub shows no repository ${fullName} to you.`);
   if (!repo_url && !findDefaultEnvironment(services.db, account)?.spec.repos[0]?.url) {
     throw failure(422, "Name the repository that the agent should work on, or make a default environment.");
   }
@@ -129,7 +132,7 @@ function checked(services: Services, account: Account, fields: z.output<typeof n
     trigger,
     cron,
     repoUrl: repo_url || null,
-    githubRepository: repository && `${repository.owner}/${repository.name}`,
+    githubRepository: fullName,
     filters,
   };
 }

@@ -167,7 +167,12 @@ export const listPullComments = (db: Database, { id }: Pull): PullComment[] =>
 
 type NewComment = Pick<PullComment, "body" | "path" | "line" | "author_kind">;
 
-export function addPullComment(db: Database, pull: Pull, author: Account, comment: NewComment): PullComment {
+export function addPullComment(
+  db: Database,
+  pull: Pick<Pull, "id">,
+  author: Account,
+  comment: NewComment,
+): PullComment {
   const added = db.get<PullComment>(
     `INSERT INTO git_pull_comments (pull_id, author_id, author_kind, body, path, line, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)

@@ -17,6 +17,13 @@ import {
   requireBranchName,
   setDefaultBranch,
 } from "./contents.ts";
+import {
+  assignPullAgent,
+  definePullAgent,
+  pullAgentMigrations,
+  pullAgentStatus,
+  stopPullAgent,
+} from "./pullAgent.ts";
 import { mountPullPage } from "./pullPage.ts";
 import { addPullComment, listPullComments, pullMigrations, requirePull } from "./pulls.ts";
 import {
@@ -80,18 +87,23 @@ const newComment = z.object({
   path: z.string().max(4000).nullable().default(null),
   line: z.int().min(1).nullable().default(null),
 });
+const newPullAgent = z.object({
+  instruction: z.string().trim().max(20_000).nullish(),
+  model_class: z.string().max(200).nullish(),
+});
 const newKey = z.object({
   name: z.string().trim().min(1, "Give the key a name.").max(120, "The name is too long."),
   public_key: z.string().trim().max(20_000),
 });
 
 export const hostedGitGroup: Group = {
-  migrations: [repositoryMigrations, pullMigrations, sshKeyMigrations],
+  migrations: [repositoryMigrations, pullMigrations, pullAgentMigrations, sshKeyMigrations],
   mount(app, services) {
     mountRepositories(app, services);
     mountContents(app, services);
     mountPulls(app, services);
     mountPullPage(app, services);
+    mountPullAgent(app, services);
     mountSshKeys(app, services);
   },
 };
@@ -242,6 +254,27 @@ function mountPulls(app: App, services: Services): void {
   app.post("/v1/core/repos/:id/pulls/:number/comments", valid("json", newComment), (c) => {
     const comment = { ...c.req.valid("json"), author_kind: "person" as const };
     return c.json(addPullComment(db, pullOf(c), c.var.account, comment), 201);
+  });
+}
+
+function mountPullAgent(app: App, services: Services): void {
+  const { db } = services;
+  definePullAgent(services);
+  const route = "/v1/core/repos/:id/pulls/:number/agent";
+  const pullOf = (c: Named & { req: { param(name: "number"): string } }) => {
+    const repository = repositoryOf(services)(c);
+    return { repository, pull: requirePull(db, repository, Number(c.req.param("number"))) };
+  };
+  app.get(route, (c) => c.json(pullAgentStatus(services, pullOf(c).pull)));
+  app.post(route, valid("json", newPullAgent), async (c) => {
+    const { repository, pull } = pullOf(c);
+    const wish = c.req.valid("json");
+    return c.json(await assignPullAgent(services, c.var.account, repository, pull, wish), 201);
+  });
+  app.delete(route, (c) => {
+    const { pull } = pullOf(c);
+    stopPullAgent(services, c.var.account, pull);
+    return c.json(pullAgentStatus(services, pull));
   });
 }
 

@@ -66,7 +66,7 @@ function takeInstructions(events: TurnEvent[]) {
   return said.flatMap((text) => parseInstructions(ownWords(text)));
 }
 
-/** The user's words without what the application puts around them. */
+/** The user's words without what the application puts around them, and without those of others. */
 function ownWords(text: string): string {
   const task = /\n## Task\n([\s\S]*)$/.exec(text)?.[1] ?? /\nQuestion: ([\s\S]*)$/.exec(text)?.[1] ?? text;
   return task
@@ -74,7 +74,7 @@ function ownWords(text: string): string {
       /\n\s*(?:You are one of \d+ agents building this plan|Report of the agent before you:)[\s\S]*$/,
       "",
     )
-    .replace(/<(plan|[a-z]+_[a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
+    .replace(/<(plan|data|[a-z]+_[a-z_]+)\b[^>]*>[\s\S]*?<\/\1>/g, "");
 }
 
 /** Shows that the files and rules sent with a question arrived. */

@@ -8,7 +8,7 @@ import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { onSelectedRepoChanged } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceChanged } from "../../services/workspace/index.ts";
-import { CloudAutomationsSection } from "./cloud/CloudAutomationsSection.tsx";
+import { CloudAutomationsSection } from "./hosted/CloudAutomationsSection.tsx";
 import { LocalAutomationForm } from "./local/LocalAutomationForm.tsx";
 import { LocalAutomationItem } from "./local/LocalAutomationItem.tsx";
 import { listProposedAutomations } from "./local/proposals.ts";

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { useStored } from "../../app/useStored.ts";
 import { BackButton } from "./BackButton.tsx";
@@ -10,8 +10,13 @@ import { CoreRepoPage } from "./repository/CoreRepoPage.tsx";
 import { shownPull } from "./shownPull.ts";
 import "./core.css";
 
+const CloudServicesView = lazy(async () => ({
+  default: (await import("../services/index.ts")).CloudServicesView,
+}));
+
 type Screen =
-  { name: "repositories" | "search" | "keys" } | { name: "repository"; id: string; pull?: number };
+  | { name: "repositories" | "search" | "keys" | "services" }
+  | { name: "repository"; id: string; pull?: number };
 
 /** The repositories that the control plane hosts. */
 export function CorePage() {
@@ -42,8 +47,14 @@ export function CorePage() {
             onShowArchived={setShowsArchived}
             onOpen={open}
             onSearch={() => setScreen({ name: "search" })}
+            onCloudServices={() => setScreen({ name: "services" })}
             onSshKeys={() => setScreen({ name: "keys" })}
           />
+        )}
+        {screen.name === "services" && (
+          <Suspense>
+            <CloudServicesView onBack={back} />
+          </Suspense>
         )}
         {screen.name === "search" && <CoreCodeSearch onOpen={open} />}
         {screen.name === "keys" && <CoreSshKeys />}

@@ -20,10 +20,11 @@ interface CoreRepoListProps {
   onOpen(id: string): void;
   onSearch(): void;
   onSshKeys(): void;
+  onCloudServices(): void;
 }
 
 export function CoreRepoList(props: CoreRepoListProps) {
-  const { repositories, showsArchived, onShowArchived, onOpen, onSearch, onSshKeys } = props;
+  const { repositories, showsArchived, onShowArchived, onOpen, onSearch, onSshKeys, onCloudServices } = props;
   const { data: all, error, busy, reload } = repositories;
   const [isCreating, setCreating] = useState(false);
   const [filter, setFilter] = useState("");
@@ -39,6 +40,9 @@ export function CoreRepoList(props: CoreRepoListProps) {
       >
         <Button icon="search" onClick={onSearch}>
           Search code
+        </Button>
+        <Button icon="cloud" onClick={onCloudServices}>
+          Cloud services
         </Button>
         <Button icon="lock" onClick={onSshKeys}>
           SSH keys

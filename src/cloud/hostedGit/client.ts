@@ -209,6 +209,28 @@ export const addCorePullComment = (id: string, number: number, body: string) =>
     body: { body, path: null, line: null },
   });
 
+export interface CorePullAgentStatus {
+  session_id: string | null;
+  /** Nothing: none was asked, or it was stopped. */
+  state?: string | null;
+  started_at?: string | null;
+  summary?: string | null;
+}
+
+export const getCorePullAgent = (id: string, number: number) =>
+  call<CorePullAgentStatus>(pullsPath(id, number, "/agent"), "read agent status");
+
+export const assignCorePullAgent = (id: string, number: number, instruction: string | null) =>
+  call<CorePullAgentStatus>(pullsPath(id, number, "/agent"), "assign an agent", {
+    method: "POST",
+    body: { instruction, model_class: null },
+  });
+
+export const unassignCorePullAgent = (id: string, number: number) =>
+  call<CorePullAgentStatus | undefined>(pullsPath(id, number, "/agent"), "unassign the agent", {
+    method: "DELETE",
+  });
+
 export const listCoreSshKeys = () => call<CoreSshKey[]>("/core/ssh-keys", "list SSH keys");
 
 export const addCoreSshKey = (name: string, publicKey: string) =>

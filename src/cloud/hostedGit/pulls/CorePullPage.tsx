@@ -15,6 +15,7 @@ import {
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CoreDiffView } from "./CoreDiffView.tsx";
 import { CorePullActions } from "./CorePullActions.tsx";
+import { CorePullAgentPanel } from "./CorePullAgentPanel.tsx";
 import { PullStateIcon } from "./PullStateIcon.tsx";
 
 interface CorePullPageProps {
@@ -66,6 +67,13 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
         busy={current.busy}
         onChange={async (change) => {
           if (await current.act(() => change(repositoryId, number))) onChanged();
+        }}
+      />
+      <CorePullAgentPanel
+        repositoryId={repositoryId}
+        pull={pull}
+        onWorkDone={() => {
+          for (const query of [current, diff, talk]) void query.reload();
         }}
       />
       <section className="core-section" aria-label="Changes">

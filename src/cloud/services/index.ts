@@ -1,0 +1,1 @@
+export { CloudServicesView } from "./CloudServicesView.tsx";

@@ -1,0 +1,124 @@
+/** The agent that works on a pull request: on its source branch, with what the reviewers say. */
+import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { QuotedText } from "../models/quotedData.ts";
+import { withQuotedData } from "../models/quotedData.ts";
+import type { Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { addPullComment, listPullComments, type Pull } from "./pulls.ts";
+import { bringUpToDate, type OpenRepository } from "./review.ts";
+
+export const pullAgentMigrations: Migrations = {
+  group: "git-pull-agents",
+  steps: [
+    `CREATE TABLE git_pull_agents (
+       pull_id TEXT PRIMARY KEY REFERENCES git_pulls (id) ON DELETE CASCADE,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       run_id TEXT NOT NULL,
+       -- Its last words, or why it failed
+       summary TEXT
+     );`,
+  ],
+};
+
+export interface PullAgentStatus {
+  session_id: string | null;
+  /** Null: none was asked, or it was stopped. */
+  state: "queued" | "running" | "succeeded" | "failed" | null;
+  started_at: string | null;
+  summary: string | null;
+}
+
+const STATES: Record<string, PullAgentStatus["state"]> = {
+  queued: "queued",
+  starting: "running",
+  running: "running",
+  succeeded: "succeeded",
+  completed: "succeeded",
+  failed: "failed",
+  error: "failed",
+};
+
+interface Assigned {
+  account_id: string;
+  run_id: string;
+  summary: string | null;
+}
+
+const findAssigned = ({ db }: Services, pullId: string) =>
+  db.get<Assigned>("SELECT account_id, run_id, summary FROM git_pull_agents WHERE pull_id = ?", pullId);
+
+export function pullAgentStatus(services: Services, { id }: Pull): PullAgentStatus {
+  const assigned = findAssigned(services, id);
+  const run = assigned && services.runs.find(assigned.run_id);
+  const state = (run && STATES[run.state]) ?? null;
+  return {
+    session_id: run ? run.id : null,
+    state,
+    started_at: run?.created_at ?? null,
+    summary: state === null ? null : (assigned?.summary ?? null),
+  };
+}
+
+const isAtWork = ({ state }: PullAgentStatus) => state === "queued" || state === "running";
+const CAUSE = "pull-request";
+
+export async function assignPullAgent(
+  services: Services,
+  account: Account,
+  repository: OpenRepository,
+  listed: Pull,
+  wish: { instruction?: string | null | undefined; model_class?: string | null | undefined },
+): Promise<PullAgentStatus> {
+  const { db, runs } = services;
+  if (repository.archived) throw failure(409, "This repository is archived: nothing can be pushed to it.");
+  const pull = await bringUpToDate(db, repository, listed);
+  const { id, title, body, source_branch, target_branch, number } = pull;
+  if (pull.state !== "open") throw failure(409, "An agent can only work on an open pull request.");
+  if (isAtWork(pullAgentStatus(services, pull))) throw failure(409, "An agent is already at work on this.");
+  const task = [
+    `Work on pull request #${number}, which proposes “${source_branch}” for “${target_branch}”. Make the changes that its reviewers ask for. They read your last message.`,
+    wish.instruction,
+  ];
+  const comments = listPullComments(db, pull).map(
+    ({ body, path, line, author_kind }): QuotedText => ({
+      title: `${author_kind === "agent" ? "An agent" : "A reviewer"} on ${path ? `${path}:${line ?? ""}` : "the whole"}`,
+      text: body,
+    }),
+  );
+  db.transaction(() => {
+    const runId = runs.launch(account, {
+      prompt: withQuotedData(task.filter(Boolean).join("\n\n"), [{ title, text: body }, ...comments]),
+      repoUrl: `${services.address()}/v1/core/git/${account.tenantId}/${repository.slug}.git`,
+      branch: source_branch,
+      ownBranch: false,
+      modelClass: wish.model_class ?? undefined,
+      source: "web",
+      cause: { kind: CAUSE, id },
+    });
+    db.run("INSERT OR REPLACE INTO git_pull_agents VALUES (?, ?, ?, NULL)", id, account.id, runId);
+  });
+  return pullAgentStatus(services, pull);
+}
+
+export function stopPullAgent(services: Services, account: Account, pull: Pull): void {
+  const assigned = findAssigned(services, pull.id);
+  if (assigned && isAtWork(pullAgentStatus(services, pull))) services.runs.stop(account, assigned.run_id);
+}
+
+export function definePullAgent(services: Services): void {
+  const { db, runs } = services;
+  runs.onEnded(({ id, cause, state }, summary) => {
+    const assigned = cause?.kind === CAUSE ? findAssigned(services, cause.id) : undefined;
+    if (!cause || assigned?.run_id !== id) return;
+    db.run("UPDATE git_pull_agents SET summary = ? WHERE pull_id = ?", summary, cause.id);
+    const account = findAccount(db, assigned.account_id);
+    if (state !== "succeeded" || !account) return;
+    addPullComment(db, { id: cause.id }, account, {
+      author_kind: "agent",
+      body: summary,
+      path: null,
+      line: null,
+    });
+  });
+}

@@ -1,6 +1,7 @@
 /** From the files in a sandbox to a branch and a pull request. */
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
+import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { githubFetch } from "../github/access.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
@@ -63,7 +64,15 @@ export async function pushWork(
     place,
     folder,
     signal,
-  }: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+    secrets,
+  }: {
+    sandbox: Sandbox;
+    place: string;
+    folder: string;
+    signal: AbortSignal;
+    /** Of the run's environment. */
+    secrets?: readonly RunSecret[] | undefined;
+  },
 ): Promise<Source | null> {
   const { branch, base } = run.progress;
   if (!branch || !base || !run.request.repoUrl) return null;
@@ -78,7 +87,7 @@ export async function pushWork(
     signal,
   );
   await receiveCommits(folder, path.join(folder, "tmp", PACKED));
-  const source = await openSource(services, account, run.request.repoUrl);
+  const source = await openSource(services, account, run.request.repoUrl, secrets);
   await pushCommits(source, folder, branch, signal);
   await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);
   return source;
@@ -90,6 +99,7 @@ export async function openPullRequest(
   account: Account,
   { hosted, github }: Source,
   texts: { title: string; body: string; source: string; target: string },
+  secrets?: readonly RunSecret[],
 ): Promise<string | null> {
   const { title, body, source, target } = texts;
   if (hosted) {
@@ -99,10 +109,9 @@ export async function openPullRequest(
     return services.address() + pullPagePath(hosted.id, number);
   }
   if (!github) return null;
-  const reply = await githubFetch(services, account, `/repos/${github.owner}/${github.name}/pulls`, {
-    method: "POST",
-    body: JSON.stringify({ title, body, head: source, base: target }),
-  });
+  const path = `/repos/${github.owner}/${github.name}/pulls`;
+  const request = { method: "POST", body: JSON.stringify({ title, body, head: source, base: target }) };
+  const reply = await githubFetch(services, account, path, request, githubTokenIn(secrets));
   const pull = (await reply.json()) as { html_url?: string; message?: string };
   if (!reply.ok || !pull.html_url) throw new Error(pull.message ?? `GitHub answered ${reply.status}.`);
   return pull.html_url;

@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { Account } from "../accounts/accounts.ts";
+import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { type GithubRepository, githubAccess } from "../github/access.ts";
 import { type Environment, type GitOptions, git, gitLine } from "../hosted-git/git.ts";
 import type { Repository } from "../hosted-git/repositories.ts";
@@ -62,7 +63,13 @@ export function isSameRepository(one: string, other: string): boolean {
 }
 
 /** Ask again before each clone and push: an access doesn't live long. */
-export async function openSource(services: SourceServices, account: Account, typed: string): Promise<Source> {
+export async function openSource(
+  services: SourceServices,
+  account: Account,
+  typed: string,
+  /** Of the run's environment. */
+  secrets?: readonly RunSecret[],
+): Promise<Source> {
   const isOwners = servesOneUser(services.settings);
   const hosted = accessForRun(services, account, typed);
   if (hosted)
@@ -72,7 +79,7 @@ export async function openSource(services: SourceServices, account: Account, typ
       hosted: hosted.repository,
       hasCredential: true,
     };
-  const github = await githubAccess(services, account, typed);
+  const github = await githubAccess(services, account, typed, githubTokenIn(secrets));
   const own = isOwners ? { ...OWNERS_GIT, ...OWNERS_PROTOCOLS } : PROTOCOLS;
   if (github) {
     const { url, environment, canPush, owner, name } = github;

@@ -120,7 +120,8 @@ export async function workOnRun(
     });
     desk.show(null);
     if (request.mode !== "ask") {
-      await publish(services, account, { sandbox, place, folder, signal }, desk, outcome);
+      const secrets = environment?.secrets;
+      await publish(services, account, { sandbox, place, folder, signal, secrets }, desk, outcome);
       desk.keep({ changes: await look() });
       if (request.record && outcome.isDone && environment)
         await showResult(services, account, environment, { sandbox, place, folder, signal }, desk);
@@ -181,13 +182,13 @@ async function takeOverPushes(
   services: RunServices,
   account: Account,
   sandbox: Sandbox,
-  { folder, repos: [first] }: Workplace,
+  { folder, repos: [first], environment }: Workplace,
   desk: RunDesk,
   signal: AbortSignal,
 ): Promise<void> {
   const { branch, request, progress } = desk.run();
   if (!branch || !first || !request.repoUrl) return;
-  const source = await openSource(services, account, request.repoUrl);
+  const source = await openSource(services, account, request.repoUrl, environment?.secrets);
   const place = placeOf(sandbox, first);
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
   const follow = async (name: string) => {
@@ -296,7 +297,7 @@ async function turnOptions(
 async function publish(
   services: RunServices,
   account: Account,
-  place: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+  place: Parameters<typeof pushWork>[3],
   desk: RunDesk,
   outcome: Outcome,
 ): Promise<void> {
@@ -312,12 +313,18 @@ async function publish(
   if (desk.run().prUrl || request.ownBranch === false || !base?.branch) return;
   try {
     const body = outcome.isDone ? outcome.text : "";
-    const prUrl = await openPullRequest(services, account, source, {
-      title,
-      body,
-      source: branch,
-      target: base.branch,
-    });
+    const prUrl = await openPullRequest(
+      services,
+      account,
+      source,
+      {
+        title,
+        body,
+        source: branch,
+        target: base.branch,
+      },
+      place.secrets,
+    );
     if (prUrl) desk.keep({ prUrl });
   } catch (error) {
     place.signal.throwIfAborted();

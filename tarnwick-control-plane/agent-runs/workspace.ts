@@ -36,7 +36,7 @@ export const placeOf = ({ work }: Pick<Sandbox, "work">, { url, path: place }: W
 export async function fetchRepositories(
   services: SourceServices,
   account: Account,
-  { folder, repos }: Workplace,
+  { folder, repos, environment }: Workplace,
   tell: Tell,
   signal: AbortSignal,
 ): Promise<void> {
@@ -45,7 +45,7 @@ export async function fetchRepositories(
     const copy = copyOf(folder, index);
     const repo = folderName(url);
     try {
-      const source = await openSource(services, account, url);
+      const source = await openSource(services, account, url, environment?.secrets);
       if (!source.hasCredential) tell("no_git_credential");
       await cloneSource(source, copy, signal);
       tell("cloned", { repo });

@@ -230,7 +230,7 @@ async function isStale(
   const [first] = spec.repos;
   // Where even the clone failed there is nothing to compare with.
   if (!spec.rebuild_on_push || !first || !last.commit) return false;
-  const source = await openSource(services, account, first.url);
+  const source = await openSource(services, account, first.url, openSecrets(services, id));
   const newest = await newestCommit(source, first.branch, AbortSignal.timeout(60_000));
   return newest !== null && newest !== last.commit;
 }

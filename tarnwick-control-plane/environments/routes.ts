@@ -1,5 +1,7 @@
 import { z } from "zod";
+import { MACHINE_SIZES } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { canLimit } from "../sandbox/sandbox.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { readBuildLog, toReply } from "./buildLogs.ts";
@@ -52,6 +54,8 @@ export const environmentsGroup: Group = {
     app.post("/v1/environments", valid("json", newEnvironment), (c) =>
       c.json(addEnvironment(db, c.var.account, c.req.valid("json")), 201),
     );
+    // Only sizes that are held are offered.
+    app.get("/v1/environments/machines", (c) => c.json(canLimit() ? MACHINE_SIZES : []));
     app.patch("/v1/environments/:id", valid("json", changes), (c) =>
       c.json(changeEnvironment(db, c.var.account, c.req.param("id"), c.req.valid("json"))),
     );

@@ -11,6 +11,10 @@ export interface RunSecret {
   buildOnly: boolean;
 }
 
+/** What an environment itself carries for GitHub, under the names that GitHub's own programs read. */
+export const githubTokenIn = (secrets: readonly RunSecret[] = []): string | undefined =>
+  secrets.find(({ name }) => name === "GITHUB_TOKEN" || name === "GH_TOKEN")?.value;
+
 /** Of a short value, even its end would give away too much. */
 const hintOf = (value: string) => (value.length >= 20 ? value.slice(-4) : "");
 

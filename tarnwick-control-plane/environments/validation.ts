@@ -7,6 +7,7 @@ import { folderName } from "../agent-runs/workspace.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { isLocalName } from "../settings.ts";
 import type { Services } from "../shared/group.ts";
+import { openSecrets, type RunSecret } from "./secrets.ts";
 
 export interface Finding {
   level: "info" | "warning" | "error";
@@ -21,8 +22,9 @@ export async function findProblems(
   account: Account,
   environment: CloudEnvironment,
 ): Promise<Finding[]> {
+  const secrets = openSecrets(services, environment.id);
   const repositories = await Promise.all(
-    environment.spec.repos.map((repo) => checkRepository(services, account, repo)),
+    environment.spec.repos.map((repo) => checkRepository(services, account, repo, secrets)),
   );
   return [...repositories.flat(), ...checkSpec(environment)];
 }
@@ -31,10 +33,11 @@ async function checkRepository(
   services: Services,
   account: Account,
   { url, branch }: CloudEnvironment["spec"]["repos"][number],
+  secrets: readonly RunSecret[],
 ): Promise<Finding[]> {
   const problem = (message: string): Finding[] => [{ level: "error", field: "repos", message }];
   try {
-    const source = await openSource(services, account, url);
+    const source = await openSource(services, account, url, secrets);
     const commit = await newestCommit(source, branch, AbortSignal.timeout(LOOK_MS));
     if (commit) return [];
     return problem(branch ? `${url} has no branch “${branch}”.` : `${url} has no commit yet.`);

@@ -74,11 +74,13 @@ export async function githubFetch(
   account: Account,
   path: string,
   init?: RequestInit,
+  ownToken?: string,
 ): Promise<Response> {
   const [, owner, name] = /^\/repos\/([^/]+)\/([^/?]+)/.exec(path) ?? [];
   const found = await accessTo(services, account, owner && name ? { owner, name } : null);
-  if (!found) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
-  return requestGithub(services.settings, found.token, path, init);
+  const token = found?.token ?? ownToken;
+  if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
+  return requestGithub(services.settings, token, path, init);
 }
 
 async function accessTo(

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
 import {
@@ -95,6 +96,29 @@ test("a run clones and pushes by the installation, and by nothing in an address 
   expect(theirs?.environment).not.toEqual(mine.environment);
   run.remove();
 });
+
+test("an agent's work on GitHub becomes a pull request there", async () => {
+  const html_url = "https://github.com/engines/core/pull/1";
+  let opened: object = {};
+  github.answers["POST /repos/engines/core/pulls"] = (body: object) => {
+    opened = body;
+    return { html_url };
+  };
+  const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", {
+    prompt: "create b.txt with hello",
+    repo_url: `${github.settings.host}/engines/core`,
+  });
+  const run = await vi.waitFor(
+    async () => {
+      const record = await bob.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
+      expect(record.finished_at).toBeTruthy();
+      return record;
+    },
+    { timeout: 60_000, interval: 100 },
+  );
+  expect(run).toMatchObject({ state: "succeeded", pr_url: html_url });
+  expect(opened).toMatchObject({ head: run.branch, base: "main" });
+}, 90_000);
 
 test("where no installation reaches, a person's own access does, for them alone", async () => {
   github.answers["GET /repos/ada-gh/notes/issues"] = [{ number: 1 }];

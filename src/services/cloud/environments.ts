@@ -1,5 +1,5 @@
 /** The machines that cloud runs get, and which repositories on GitHub they reach. */
-import type { CloudEnvironment, EnvironmentSpec } from "../../lib/cloudRuns/records.ts";
+import type { CloudEnvironment, EnvironmentSpec, MachineSize } from "../../lib/cloudRuns/records.ts";
 import { type CloudRequest, cloudRequest, moduleErrorText, sendCloudRequest } from "./client.ts";
 
 /** A new record each time: it is edited. */
@@ -41,6 +41,10 @@ const remove = async (operation: string, path: string) =>
 /** With the archived ones. */
 export const listEnvironments = (signal?: AbortSignal) =>
   recordCall<CloudEnvironment[]>("list environments", "/v1/environments", { signal });
+
+/** None where they would make no difference. */
+export const listMachineSizes = (signal?: AbortSignal) =>
+  call<MachineSize[]>("list machines", "/v1/environments/machines", { signal });
 
 export const createEnvironment = (body: { name: string; description: string; spec: EnvironmentSpec }) =>
   recordCall("create environment", "/v1/environments", { method: "POST", body });

@@ -3,10 +3,12 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { type CloudEnvironment, type EnvironmentSpec, MACHINE_SIZES } from "../../lib/cloudRuns/records.ts";
 import {
   createEnvironment,
   defaultEnvironmentSpec,
+  listMachineSizes,
   splitNonEmptyLines,
   updateEnvironment,
 } from "../../services/cloud/environments.ts";
@@ -41,6 +43,7 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
   const [network, setNetwork] = useState(() => (spec.egress_allowlist ?? []).join("\n"));
   const [note, setNote] = useState("");
   const { running, attempt } = useAttempt<"save">(onError);
+  const { data: sizes = MACHINE_SIZES } = useCloudQuery(["machine-sizes"], listMachineSizes);
   const change = (fields: Partial<EnvironmentSpec>) => setSpec((now) => ({ ...now, ...fields }));
   useEffect(() => {
     document.querySelector(".settings-content")?.scrollTo(0, 0);
@@ -131,12 +134,14 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
           >
             Rebuild the warm workspace when its branch gets a push
           </CheckField>
-          <ChoiceField
-            label="Machine"
-            value={spec.machine ?? "medium"}
-            choices={MACHINE_SIZES.map((size) => [size, size] as const)}
-            onChange={(machine) => change({ machine: machine as EnvironmentSpec["machine"] })}
-          />
+          {sizes.length > 0 && (
+            <ChoiceField
+              label="Machine"
+              value={spec.machine ?? "medium"}
+              choices={sizes.map((size) => [size, size] as const)}
+              onChange={(machine) => change({ machine: machine as EnvironmentSpec["machine"] })}
+            />
+          )}
         </div>
         {!spec.test_command?.trim() && (
           <p className="cloud-hint">

@@ -181,8 +181,9 @@ const logTo =
   };
 
 async function removeOldFolders({ db, settings }: Services, environmentId: string): Promise<void> {
-  const succeeded = listBuilds(db, environmentId).filter(({ state }) => state === "succeeded");
-  for (const { id } of succeeded.slice(KEPT_FOLDERS))
+  const ended = listBuilds(db, environmentId).filter((build) => !isUnderWay(build));
+  const kept = ended.filter(({ state }) => state === "succeeded").slice(0, KEPT_FOLDERS);
+  for (const { id } of ended.filter((build) => !kept.includes(build)))
     await rm(folderOfBuild(settings, id), { recursive: true, force: true, maxRetries: 5 });
 }
 

@@ -2,8 +2,7 @@
  * Finds out how a project is set up: a model proposes the commands, they are tried on a fresh clone, and what went
  * wrong goes into the next proposal. Only what has run well here is called verified.
  */
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
@@ -22,6 +21,7 @@ import type { QuotedText } from "../models/quotedData.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
+import { folderOfBuild } from "./buildRecords.ts";
 import { environmentForRun } from "./forRun.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
 import { hideSecrets } from "./secrets.ts";
@@ -131,7 +131,9 @@ async function findSetup(
 ): Promise<NonNullable<SetupRun["proposal"]>> {
   const environment = environmentForRun(services, account, id);
   if (!environment) throw new Error("The environment isn't there any more.");
-  const folder = await mkdtemp(path.join(services.settings.dataFolder ?? tmpdir(), "environment-setup-"));
+  // One name each time, so that a process that dies leaves nothing behind for good.
+  const folder = folderOfBuild(services.settings, `setup-${id}`);
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   const workplace: Workplace = { folder, repos: environment.spec.repos, environment };
   const hide = (text: string) => hideSecrets(text, environment.secrets);
   try {
@@ -141,7 +143,6 @@ async function findSetup(
       // Nothing of an earlier attempt may help this one.
       for (const part of ["home", "work", "tmp"])
         await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
-      await mkdir(folder, { recursive: true });
       const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
       const onAbort = () => void sandbox.close();
       signal.addEventListener("abort", onAbort, { once: true });

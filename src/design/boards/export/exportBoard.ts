@@ -1,8 +1,8 @@
 import { downloadFile } from "../../../services/downloadTextFile.ts";
-import { embedFonts } from "./embedFonts.ts";
+import { type EmbeddedFont, embedFonts } from "./embedFonts.ts";
 import { embedPictures } from "./embedPictures.ts";
 import { buildSinglePagePdf } from "./pdf.ts";
-import { rasterizeSvg } from "./rasterize.ts";
+import { rasterizeBoard } from "./rasterize.ts";
 import { type BoardToSvg, boardToSvg } from "./svg.ts";
 
 export const EXPORT_FORMATS = ["png", "svg", "pdf"] as const;
@@ -17,20 +17,26 @@ export async function exportBoard(
   pictureUrls: Readonly<Record<string, string>>,
   format: ExportFormat,
 ): Promise<number> {
-  const { width, height, nodes, title } = board;
-  const [{ pictures, failures }, styles] = await Promise.all([
-    embedPictures(nodes, pictureUrls),
-    embedFonts(nodes),
+  const [{ pictures, failures }, fonts] = await Promise.all([
+    embedPictures(board.nodes, pictureUrls),
+    embedFonts(board.nodes),
   ]);
-  const svg = boardToSvg(board, pictures, styles);
-  downloadFile(exportFileName(title, format), await encode(svg, width, height, format));
+  downloadFile(exportFileName(board.title, format), await encode(board, pictures, fonts, format));
   return failures;
 }
 
-async function encode(svg: string, width: number, height: number, format: ExportFormat): Promise<Blob> {
-  if (format === "svg") return new Blob([svg], { type: "image/svg+xml" });
-  if (format === "png") return rasterizeSvg(svg, width, height, "image/png");
-  const jpeg = await rasterizeSvg(svg, width, height, "image/jpeg");
-  const pdf = buildSinglePagePdf(new Uint8Array(await jpeg.arrayBuffer()), width, height);
+async function encode(
+  board: BoardToSvg,
+  pictures: ReadonlyMap<string, string>,
+  fonts: readonly EmbeddedFont[],
+  format: ExportFormat,
+): Promise<Blob> {
+  if (format === "svg") {
+    const svg = boardToSvg(board, pictures, fonts.map(({ rule }) => rule).join(""));
+    return new Blob([svg], { type: "image/svg+xml" });
+  }
+  if (format === "png") return rasterizeBoard(board, pictures, fonts, "image/png");
+  const jpeg = await rasterizeBoard(board, pictures, fonts, "image/jpeg");
+  const pdf = buildSinglePagePdf(new Uint8Array(await jpeg.arrayBuffer()), board.width, board.height);
   return new Blob([pdf], { type: "application/pdf" });
 }

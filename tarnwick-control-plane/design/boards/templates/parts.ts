@@ -91,7 +91,7 @@ export const button = (id: string, label: string, size: number, { fill, color, f
   frame(
     id,
     { fill, radius: Math.round(size * 0.5), layout: { dir: "row", pad: Math.round(size * 0.75) } },
-    text(`${id}-label`, label, size, { fill: color, font_family: font, font_weight: "700" }),
+    text(`${id}-label`, label, size, { fill: color, font_family: font, font_weight: "700", align: "center" }),
   );
 interface ButtonStyle {
   fill: string;

@@ -90,7 +90,7 @@ export async function startControlPlane(
   const places = sockets.length > 0 ? sockets : [{ host, port }];
   const servers = await Promise.all(places.map((place) => listen(app, place, settings)));
   const { jobs, clock, files, mail, git } = services;
-  const endBackground = holdLease(db, [jobs, clock, files, mail, git]);
+  const endBackground = holdLease(db, [jobs, clock, files, mail, git, services.runs]);
   const address = servers[0]?.address();
   const openPort = typeof address === "object" ? address?.port : port;
   url = `http://${host.includes(":") ? `[${host}]` : host}:${openPort}`;

@@ -189,3 +189,20 @@ test("a run shows the project's page after the change", async () => {
   expect([picture.type, video.type]).toEqual(["image/png", "video/webm"]);
   expect(Math.min(picture.size, video.size)).toBeGreaterThan(2000);
 });
+
+test("a run whose files were cleared away goes on from its branch", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "create b.txt with one");
+  await watch(id);
+  const { db, clock } = cloud.services;
+  db.run("UPDATE agent_runs SET finished_at = '2020-01-01' WHERE id = ?", id);
+  await clock.runDue(new Date(Date.now() + 24 * 3600_000));
+  const { branch } = await read(id);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "run `cat b.txt`, then create c.txt with two" });
+  expect(JSON.stringify(await watch(id))).toContain("one\\nExit code 0");
+  const run = await read(id);
+  expect(run.branch).toBe(branch);
+  expect(await fileOf(project.name, run, "c.txt")).toBe("two");
+  const { files } = await ada.json<CloudRunChanges>(`${SESSIONS}/${id}/changes`);
+  expect(files.map(({ filename }) => filename)).toEqual(["b.txt", "c.txt"]);
+});

@@ -1,6 +1,6 @@
 /** Runs of agents on the control plane: set going, followed up, stopped, and brought to their end whatever happens. */
 import { mkdirSync, mkdtempSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
@@ -13,6 +13,7 @@ import { cloudSettingsOf } from "../org/routes.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import type { Background } from "../shared/lease.ts";
 import { keepCanvases } from "./canvases.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { createFeed, type Feed } from "./feed.ts";
@@ -22,6 +23,7 @@ import {
   countSteps,
   findRun,
   isActive,
+  type Progress,
   type Run,
   type RunRequest,
   requireOwnRun,
@@ -33,7 +35,7 @@ import { type RunDesk, type RunServices, workOnRun } from "./work.ts";
 
 export type EndedRun = CloudRunRecord & { cause?: RunRequest["cause"] };
 
-export interface CloudRuns {
+export interface CloudRuns extends Background {
   /** Answers the run's id. */
   launch(account: Account, request: RunRequest): string;
   find(id: string): CloudRunRecord | null;
@@ -53,6 +55,9 @@ export interface CloudRuns {
 const KIND = "agent-run";
 /** Each has a model, a clone and whatever its project starts. */
 const AT_ONCE = 10;
+const SWEEP = "agent-run-files";
+/** A clone and its libraries take much room. Whoever goes on with an older run gets them anew. */
+const FILES_KEPT_MS = 7 * 24 * 3600_000;
 const LONGEST_PROMPT = 100_000;
 
 interface AtWork {
@@ -62,7 +67,7 @@ interface AtWork {
 }
 
 export function createCloudRuns(services: RunServices): CloudRuns {
-  const { db, jobs, settings } = services;
+  const { db, clock, jobs, settings } = services;
   const top = settings.dataFolder
     ? path.join(settings.dataFolder, "agent-runs")
     : mkdtempSync(path.join(tmpdir(), "tarnwick-runs-"));
@@ -106,16 +111,17 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     for (const step of steps) tellStep(id, step);
   };
 
-  const takeMessage = (id: string) => {
-    const next = db.get<{ id: number; text: string }>(
+  const unheardMessage = (id: string) =>
+    db.get<{ id: number; text: string }>(
       "SELECT id, text FROM agent_run_messages WHERE run_id = ? ORDER BY id LIMIT 1",
       id,
     );
-    return next;
-  };
-  const messageHeard = (runId: string, { id, text }: { id: number; text: string }) => {
+  /** `before`: what the agent is at already. An agent that is interrupted is told all of it again. */
+  const messageHeard = (run: Run, { id, text }: { id: number; text: string }, before = "") => {
+    const progress: Progress = { ...run.progress, task: [before, text].filter(Boolean).join("\n\n") };
+    db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", JSON.stringify(progress), run.id);
     db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
-    tellStep(runId, { step: "follow_up", content: text });
+    tellStep(run.id, { step: "follow_up", content: text });
   };
 
   const addMessage = (run: Run, text: string) => {
@@ -129,10 +135,13 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   const deliver = (id: string): Promise<void> => {
     const before = deliveries.get(id) ?? Promise.resolve();
     const next = before.then(async () => {
-      for (let message = takeMessage(id); message; message = takeMessage(id)) {
+      for (let message = unheardMessage(id); message; message = unheardMessage(id)) {
         if (!(await atWork.get(id)?.say?.(message.text))) return;
         const heard = message;
-        db.transaction(() => messageHeard(id, heard));
+        db.transaction(() => {
+          const run = findRun(db, id);
+          if (run) messageHeard(run, heard, run.progress.task ?? run.request.prompt);
+        });
       }
     });
     deliveries.set(id, next);
@@ -188,8 +197,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
             tellStep(id, { step: "canvas_created", payload: { title } });
         }),
       nextMessage() {
-        const message = takeMessage(id);
-        if (message) write(() => messageHeard(id, message));
+        const message = unheardMessage(id);
+        if (message) write(() => messageHeard(run(), message));
         return message?.text ?? null;
       },
       async listen(say) {
@@ -209,6 +218,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     job.signal.throwIfAborted();
     const done = Promise.withResolvers<void>();
     atWork.set(id, { say: null, readFiles: null, ended: done.promise });
+    let hide = (text: string) => text;
     try {
       const run = findRun(db, id);
       const account = findAccount(db, job.accountId);
@@ -219,7 +229,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         environmentId || !repoUrl
           ? (environmentForRun(services, account, environmentId ?? null)?.secrets ?? [])
           : [];
-      const desk = deskFor(id, job, (text) => hideSecrets(text, secrets));
+      hide = (text) => hideSecrets(text, secrets);
+      const desk = deskFor(id, job, hide);
       desk.keep({ state: "starting" });
       const folder = path.join(top, id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -231,14 +242,21 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         const isOver = db.transaction(() => {
           job.save(null);
           // Said while the last changes were pushed.
-          if (takeMessage(id)) return false;
-          const summary = hideSecrets(text, secrets);
+          if (unheardMessage(id)) return false;
+          const summary = hide(text);
           if (isDone) end(id, "succeeded", { step: "finish", payload: { summary } }, summary);
           else end(id, "failed", { step: "failed", payload: { error: summary } }, summary);
           return true;
         });
         if (isOver) return;
       }
+    } catch (error) {
+      // Shown and logged, with what a program has printed.
+      if (error instanceof Error) {
+        error.message = hide(error.message);
+        error.stack = hide(error.stack ?? "");
+      }
+      throw error;
     } finally {
       atWork.delete(id);
       deliveries.delete(id);
@@ -254,7 +272,22 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     },
   });
 
+  const removeFiles = (id: string) => rm(path.join(top, id), { recursive: true, force: true, maxRetries: 5 });
+
+  clock.define(SWEEP, async () => {
+    const before = new Date(Date.now() - FILES_KEPT_MS).toISOString();
+    for (const id of await readdir(top).catch(() => [])) {
+      const run = findRun(db, id);
+      const isOld = !run || (run.finishedAt !== null && run.finishedAt < before);
+      if (isOld && !atWork.has(id)) await removeFiles(id);
+    }
+  });
+
   return {
+    begin: () => clock.every(SWEEP, "", "0 3 * * *"),
+    async pause() {
+      if (!settings.dataFolder) await rm(top, { recursive: true, force: true, maxRetries: 5 });
+    },
     launch(account, request) {
       const prompt = request.prompt.trim();
       if (!prompt) throw failure(422, "Say what the agent should do.");
@@ -300,6 +333,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const run = requireOwnRun(db, account, id);
       if (!isActive(run)) return;
       db.transaction(() => {
+        db.run("DELETE FROM agent_run_messages WHERE run_id = ?", id);
         end(id, "cancelled", { step: "stopped" }, "Stopped.");
         if (run.jobId) jobs.stop(run.jobId);
         // What is said next must not wait behind it.
@@ -312,7 +346,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       db.run("DELETE FROM agent_runs WHERE id = ?", id);
       feed.wake(id);
       await atWork.get(id)?.ended;
-      await rm(path.join(top, id), { recursive: true, force: true, maxRetries: 5 });
+      await removeFiles(id);
     },
     async changes(run) {
       const read = atWork.get(run.id)?.readFiles;

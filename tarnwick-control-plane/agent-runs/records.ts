@@ -107,7 +107,9 @@ export interface Progress {
   /** The branch that the run commits to. */
   branch?: string;
   /** The agent's conversation. */
-  session?: string;
+  session?: string | null;
+  /** What the agent was told last, when it wasn't the prompt. */
+  task?: string;
   /** How often the pull request set it going again, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
 }

@@ -2,6 +2,8 @@
  * The way between a run's repository and its sandbox. The control plane clones and pushes; the sandbox reads the clone
  * and hands back commits, so no credential ever gets into it.
  */
+
+import { lookup } from "node:dns/promises";
 import { constants } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -16,6 +18,7 @@ import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { isPublicAddress } from "../shared/publicAddress.ts";
 
 export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "address">;
 
@@ -91,12 +94,34 @@ export async function openSource(
     };
   }
   const url = addressOf(typed);
-  if (url.startsWith("-") || (!isOwners && !/^https?:\/\//.test(url)))
+  if (typed.trim().startsWith("-") || (!isOwners && !/^https?:\/\//.test(url)))
     throw failure(
       422,
       `“${typed}” is no address of a repository. One looks like https://example.com/team/project.`,
     );
-  return { url, environment: own, hasCredential: isOwners };
+  return {
+    url,
+    environment: isOwners ? own : { ...own, ...(await publicOnly(url)) },
+    hasCredential: isOwners,
+  };
+}
+
+/** A server for many people stands in a network of its own, which is none of their business. */
+async function publicOnly(url: string): Promise<Environment> {
+  const { hostname, port, protocol } = new URL(url);
+  const host = hostname.replace(/^\[|\]$/g, "");
+  const { address } = await lookup(host).catch(() => {
+    throw failure(422, `${host} isn't known.`);
+  });
+  if (!isPublicAddress(address)) throw failure(422, `${host} isn't on the public internet.`);
+  return {
+    GIT_CONFIG_COUNT: "2",
+    GIT_CONFIG_KEY_0: "http.followRedirects",
+    GIT_CONFIG_VALUE_0: "false",
+    // The very address that was judged: a second look-up could answer another one.
+    GIT_CONFIG_KEY_1: "http.curloptResolve",
+    GIT_CONFIG_VALUE_1: `${host}:${port || (protocol === "http:" ? 80 : 443)}:${address}`,
+  };
 }
 
 /** Copies of the repositories outside of the sandbox, which reads them; the first is the one that is pushed. */

@@ -1,4 +1,5 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
+import { existsSync } from "node:fs";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -14,7 +15,15 @@ import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { commitWork, newBranchName, openPullRequest, pushWork, titleOf } from "./publish.ts";
 import type { Progress, Run } from "./records.ts";
-import { copyOf, defaultBranchOf, fetchBranch, hasBranch, isSameRepository, openSource } from "./source.ts";
+import {
+  copiesIn,
+  copyOf,
+  defaultBranchOf,
+  fetchBranch,
+  hasBranch,
+  isSameRepository,
+  openSource,
+} from "./source.ts";
 import type { Spending } from "./spending.ts";
 import {
   checkOutRepositories,
@@ -72,7 +81,8 @@ export async function workOnRun(
     repos: [{ url: repoUrl, path: own.path, branch: request.branch || own.branch }, ...others],
   };
 
-  const isNew = !desk.run().progress.isPrepared;
+  // The files of old runs are cleared away.
+  const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
   if (isNew) await fetchRepositories(services, account, workplace, desk.tell, signal);
   let isExhausted = false;
   const turnEnd = new AbortController();
@@ -146,7 +156,7 @@ async function prepare(
 ): Promise<void> {
   const { folder, environment, repos } = workplace;
   const [first] = repos as [Workplace["repos"][number]];
-  const { id, request } = desk.run();
+  const { id, request, branch: pushed, progress } = desk.run();
   if (sandbox.isClosed) desk.tell("egress_restricted");
   else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
@@ -166,8 +176,16 @@ async function prepare(
   await ignoreSetupFiles(sandbox, place, signal);
   const commit = baseBranch ? await git("rev-parse", "HEAD") : EMPTY_TREE;
   const branch = request.ownBranch === false ? baseBranch : newBranchName(request.prompt, id);
-  if (branch !== baseBranch) await git("switch", "--quiet", "--create", branch);
-  desk.progress({ isPrepared: true, setupFailures, branch, base: { commit, branch: baseBranch } });
+  const isThere = pushed !== null && (await hasBranch(copy, pushed));
+  if (isThere) await git("switch", "--quiet", pushed);
+  else if (branch !== baseBranch) await git("switch", "--quiet", "--create", branch);
+  desk.progress({
+    isPrepared: true,
+    setupFailures,
+    branch: isThere ? pushed : branch,
+    base: (isThere && progress.base) || { commit, branch: baseBranch },
+    session: null,
+  });
 }
 
 /** What the setup has made and the project doesn't ignore isn't part of the change. */
@@ -216,12 +234,9 @@ async function converse(
   environment: RunEnvironment | null,
   signal: AbortSignal,
 ): Promise<Outcome> {
-  const { request, progress } = desk.run();
+  const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
-  const wasBegun = Boolean(progress.session);
-  let message = desk.nextMessage() ?? (wasBegun ? `${GO_ON}\n\n## Task\n${request.prompt}` : request.prompt);
-  // Said before the agent has begun: the prompt is still to come.
-  if (!wasBegun && message !== request.prompt) message = `${request.prompt}\n\n${message}`;
+  let message = firstMessage(desk.run(), desk.nextMessage());
   for (;;) {
     const teller = createStepTeller(desk.tell);
     const { session } = desk.run().progress;
@@ -244,6 +259,14 @@ async function converse(
     desk.tell(outcome.isDone ? "message" : "failed_attempt", {}, outcome.text);
     message = next;
   }
+}
+
+function firstMessage({ request: { prompt }, progress, branch }: Run, said: string | null): string {
+  if (progress.session) return said ?? `${GO_ON}\n\n## Task\n${progress.task ?? prompt}`;
+  if (said === null) return prompt;
+  // The conversation is gone, its result isn't.
+  if (branch) return `<earlier_task>\nIts result is in the files: ${prompt}\n</earlier_task>\n\n${said}`;
+  return `${prompt}\n\n${said}`;
 }
 
 const newSession = (options: TurnOptions, goal: string, mode: "agent" | "ask"): SessionSpec => ({

@@ -1,0 +1,26 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+import { openSource } from "./source.ts";
+
+let own: TestControlPlane;
+let team: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  own = await startTestControlPlane();
+  team = await startTestControlPlane({}, { publicUrl: "https://tarnwick.example.com" });
+  ada = await own.signUp("Ada");
+});
+afterAll(() => Promise.all([own.close(), team.close()]));
+
+test("a repository may lie on the computer or in the network only of whoever owns the control plane", async () => {
+  const open = (cloud: TestControlPlane, address: string) => openSource(cloud.services, ada.account, address);
+  for (const address of ["/srv/git/totals.git", "git@10.0.0.5:ada/totals", "http://127.0.0.1:1/a/b"]) {
+    expect((await open(own, address)).url).toBe(address);
+    await expect(open(team, address)).rejects.toThrow();
+  }
+  for (const cloud of [own, team]) await expect(open(cloud, "--upload-pack=id")).rejects.toThrow();
+});

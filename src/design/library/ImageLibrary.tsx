@@ -10,6 +10,7 @@ import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
 import { ImageCost } from "../studio/ImageCost.tsx";
+import { IMAGE_COUNTS } from "../studio/tools.ts";
 import { useStudioCatalog } from "../studio/useStudioCatalog.ts";
 import { AssetCard } from "./AssetCard.tsx";
 import { BrandKitForm } from "./BrandKitForm.tsx";
@@ -21,7 +22,6 @@ const IMAGE_SIZES: Choice[] = [
   ["1536x1024", "Landscape"],
   ["1024x1536", "Portrait"],
 ];
-const COUNTS: Choice[] = [1, 2, 3, 4].map((count) => [count, count === 1 ? "1 image" : `${count} images`]);
 
 export function ImageLibrary() {
   const kits = useCloudQuery(["brand-kits"], listBrandKits);
@@ -89,7 +89,7 @@ export function ImageLibrary() {
           <ChoiceField label="Shape" choices={IMAGE_SIZES} value={size} onChange={setSize} />
           <ChoiceField
             label="How many"
-            choices={COUNTS}
+            choices={IMAGE_COUNTS}
             value={String(count)}
             onChange={(next) => setCount(Number(next))}
           />

@@ -1,7 +1,6 @@
 import { useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
-import type { Choice } from "../../app/controls/options.ts";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import type { StudioCatalog, StudioTool } from "../../lib/design/records.ts";
@@ -11,11 +10,9 @@ import { ImagePicker } from "../library/ImagePicker.tsx";
 import { ImageCost } from "./ImageCost.tsx";
 import { MaskPainter } from "./MaskPainter.tsx";
 import { ToolParamsFields } from "./ToolParamsFields.tsx";
-import { ASPECT_LABELS, maskStyleOf, TOOL_PROMPT_HINTS } from "./tools.ts";
+import { ASPECT_LABELS, IMAGE_COUNTS, maskStyleOf, TOOL_PROMPT_HINTS } from "./tools.ts";
 import type { Studio } from "./useStudio.ts";
 import "./toolForm.css";
-
-const COUNTS: Choice[] = [1, 2, 3, 4].map((count) => [count, count === 1 ? "1 image" : `${count} images`]);
 
 /** What the chosen tool is told. */
 export function ToolForm({ catalog, studio }: { catalog: StudioCatalog; studio: Studio }) {
@@ -98,7 +95,7 @@ export function ToolForm({ catalog, studio }: { catalog: StudioCatalog; studio: 
         {tool.id === "generate" && (
           <ChoiceField
             label="How many"
-            choices={COUNTS}
+            choices={IMAGE_COUNTS}
             value={String(studio.count)}
             onChange={(count) => studio.setCount(Number(count))}
           />

@@ -37,6 +37,9 @@ export const ASPECT_LABELS: Record<string, string | undefined> = {
   "16:9": "Wide",
   "9:16": "Story",
 };
+export const IMAGE_COUNTS = [1, 2, 3, 4].map(
+  (count) => [count, count === 1 ? "1 image" : `${count} images`] as const,
+);
 export const VIDEO_ASPECTS = ["16:9", "9:16", "1:1"];
 
 const DEFAULT_PARAMS: Record<string, Record<string, unknown> | undefined> = {

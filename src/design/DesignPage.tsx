@@ -7,6 +7,8 @@ const DesignStudio = lazy(async () => ({
   default: (await import("./studio/DesignStudio.tsx")).DesignStudio,
 }));
 const FlowsTab = lazy(async () => ({ default: (await import("./flows/index.ts")).FlowsTab }));
+const BoardList = lazy(async () => ({ default: (await import("./boards/index.ts")).BoardList }));
+const BoardEditor = lazy(async () => ({ default: (await import("./boards/index.ts")).BoardEditor }));
 const ImageLibrary = lazy(async () => ({
   default: (await import("./library/ImageLibrary.tsx")).ImageLibrary,
 }));
@@ -14,7 +16,7 @@ const ImageLibrary = lazy(async () => ({
 interface DesignTab {
   id: "studio" | "flows" | "boards" | "images";
   label: string;
-  Content: ComponentType;
+  Content: ComponentType<{ onOpen(boardId: string): void }>;
   /** Takes the whole width of the window. */
   isWide?: true;
 }
@@ -22,13 +24,22 @@ interface DesignTab {
 const TABS: readonly DesignTab[] = [
   { id: "studio", label: "Studio", Content: DesignStudio, isWide: true },
   { id: "flows", label: "Flows", Content: FlowsTab, isWide: true },
+  { id: "boards", label: "Boards", Content: BoardList },
   { id: "images", label: "Library", Content: ImageLibrary },
 ];
 
 /** Only the chosen tab exists: coming back to one starts it afresh. */
 export function DesignPage() {
   const [chosen, setChosen] = useState<DesignTab["id"]>("studio");
+  const [boardId, setBoardId] = useState<string | null>(null);
   const { Content, isWide } = TABS.find(({ id }) => id === chosen) ?? (TABS[0] as DesignTab);
+  // A board takes the place of the whole page; its tab is still chosen when it is closed.
+  if (boardId)
+    return (
+      <Suspense>
+        <BoardEditor id={boardId} onClose={() => setBoardId(null)} />
+      </Suspense>
+    );
   return (
     <main className={`design ${isWide ? "is-wide" : ""}`}>
       <SuiteHeader
@@ -43,7 +54,7 @@ export function DesignPage() {
         onChange={setChosen}
       />
       <Suspense>
-        <Content />
+        <Content onOpen={setBoardId} />
       </Suspense>
     </main>
   );

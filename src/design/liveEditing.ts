@@ -31,6 +31,13 @@ export function createLiveEditing<Doc, Change extends object>({
   const send = (message: { type: string }) => channel?.send({ ...message }) ?? false;
   const live = createLiveDocument({ ...document, send });
 
+  const share = createPointerSharing(send);
+  let selected: string | null = null;
+  const point: typeof share = (pointer) => {
+    selected = pointer.selected;
+    share(pointer);
+  };
+
   const disconnect = () => {
     live.disconnect();
     state.set({ isOpen: false, peers: NO_PEERS });
@@ -39,6 +46,8 @@ export function createLiveEditing<Doc, Change extends object>({
     if (message.type === "hello") state.set({ canEdit: message.can_edit !== false });
     live.receive(message);
     state.set(({ peers }) => ({ peers: updatePeers(peers, message) }));
+    // Whoever asks has just come, and doesn't know yet who is here.
+    if (message.type === "sync") point({ selected });
     onMessage(message);
   };
   const unshare = () => {
@@ -67,7 +76,7 @@ export function createLiveEditing<Doc, Change extends object>({
       });
     },
     unshare,
-    point: createPointerSharing(send),
+    point,
     close() {
       live.close();
       unshare();

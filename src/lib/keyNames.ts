@@ -26,7 +26,7 @@ export function keyCaps(keys: string, mac = isMac()): string[] {
 /** The hints within a sentence: "Search (⌘K)" becomes "Search (Ctrl+K)". */
 export function withKeyNames(text: string, mac = isMac()): string {
   if (mac) return text;
-  return text.replace(/[⌃⌘⌥⇧]+(?:Enter|[^\s()])?|[↵⏎]/gu, (hint) => {
+  return text.replace(/[⌃⌘⌥⇧]+(?:Enter|(?!-\w)[^\s()])?|[↵⏎]/gu, (hint) => {
     const word = hint.endsWith("Enter") && hint.length > 5;
     return keyCaps(word ? `${hint.slice(0, -5)}↵` : hint, false).join("+");
   });

@@ -72,6 +72,7 @@ export function BoardCanvas() {
       <BoardSvg>
         <Artboard />
         <BoardLayers />
+        <Surroundings />
         <SelectionMarks />
         <PeerMarks />
         <CommentPins />
@@ -101,6 +102,18 @@ function Artboard() {
       width={width}
       height={height}
       fill={isColor(background) ? background : "#FFFFFF"}
+    />
+  );
+}
+
+/** Veils what sticks out of the board: it isn't part of the picture. */
+function Surroundings() {
+  const { width, height } = useSelected(useBoardSession().record, (record) => record);
+  const far = 20_000;
+  return (
+    <path
+      className="board-surroundings"
+      d={`M${-far} ${-far}H${width + far}V${height + far}H${-far}zM0 0V${height}H${width}V0z`}
     />
   );
 }

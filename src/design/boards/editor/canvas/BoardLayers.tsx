@@ -15,11 +15,17 @@ export function BoardLayers() {
 }
 
 /** Layers that haven't changed are the same objects; of one that is moved only the place is written. */
-const LayerShape = memo(({ layer, picture }: { layer: BoardLayer; picture: string }) => (
-  <g data-layer={layer.id} {...layerPlace(layer)}>
-    {/* Thin lines can be grasped, too. */}
-    {layer.type === "line" && <line className="board-grip" x2={layer.w} y2={layer.h} />}
-    {/* biome-ignore lint/security/noDangerouslySetInnerHtml: made of numbers, checked colours and escaped texts */}
-    <g dangerouslySetInnerHTML={{ __html: layerShapeToSvg(layer, picture) }} />
-  </g>
-));
+const LayerShape = memo(({ layer, picture }: { layer: BoardLayer; picture: string }) => {
+  const shape = layerShapeToSvg(layer, picture);
+  return (
+    <g
+      data-layer={layer.id}
+      {...layerPlace(layer)}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: made of numbers, checked colours and escaped texts
+      dangerouslySetInnerHTML={{ __html: layer.type === "line" ? gripOf(layer) + shape : shape }}
+    />
+  );
+});
+
+/** Thin lines can be grasped, too. */
+const gripOf = ({ w, h }: BoardLayer) => `<path class="board-grip" d="M0 0L${Number(w)} ${Number(h)}"/>`;

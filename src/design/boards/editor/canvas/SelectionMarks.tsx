@@ -5,6 +5,7 @@ import { useBoardSession } from "../SessionContext.ts";
 import { LayerOutline } from "./LayerOutline.tsx";
 
 const HANDLE_SIDE = 12;
+const LINE_WIDTH = 1.5;
 const Outline = memo(LayerOutline);
 
 /** Outlines of the selected layers, and the corner by which a single one is resized. */
@@ -20,9 +21,12 @@ export function SelectionMarks() {
   const side = HANDLE_SIDE / zoom;
   return (
     <>
-      {selected.map((layer) => (
-        <Outline key={layer.id} className="board-outline" layer={layer} />
-      ))}
+      {/* The browser could keep the width by itself, but takes long for a hundred of them. */}
+      <g className="board-outlines" strokeWidth={LINE_WIDTH / zoom}>
+        {selected.map((layer) => (
+          <Outline key={layer.id} layer={layer} />
+        ))}
+      </g>
       {single && (
         <g transform={layerPlace(single).transform}>
           <rect

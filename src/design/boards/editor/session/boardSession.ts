@@ -135,7 +135,7 @@ export function openBoardSession(board: Board) {
 
   const primaryId = () => selection.ids().at(-1) ?? null;
 
-  const fit = () => viewport.fit(record.get());
+  const fit = () => viewport.showAll(record.get());
   const follow = ({ visibility }: { visibility: Visibility }) =>
     visibility === "workspace" ? live.share() : live.unshare();
   follow(board);

@@ -12,6 +12,11 @@ export interface Point {
   y: number;
 }
 
+interface Size {
+  width: number;
+  height: number;
+}
+
 const MARGIN = 40;
 const [MIN_ZOOM, MAX_ZOOM] = [0.05, 8];
 /** Until the canvas has been measured. */
@@ -25,33 +30,44 @@ export function createViewport() {
     zoom: 0.5,
     ...ASSUMED,
   });
+  /** The board that is shown as a whole, until the user looks elsewhere. */
+  let fitted: Size | null = null;
+  const look = (change: Parameters<typeof state.set>[0]) => {
+    fitted = null;
+    state.set(change);
+  };
   const zoomTo = (zoom: number, at: Point) =>
-    state.set((view) => ({
+    look((view) => ({
       x: at.x - ((at.x - view.x) * view.zoom) / zoom,
       y: at.y - ((at.y - view.y) * view.zoom) / zoom,
       zoom,
     }));
 
+  function showAll(board: Size): void {
+    const { width, height } = state.get();
+    const room = Math.min((width - 2 * MARGIN) / board.width, (height - 2 * MARGIN) / board.height);
+    const zoom = Math.min(1, Math.max(MIN_ZOOM, room));
+    fitted = board;
+    state.set({
+      x: -(width / zoom - board.width) / 2,
+      y: -(height / zoom - board.height) / 2,
+      zoom,
+    });
+  }
+
   return {
     subscribe: state.subscribe,
     get: state.get,
-    measure: (width: number, height: number) =>
-      state.set({ width: width || ASSUMED.width, height: height || ASSUMED.height }),
+    /** Shows all of the board, but never larger than it is. */
+    showAll,
+    measure(width: number, height: number) {
+      state.set({ width: width || ASSUMED.width, height: height || ASSUMED.height });
+      if (fitted) showAll(fitted);
+    },
     /** `place` is in pixels from the canvas's top left corner. */
     toBoard(place: Point): Point {
       const { x, y, zoom } = state.get();
       return { x: x + place.x / zoom, y: y + place.y / zoom };
-    },
-    /** Shows all of the board, but never larger than it is. */
-    fit(board: { width: number; height: number }) {
-      const { width, height } = state.get();
-      const room = Math.min((width - 2 * MARGIN) / board.width, (height - 2 * MARGIN) / board.height);
-      const zoom = Math.min(1, Math.max(MIN_ZOOM, room));
-      state.set({
-        x: -(width / zoom - board.width) / 2,
-        y: -(height / zoom - board.height) / 2,
-        zoom,
-      });
     },
     /** By a button: what is in the middle stays there. */
     scale(factor: number) {
@@ -64,7 +80,7 @@ export function createViewport() {
     },
     scroll: (dx: number, dy: number) =>
       state.set(({ x, y, zoom }) => ({ x: x + dx / zoom, y: y + dy / zoom })),
-    moveTo: (x: number, y: number) => state.set({ x, y }),
+    moveTo: (x: number, y: number) => look({ x, y }),
   };
 }
 

@@ -44,7 +44,10 @@ const runs = () =>
     );
   });
 
-it("runs by hand, and once at its time however many windows are open", async () => {
+/** A minute has to begin. */
+const PATIENCE = { timeout: 180_000 };
+
+it("runs by hand, and once at its time however many windows are open", PATIENCE, async () => {
   await runCommand(app.page, "turn on automations");
   await press("Add: Generate docs");
   await press("Run now: Generate docs");

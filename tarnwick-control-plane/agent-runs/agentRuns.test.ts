@@ -206,3 +206,27 @@ test("a run whose files were cleared away goes on from its branch", async () => 
   const { files } = await ada.json<CloudRunChanges>(`${SESSIONS}/${id}/changes`);
   expect(files.map(({ filename }) => filename)).toEqual(["b.txt", "c.txt"]);
 });
+
+test("other modules have runs work on a branch that is there, or only ask, and hear of the end", async () => {
+  const project = await makeProject();
+  await client.push(project.name, "feature", { "b.txt": "one\n" });
+  const { runs } = cloud.services;
+  const ended: [string, string, unknown][] = [];
+  runs.onEnded(({ state, cause }, summary) => ended.push([state, summary.split("\n")[0] ?? "", cause]));
+  const start = (prompt: string, mode: "agent" | "ask") => {
+    const cause = { kind: "test", id: mode };
+    const request = { prompt, mode, cause, repoUrl: project.url, branch: "feature", ownBranch: false };
+    return runs.launch(ada.account, { ...request, source: "web" });
+  };
+  await watch(start("create c.txt with two", "agent"));
+  await client.git(project.name, "pull", "-q", "origin", "feature");
+  expect(await client.git(project.name, "log", "--format=%s %an", "-2")).toBe(
+    "create c.txt with two Ada\nChange Ada Byron",
+  );
+  await watch(start("read c.txt", "ask"));
+  expect(ended).toEqual([
+    ["succeeded", "Created `c.txt`.", { kind: "test", id: "agent" }],
+    ["succeeded", expect.stringContaining("c.txt"), { kind: "test", id: "ask" }],
+  ]);
+  expect(await ada.json(`/v1/core/repos/${project.id}/pulls`)).toEqual([]);
+});

@@ -347,6 +347,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       feed.wake(id);
       await atWork.get(id)?.ended;
       await removeFiles(id);
+      const { video = [], screenshots = [] } = run.artifacts;
+      for (const file of [video, screenshots].flat()) services.files.remove(file);
     },
     async changes(run) {
       const read = atWork.get(run.id)?.readFiles;

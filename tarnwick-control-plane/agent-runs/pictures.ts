@@ -52,7 +52,7 @@ export async function takePictures(
       const contentType = TYPES[path.extname(name)];
       if (!contentType) continue;
       const file = await openHandedOut(path.join(outside, name));
-      const record = { name, contentType, module: RUN_FILES, visibility: "workspace" as const };
+      const record = { name, contentType, module: RUN_FILES, visibility: "private" as const };
       const { id, status } = await files.store(account, record, file.createReadStream());
       if (status !== "clean") continue;
       if (contentType === "video/webm") taken.video = id;

@@ -88,7 +88,7 @@ export async function pushWork(
   );
   await receiveCommits(folder, path.join(folder, "tmp", PACKED));
   const source = await openSource(services, account, run.request.repoUrl, secrets);
-  await pushCommits(source, folder, branch, signal);
+  await pushCommits(source, folder, branch, run.request.ownBranch !== false, signal);
   await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);
   return source;
 }

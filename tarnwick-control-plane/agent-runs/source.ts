@@ -196,19 +196,20 @@ export async function receiveCommits(runFolder: string, packed: string): Promise
   await rm(received);
 }
 
-/** Fails when somebody else has pushed to the branch meanwhile. */
+/** Fails when somebody else has pushed to the branch meanwhile. `isOwn`: no commit in it is anybody else's work. */
 export async function pushCommits(
   source: Source,
   runFolder: string,
   branch: string,
+  isOwn: boolean,
   signal: AbortSignal,
 ): Promise<void> {
   const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
   const known = await gitLine(copy, ["rev-parse", "--verify", "--quiet", ref], { answers: [0, 1] });
-  // Only what was seen before may be replaced.
-  const lease = `--force-with-lease=${ref}:${known}`;
-  const push = ["push", "--quiet", lease, source.url, `${RECEIVED}:${ref}`];
+  // An agent may have mended its earlier commit. Only what was seen before is replaced.
+  const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
+  const push = ["push", "--quiet", ...options, source.url, `${RECEIVED}:${ref}`];
   await git(copy, push, withTransport(source, signal));
   await git(copy, ["update-ref", ref, RECEIVED]);
 }

@@ -1,6 +1,6 @@
 /** Runs that are under way when the control plane dies. */
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { createInterface } from "node:readline";
@@ -71,4 +71,13 @@ test("a run goes on where it was when the control plane was killed", async () =>
   await client.git("work", "fetch", "-q", "origin", run.branch ?? "");
   expect(await client.git("work", "show", "FETCH_HEAD:b.txt")).toBe("two");
   expect(await client.git("work", "show", "FETCH_HEAD:c.txt")).toBe("three");
+
+  // From inside, the control plane's own files can't be seen, nor those of other runs.
+  mkdirSync(path.join(data, "agent-runs/run_other"));
+  const content = `run \`ls ${data} ${data}/agent-runs\``;
+  await call(url, `/v1/agent/sessions/${id}/messages`, { content });
+  await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
+  const { steps } = await read(url);
+  const result = steps?.findLast(({ step }) => step === "tool_result")?.payload;
+  expect(result?.output).toBe(`${data}:\nagent-runs\n\n${data}/agent-runs:\n${id}\nExit code 0`);
 });

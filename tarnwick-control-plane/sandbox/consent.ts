@@ -8,14 +8,16 @@ import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
 import type { Html } from "../site/layout.ts";
-import { canClose } from "./walls.ts";
+import { canClose, hasWalls } from "./walls.ts";
 
 const consentOf = tenantSetting("open-sandboxes", z.object({ given: z.boolean().default(false) }));
 
-const REMEDY =
-  process.platform === "linux"
-    ? "Install bubblewrap (on Debian and Ubuntu: sudo apt install bubblewrap) and restart Tarnwick"
-    : "Run the control plane on Linux";
+function remedy(): string {
+  if (process.platform !== "linux") return "Run the control plane on Linux";
+  return hasWalls()
+    ? "Let ordinary programs use user namespaces (on Ubuntu: sudo sysctl kernel.apparmor_restrict_unprivileged_userns=0) and restart Tarnwick"
+    : "Install bubblewrap (on Debian and Ubuntu: sudo apt install bubblewrap) and restart Tarnwick";
+}
 
 type ConsentServices = Pick<Services, "db" | "settings" | "address">;
 
@@ -24,9 +26,9 @@ export function requireSandbox({ db, settings, address }: ConsentServices, { ten
   if (canClose()) return;
   const limits = "This computer can't keep the programs of cloud runs away from your files and network.";
   // Others would run their programs with the rights of whoever serves them.
-  if (!servesOneUser(settings)) throw failure(409, `${limits} ${REMEDY}.`);
+  if (!servesOneUser(settings)) throw failure(409, `${limits} ${remedy()}.`);
   if (!consentOf.read(db, tenantId).given)
-    throw failure(409, `${limits} ${REMEDY}, or allow it as it is at ${address()}/dashboard.`);
+    throw failure(409, `${limits} ${remedy()}, or allow it as it is at ${address()}/dashboard.`);
 }
 
 /** Nothing where there is nothing to decide. */
@@ -35,7 +37,7 @@ export function consentSection({ db, settings }: ConsentServices, { tenantId }: 
   const { given } = consentOf.read(db, tenantId);
   return html`<section class="card">
     <h2>Cloud runs</h2>
-    <p>This computer can't keep the programs of cloud runs away from your files and network. ${REMEDY} to change that.</p>
+    <p>This computer can't keep the programs of cloud runs away from your files and network. ${remedy()} to change that.</p>
     <p class="muted">${
       given ? "You allow them all the same: they have your own rights." : "Until then, they don't start."
     }</p>

@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { limitCommand } from "./machine.ts";
 import { canClose, canLimit, openSandbox, type Sandbox, type SandboxOptions } from "./sandbox.ts";
 
@@ -44,6 +44,16 @@ test("programs see their own folder and the system's programs, and nothing else 
   );
   expect(output).toMatch(/^agent\ngit version .*\n.*Read-only file system\nkept\n\d\n$/);
   expect(sandbox.isClosed).toBe(true);
+});
+
+test("a Node.js that its user installed for themselves comes along", async () => {
+  const node = path.join(top, "versions/v24");
+  mkdirSync(path.join(node, "lib/node_modules/npm"), { recursive: true });
+  mkdirSync(path.join(node, "bin"));
+  writeFileSync(path.join(node, "bin/npm"), "#!/bin/sh\necho own", { mode: 0o755 });
+  vi.stubEnv("PATH", `${node}/bin:${process.env.PATH}`);
+  expect((await shell(await start(), "npm")).output).toBe("own\n");
+  vi.unstubAllEnvs();
 });
 
 test("only listed hosts can be reached, and never by another way than the proxy", async () => {

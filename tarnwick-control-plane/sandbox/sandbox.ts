@@ -13,7 +13,7 @@ import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { DOORS_VARIABLE, type FromKeeper, MARK_VARIABLE, type ToKeeper } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
-import { canClose, INSIDE, OWN_FOLDERS, wallArguments } from "./walls.ts";
+import { canClose, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
 
 export { canClose, canLimit };
 
@@ -84,10 +84,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   );
 
   const inside = placeOf("doors", sockets);
+  const ownNode = isClosed && ownNodeFolder();
   const base: Record<string, string> = {
     HOME: home,
     PATH: [
       path.join(home, ".local/bin"),
+      ...(ownNode ? [path.join(ownNode, "bin")] : []),
       isClosed ? "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin" : (process.env.PATH ?? ""),
       path.dirname(process.execPath),
     ].join(":"),

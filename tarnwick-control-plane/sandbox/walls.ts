@@ -22,6 +22,18 @@ const SYSTEM_SETTINGS = [
 /** Parts of this repository that run inside. */
 const OWN_PROGRAMS = ["node_modules", "package.json", "system", "src/lib", "tarnwick-orchestrator"];
 
+/**
+ * The folder of a Node.js that its user installed without the system's package manager, with npm: many projects can't
+ * be set up without. Null when the system has its own.
+ */
+export function ownNodeFolder(): string | null {
+  const folders = (process.env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute);
+  const found = folders.find((folder) => existsSync(path.join(folder, "npm")));
+  const top = found && path.dirname(found);
+  const isSystem = SYSTEM.some((place) => `${found}/`.startsWith(`${place}/`));
+  return top && !isSystem && existsSync(path.join(top, "lib/node_modules/npm")) ? top : null;
+}
+
 export interface Walls {
   folder: string;
   /** With the sockets of the doors. */
@@ -38,6 +50,7 @@ export function wallArguments({ folder, doors, readable }: Walls): string[] {
     ...OWN_PROGRAMS.map((name) => path.join(ROOT, name)),
     import.meta.dirname,
     path.dirname(realpathSync(process.execPath)),
+    ...[ownNodeFolder() ?? []].flat(),
   ];
   return [
     "--unshare-user --unshare-pid --unshare-net --unshare-ipc --unshare-uts --unshare-cgroup-try",
@@ -75,6 +88,10 @@ export function canClose(): boolean {
   known ??= tryWalls();
   return known;
 }
+
+/** Whether bubblewrap is installed, however far the system lets it. */
+export const hasWalls = (): boolean =>
+  (process.env.PATH ?? "").split(path.delimiter).some((folder) => existsSync(path.join(folder, "bwrap")));
 
 function tryWalls(): boolean {
   try {

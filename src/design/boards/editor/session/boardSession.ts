@@ -172,6 +172,7 @@ export function openBoardSession(board: Board) {
 
     /** Runs an action of the tool bar. Answers what it gave, or undefined when it failed, which is shown. */
     async attempt<T>(action: () => Promise<T>): Promise<T | undefined> {
+      if (saving.get().save !== "stale") report(null);
       try {
         return await action();
       } catch (error) {

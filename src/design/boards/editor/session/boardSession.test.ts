@@ -1,0 +1,147 @@
+// @vitest-environment jsdom
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket as NodeSocket } from "ws";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../../../../lib/buildSettings.ts";
+import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
+import { accountFromLogin } from "../../../../services/account.ts";
+import {
+  createBoard,
+  getBoard,
+  listBoardVersions,
+  restoreBoardVersion,
+  setBoardVisibility,
+} from "../../client.ts";
+import { type BoardSession, openBoardSession } from "./boardSession.ts";
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+  buildSettings.controlPlaneBase = cloud.url;
+  vi.stubGlobal("WebSocket", TestSocket);
+});
+afterAll(() => cloud.close());
+
+const signIn = ({ apiToken, account }: TestAccount) =>
+  accountFromLogin({ access_token: apiToken }, { email: account.email });
+
+/** All connections that were opened, to be broken. */
+const sockets: NodeSocket[] = [];
+class TestSocket extends NodeSocket {
+  constructor(url: string) {
+    super(url);
+    sockets.push(this);
+  }
+}
+
+const sessions: BoardSession[] = [];
+afterEach(async () => {
+  for (const session of sessions.splice(0)) {
+    await session.saving.finish();
+    session.close();
+  }
+});
+async function open(who: TestAccount, id: string): Promise<BoardSession> {
+  signIn(who);
+  const session = openBoardSession(await getBoard(id));
+  sessions.push(session);
+  return session;
+}
+async function newBoard(): Promise<string> {
+  signIn(ada);
+  return (await createBoard("blank")).id;
+}
+const idsOf = (layers: Layers) => layers.map(({ id }) => id);
+const add = ({ document }: BoardSession): string => {
+  const layer = createLayer("rect", 0, 0);
+  document.commit([...document.layers(), layer]);
+  return layer.id;
+};
+const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)];
+
+test("two who draw at random while connections break and a version is restored end up with the same board", async () => {
+  const id = await newBoard();
+  await setBoardVisibility(id, "workspace");
+  const editors = [await open(ada, id), await open(bob, id)] as const;
+  /** Layers that were drawn after the restoring. */
+  const own = new Set<string>();
+  const edit = (session: BoardSession, step: number) => {
+    const { document } = session;
+    const one = pick(document.layers())?.id ?? "";
+    const chance = Math.random();
+    if (chance < 0.25) {
+      const added = add(session);
+      if (step > 400) own.add(added);
+    } else if (chance < 0.3 && step < 400)
+      document.commit(document.layers().filter((layer) => layer.id !== one));
+    else if (chance < 0.35) document.commit(document.layers().toReversed());
+    else if (chance < 0.4) document.rename(`Board ${step}`);
+    else if (chance < 0.8) {
+      document.startDrag();
+      document.drag((start) => moveLayers(start, [one], step, 1));
+      setTimeout(document.endDrag, 5);
+    } else document.commit(moveLayers(document.layers(), [one], 1, step));
+  };
+  for (let step = 0; step < 700; step++) {
+    edit(pick(editors) as BoardSession, step);
+    if (step % 150 === 100) sockets.findLast(({ readyState }) => readyState === NodeSocket.OPEN)?.terminate();
+    if (step === 350) {
+      signIn(ada);
+      const [version] = await listBoardVersions(id);
+      if (version) await editors[0].replace(() => restoreBoardVersion(id, version.version));
+    }
+    if (step === 500) for (const socket of sockets) socket.terminate();
+    await new Promise((resolve) => setTimeout(resolve, Math.random() * 12));
+  }
+  await vi.waitFor(
+    async () => {
+      const [first, second] = editors.map(({ document }) => document.content());
+      expect(first).toEqual(second);
+      expect(editors.map(({ saving }) => saving.get().save)).toEqual(["saved", "saved"]);
+      expect(idsOf(first?.nodes ?? [])).toEqual(expect.arrayContaining([...own]));
+      expect(await getBoard(id)).toMatchObject({ ...first });
+    },
+    { timeout: 20_000, interval: 300 },
+  );
+}, 60_000);
+
+test("of two windows with a private board, the later one is out of date and keeps its work on reloading", async () => {
+  const id = await newBoard();
+  const [first, second] = [await open(ada, id), await open(ada, id)];
+  const theirs = add(first);
+  expect(await first.saving.flush()).toBe(true);
+  const mine = add(second);
+  expect(await second.saving.flush()).toBe(false);
+  expect(second.saving.get().save).toBe("stale");
+  expect(second.notices.get().error).toBe("Someone else changed this board. Reload to see their changes.");
+  await second.reload();
+  expect(idsOf(second.document.layers())).toEqual([theirs, mine]);
+
+  // Whoever leaves isn't asked any more.
+  expect(await second.saving.flush()).toBe(true);
+  const last = add(first);
+  await first.saving.finish();
+  expect(idsOf((await getBoard(id)).nodes)).toEqual([theirs, mine, last]);
+});
+
+test("what is drawn while a designer works stays, on top of the designer's board", async () => {
+  const session = await open(ada, await newBoard());
+  let drawn = "";
+  await session.replace(async () => {
+    drawn = add(session);
+    const board = await getBoard(session.id);
+    return { ...board, title: "Designed", nodes: [{ ...createLayer("text", 0, 0), id: "designed" }] };
+  });
+  expect(session.document.content()).toMatchObject({ title: "Designed" });
+  expect(idsOf(session.document.layers())).toEqual(["designed", drawn]);
+  expect(session.saving.get().save).toBe("dirty");
+  expect(session.document.get().history.past).toEqual([]);
+});

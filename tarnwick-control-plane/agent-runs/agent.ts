@@ -2,6 +2,7 @@
 import path from "node:path";
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import type { FromAgent, ToAgent } from "../../tarnwick-orchestrator/unattended/protocol.ts";
+import { lineReader } from "../sandbox/keeperMessages.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 
 const PROGRAM = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/main.ts");
@@ -23,14 +24,13 @@ export interface AgentTurn {
 export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<void> {
   const waiting = new Map<number, (isHeard: boolean) => void>();
   let count = 0;
-  let rest = "";
   let complaints = "";
-  const take = (line: string) => {
+  const read = lineReader((line) => {
     const message = JSON.parse(line) as FromAgent;
     if ("session" in message) turn.onSession(message.session);
     else if ("event" in message) turn.onEvent(message.event);
     else waiting.get(message.said)?.(message.isHeard);
-  };
+  });
   try {
     const { code } = await sandbox.run(process.execPath, [PROGRAM], {
       cwd: turn.root,
@@ -43,13 +43,8 @@ export async function runAgentTurn(sandbox: Sandbox, turn: AgentTurn): Promise<v
       },
       signal: turn.signal,
       onOutput(text, stream) {
-        if (stream === "stderr") {
-          complaints = (complaints + text).slice(-2000);
-          return;
-        }
-        const lines = (rest + text).split("\n");
-        rest = lines.pop() ?? "";
-        for (const line of lines) take(line);
+        if (stream === "stderr") complaints = (complaints + text).slice(-2000);
+        else read(text);
       },
       onStart(write) {
         write(`${JSON.stringify(turn.message)}\n`);

@@ -4,17 +4,25 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
+import { Socket } from "node:net";
 import { openGuardedPort } from "../../system/guardedPort.ts";
-import { DOORS_VARIABLE, type FromKeeper, MARK_VARIABLE, type ToKeeper } from "./keeperMessages.ts";
+import {
+  CHANNEL_FD,
+  DOORS_VARIABLE,
+  type FromKeeper,
+  lineReader,
+  MARK_VARIABLE,
+  sendRecord,
+  type ToKeeper,
+} from "./keeperMessages.ts";
 
 const running = new Map<number, ChildProcess>();
 /** Background programs that a command left behind hold its output open. */
 const LAST_OUTPUT_MS = 300;
 const POLITE_MS = 2000;
 
-const tell = (message: FromKeeper, sent = () => {}) => {
-  if (process.connected) process.send?.(message, sent);
-};
+const channel = new Socket({ fd: CHANNEL_FD });
+const tell = (message: FromKeeper, sent?: () => void) => sendRecord(channel, message, sent);
 
 function signalGroup(child: ChildProcess, signal: NodeJS.Signals): void {
   try {
@@ -48,8 +56,11 @@ function start({ id, program, args, cwd, environment }: Extract<ToKeeper, { prog
   child.on("exit", (code) => setTimeout(end, LAST_OUTPUT_MS, code ?? 1));
 }
 
-process.on("message", (message: ToKeeper) => {
-  if ("program" in message) return start(message);
+function take(message: ToKeeper): void {
+  if ("program" in message) {
+    start(message);
+    return;
+  }
   const child = running.get(message.id);
   if (!child) return;
   if ("input" in message) {
@@ -59,7 +70,7 @@ process.on("message", (message: ToKeeper) => {
     signalGroup(child, "SIGTERM");
     setTimeout(() => signalGroup(child, "SIGKILL"), POLITE_MS).unref();
   }
-});
+}
 
 /** In a closed sandbox everything ends with this process. Elsewhere what was started here is known by its mark. */
 function endEverything(): never {
@@ -85,7 +96,11 @@ function numbersIn(folder: string): number[] {
   }
 }
 
-process.on("disconnect", endEverything);
+channel.setEncoding("utf8").on(
+  "data",
+  lineReader((line) => take(JSON.parse(line))),
+);
+channel.on("error", endEverything).on("close", endEverything);
 process.on("SIGTERM", endEverything);
 
 const doors = JSON.parse(process.env[DOORS_VARIABLE] ?? "{}") as Record<string, string>;

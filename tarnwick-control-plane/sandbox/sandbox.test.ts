@@ -115,6 +115,36 @@ test("a program gets input, and ends when it is told to", async () => {
   expect(await sandbox.run("no-such-program", [])).toMatchObject({ code: 127 });
 });
 
+/** Where the system lets one program look into another of the same user. */
+const TAKE_OVER = `
+import ctypes, glob, os
+call = ctypes.CDLL(None).syscall
+for process in glob.glob("/proc/[0-9]*"):
+    if b"keeper.ts" in open(process + "/cmdline", "rb").read():
+        channel = call(438, call(434, int(process[6:]), 0), 3, 0)
+        if channel >= 0: os.write(channel, b"null\\nnonsense\\n")
+`;
+
+test("a program that gets hold of the keeper's connection harms only its own sandbox", async () => {
+  const [sandbox, other] = await Promise.all([start("one"), start("two")]);
+  await sandbox.run("python3", ["-c", TAKE_OVER]).catch(() => {});
+  expect((await shell(other, "echo here")).output).toBe("here\n");
+});
+
+test("whoever can't make sense of a program's output gets the failure, and the program ends", async () => {
+  const sandbox = await start();
+  const onOutput = (text: string) => JSON.parse(text);
+  await expect(sandbox.run("bash", ["-c", "echo nonsense; sleep 60"], { onOutput })).rejects.toThrow("JSON");
+  await expect.poll(async () => (await shell(sandbox, "ps -e")).output).not.toContain("sleep");
+});
+
+test("of much output the end is kept, without holding up everything else", async () => {
+  const sandbox = await start();
+  const { output } = await shell(sandbox, "yes | head -c 50M; echo end");
+  expect(output.length).toBe(8 * 1024 * 1024);
+  expect(output.endsWith("y\nend\n")).toBe(true);
+});
+
 test.runIf(canLimit())("a machine's size is held by the system", async () => {
   const { command, remove } = limitCommand("small", ["sh", "-c", MEMORY_LIMIT]);
   const [program = "", ...args] = command;

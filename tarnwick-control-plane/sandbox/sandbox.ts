@@ -7,12 +7,14 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import http, { type Server } from "node:http";
+import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
-import { DOORS_VARIABLE, type FromKeeper, MARK_VARIABLE, type ToKeeper } from "./keeperMessages.ts";
+import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
+import { connectPrograms, type RunOptions, type RunResult } from "./programs.ts";
 import { canClose, INSIDE, OWN_FOLDERS, ownNodeFolder, wallArguments } from "./walls.ts";
 
 export { canClose, canLimit };
@@ -31,22 +33,6 @@ export interface SandboxOptions {
   environment?: Record<string, string>;
 }
 
-export interface RunOptions {
-  cwd?: string;
-  environment?: Record<string, string>;
-  signal?: AbortSignal;
-  onOutput?(text: string, stream: "stdout" | "stderr"): void;
-  /** Handed the way to the program's standard input, which is closed without this. */
-  onStart?(write: (text: string | null) => void): void;
-}
-
-export interface RunResult {
-  code: number;
-  /** Both streams as they came; only the last megabytes of much. */
-  output: string;
-  stdout: string;
-}
-
 export interface Sandbox {
   /** False where the computer can't hold the limits: the programs then have the control plane's own rights. */
   isClosed: boolean;
@@ -61,10 +47,8 @@ export interface Sandbox {
 }
 
 const KEEPER = path.join(import.meta.dirname, "keeper.ts");
-const ENDED_EARLY = "The run's machine ended unexpectedly. It may have had too little memory.";
 const END_MS = 1000;
 const NETWORK = "network";
-const MOST_OUTPUT = 8 * 1024 * 1024;
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { folder, egress, doors = {}, readable = [], environment = {} } = options;
@@ -110,15 +94,17 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
         Object.fromEntries(names.map((name) => [name, path.join(inside, name)])),
       ),
     },
-    stdio: ["ignore", "ignore", "pipe", "ipc"],
+    // Not Node's own channel: a program inside can get hold of it, and nonsense there would end this process.
+    stdio: ["ignore", "ignore", "pipe", "pipe"],
   });
+  const channel = keeper.stdio[CHANNEL_FD] as Socket;
   const ended = new Promise<void>((resolve) => {
     keeper.once("error", () => resolve());
     keeper.once("exit", () => resolve());
   });
   const end = async () => {
     // Its keeper ends everything. Killed at once, it would leave programs that live a moment longer.
-    if (keeper.connected) keeper.disconnect();
+    channel.destroy();
     const insist = setTimeout(() => keeper.kill("SIGKILL"), END_MS);
     for (const server of Object.values(servers)) {
       server.close();
@@ -137,13 +123,16 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   };
 
   try {
-    const ports = await portsOf(keeper, ended);
+    const programs = connectPrograms(channel);
+    const ports = await Promise.race([programs.ports, failureOf(keeper, ended)]);
     const addresses = Object.fromEntries(
       Object.entries(ports).map(([name, port]) => [name, `http://127.0.0.1:${port}`]),
     );
-    const { [NETWORK]: proxy, ...own } = addresses;
+    const { [NETWORK]: proxy, ...inner } = addresses;
     const variables = { ...base, ...(proxy && proxyVariables(proxy)), ...environment };
-    return { isClosed, home, work, doors: own, run: runner(keeper, work, variables), close };
+    const run: Sandbox["run"] = (program, args, { cwd = work, environment: own, ...others } = {}) =>
+      programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
+    return { isClosed, home, work, doors: inner, run, close };
   } catch (error) {
     await close();
     throw error;
@@ -157,58 +146,11 @@ function proxyVariables(proxy: string): Record<string, string> {
   return { ...values, ...Object.fromEntries(capitals), NODE_USE_ENV_PROXY: "1" };
 }
 
-function portsOf(keeper: ChildProcess, ended: Promise<void>): Promise<Record<string, number>> {
+async function failureOf(keeper: ChildProcess, ended: Promise<void>): Promise<never> {
   let complaint = "";
   keeper.stderr?.on("data", (text: Buffer) => {
     if (complaint.length < 4000) complaint += text;
   });
-  return new Promise((resolve, reject) => {
-    keeper.once("message", (message: FromKeeper) => {
-      if ("ports" in message) resolve(message.ports);
-    });
-    void ended.then(() => reject(new Error(`The sandbox can't be opened. ${complaint.trim()}`.trim())));
-  });
-}
-
-function runner(keeper: ChildProcess, work: string, variables: Record<string, string>): Sandbox["run"] {
-  const listeners = new Map<number, (message: FromKeeper | null) => void>();
-  let count = 0;
-  keeper.on("message", (message: FromKeeper) => {
-    if ("id" in message) listeners.get(message.id)?.(message);
-  });
-  keeper.once("exit", () => {
-    for (const listen of [...listeners.values()]) listen(null);
-  });
-  const send = (message: ToKeeper) => {
-    if (keeper.connected) keeper.send(message, () => {});
-  };
-  return (program, args, { cwd = work, environment = {}, signal, onOutput, onStart } = {}) =>
-    new Promise((resolve, reject) => {
-      signal?.throwIfAborted();
-      if (!keeper.connected) throw new Error("The sandbox is closed.");
-      count += 1;
-      const id = count;
-      let output = "";
-      let stdout = "";
-      const end = () => send({ id, end: true });
-      const settle = () => {
-        listeners.delete(id);
-        signal?.removeEventListener("abort", end);
-      };
-      listeners.set(id, (message) => {
-        if (message && "text" in message) {
-          output = (output + message.text).slice(-MOST_OUTPUT);
-          if (message.stream === "stdout") stdout = (stdout + message.text).slice(-MOST_OUTPUT);
-          return onOutput?.(message.text, message.stream);
-        }
-        settle();
-        if (signal?.aborted) reject(signal.reason);
-        else if (!message || !("code" in message)) reject(new Error(ENDED_EARLY));
-        else resolve({ code: message.code, output: output + (message.reason ?? ""), stdout });
-      });
-      signal?.addEventListener("abort", end, { once: true });
-      send({ id, program, args, cwd, environment: { ...variables, ...environment } });
-      if (onStart) onStart((text) => send({ id, input: text }));
-      else send({ id, input: null });
-    });
+  await ended;
+  throw new Error(`The sandbox can't be opened. ${complaint.trim()}`.trim());
 }

@@ -29,7 +29,9 @@ async function placeOn(page: Page, right: number, down: number) {
 async function addText(page: Page, text: string, down: number): Promise<void> {
   await button(page, "Text").click();
   await page.mouse.click(...(await placeOn(page, 0.4, down)));
-  await page.locator('aria/Text[role="textbox"]').fill(text);
+  // A new text is typed at once.
+  await page.waitForSelector(".board-props textarea:focus");
+  await page.keyboard.type(text);
 }
 
 test("a board from a template is drawn on, taken back, kept, and then edited by two people at once", async () => {

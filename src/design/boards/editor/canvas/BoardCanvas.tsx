@@ -68,6 +68,10 @@ export function BoardCanvas() {
       onPointerMove={(event) => pointer.move(placeOf(event, event.currentTarget))}
       onPointerUp={pointer.up}
       onPointerCancel={pointer.up}
+      onDoubleClick={({ target }) => {
+        const layer = (target as Element).closest<SVGElement>("[data-layer]");
+        if (layer) session.selection.type(layer.dataset.layer ?? null);
+      }}
     >
       <BoardSvg>
         <Artboard />

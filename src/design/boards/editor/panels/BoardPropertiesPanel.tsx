@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { Button } from "../../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../../app/controls/TextField.tsx";
@@ -74,6 +75,14 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
   const { document, selection } = useBoardSession();
   const { id, type } = layer;
   const isText = type === "text";
+  const textField = useRef<HTMLTextAreaElement>(null);
+  const isTyping = useSelected(selection, ({ typing }) => typing === id);
+  useEffect(() => {
+    if (!isTyping) return;
+    textField.current?.focus();
+    textField.current?.select();
+    selection.type(null);
+  }, [isTyping, selection]);
   const patch = (fields: LayerFields) =>
     document.commit(
       changeLayers(document.layers(), (other) => (other.id === id ? withFields(other, fields) : other)),
@@ -105,6 +114,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
       {isText && (
         <>
           <TextArea
+            ref={textField}
             label="Text"
             rows={4}
             maxLength={MAX_TEXT}

@@ -56,6 +56,7 @@ export function createPointer(options: PointerOptions) {
   let gesture: Gesture | null = null;
   let latest: Point | null = null;
   let frame = 0;
+  let drawnText: string | null = null;
 
   function draw(at: Point): void {
     const { tool } = selection.get();
@@ -63,7 +64,10 @@ export function createPointer(options: PointerOptions) {
     const layers = document.layers();
     const layer = createLayer(tool, Math.round(at.x), Math.round(at.y), options.colors());
     const parent = frameAtPoint(layers, at.x, at.y)?.id;
-    if (document.commit([...layers, parent ? { ...layer, parent } : layer])) selection.set([layer.id]);
+    if (document.commit([...layers, parent ? { ...layer, parent } : layer])) {
+      selection.set([layer.id]);
+      if (tool === "text") drawnText = layer.id;
+    }
     selection.use("select");
   }
 
@@ -123,6 +127,9 @@ export function createPointer(options: PointerOptions) {
       follow();
       if (gesture && gesture.kind !== "pan") document.endDrag();
       gesture = null;
+      // Not before: the press itself takes the focus.
+      if (drawnText) selection.type(drawnText);
+      drawnText = null;
     },
     /** The board was replaced: what was held is no longer there as it was. */
     drop() {

@@ -6,7 +6,12 @@ export type BoardTool = "select" | Exclude<LayerType, "image">;
 
 /** What the next press on the canvas does, and what the keys and the panel are about. */
 export function createSelection(layers: () => Layers) {
-  const state = createState<{ ids: readonly string[]; tool: BoardTool }>({ ids: [], tool: "select" });
+  const state = createState<{
+    ids: readonly string[];
+    tool: BoardTool;
+    /** A text layer whose text the user wants to type now. */
+    typing: string | null;
+  }>({ ids: [], tool: "select", typing: null });
   return {
     subscribe: state.subscribe,
     get: state.get,
@@ -16,6 +21,7 @@ export function createSelection(layers: () => Layers) {
     /** As a press on the layer does: its whole group, and with `extend` in addition to the others. */
     press: (id: string, extend: boolean) =>
       state.set(({ ids }) => ({ ids: selectLayer(layers(), ids, id, extend) })),
+    type: (typing: string | null) => state.set({ typing }),
     use: (tool: BoardTool) => state.set({ tool }),
   };
 }

@@ -1,5 +1,6 @@
 /** What a user does at the start of nearly every test. */
 import type { Page } from "puppeteer-core";
+import { allowOpenSandboxes, cookieOf } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Tarnwick } from "./harness.ts";
 
 export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "correct horse" };
@@ -18,7 +19,9 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
     redirect: "manual",
   });
   await page.waitForSelector(".aw");
-  return reply.headers.get("set-cookie")?.split(";")[0] ?? "";
+  const cookie = cookieOf(reply);
+  await allowOpenSandboxes(controlPlaneUrl, cookie);
+  return cookie;
 }
 
 /** Chooses a folder in the shell's own dialog, which must be open or about to open. */

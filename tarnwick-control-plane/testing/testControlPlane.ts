@@ -1,5 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
 import { findSignIn } from "../accounts/tokens.ts";
+import { canClose } from "../sandbox/walls.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings, type Settings } from "../settings.ts";
 
@@ -40,6 +41,7 @@ export async function startTestControlPlane(
       const email = `${name.toLowerCase()}@example.com`;
       const form = { name, email, password: "correct horse", invitation };
       const cookie = cookieOf(await submit(url, "/auth/sign-up", form));
+      await allowOpenSandboxes(url, cookie);
       const tokens = await connectComputer(url, cookie);
       const request = (path: string, body?: unknown, method = body === undefined ? "GET" : "POST") =>
         fetch(url + path, {
@@ -69,6 +71,10 @@ export async function startTestControlPlane(
     },
   };
 }
+
+/** Where nothing can be closed off, cloud runs are tested as they are there. */
+export const allowOpenSandboxes = async (url: string, cookie: string): Promise<void> =>
+  void (canClose() || (await submit(url, "/dashboard/open-sandboxes", { given: "yes" }, cookie)));
 
 export const cookieOf = (reply: Response): string => reply.headers.get("set-cookie")?.split(";")[0] ?? "";
 

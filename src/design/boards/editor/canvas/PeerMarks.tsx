@@ -1,7 +1,7 @@
 import { useSelected } from "../../../../app/useSelected.ts";
 import { peerColor } from "../../../../lib/livePeers.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { LayerOutline } from "./LayerOutline.tsx";
+import { outlineOf } from "./outline.ts";
 
 /** Of the colours in which others are shown, in percent. */
 export const PEER_LIGHTNESS = 55;
@@ -17,7 +17,7 @@ export function PeerMarks() {
     const layer = selected && layers.find(({ id, hidden }) => id === selected && !hidden);
     return (
       <g key={conn} className="board-peer">
-        {layer && <LayerOutline layer={layer} stroke={color} />}
+        {layer && <path d={outlineOf(layer)} stroke={color} />}
         {x !== undefined && y !== undefined && (
           <g className="board-peer-pointer" style={{ translate: `${x}px ${y}px`, scale: String(1 / zoom) }}>
             <polygon points="0,0 14,6 7,8 5,15" fill={color} />

@@ -1,12 +1,9 @@
-import { memo } from "react";
 import { useSelected } from "../../../../app/useSelected.ts";
 import { layerPlace } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { LayerOutline } from "./LayerOutline.tsx";
+import { outlineOf } from "./outline.ts";
 
 const HANDLE_SIDE = 12;
-const LINE_WIDTH = 1.5;
-const Outline = memo(LayerOutline);
 
 /** Outlines of the selected layers, and the corner by which a single one is resized. */
 export function SelectionMarks() {
@@ -21,12 +18,7 @@ export function SelectionMarks() {
   const side = HANDLE_SIDE / zoom;
   return (
     <>
-      {/* The browser could keep the width by itself, but takes long for a hundred of them. */}
-      <g className="board-outlines" strokeWidth={LINE_WIDTH / zoom}>
-        {selected.map((layer) => (
-          <Outline key={layer.id} layer={layer} />
-        ))}
-      </g>
+      <path className="board-outline" d={selected.map(outlineOf).join("")} />
       {single && (
         <g transform={layerPlace(single).transform}>
           <rect

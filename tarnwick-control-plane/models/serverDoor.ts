@@ -13,7 +13,9 @@ export interface ServerAddress {
 
 export interface ServerDoor {
   name: string;
-  /** Whatever it replies. Fails when it doesn't answer. */
+  /** Where it stands, without the port. */
+  host: string;
+  /** Whatever it replies. Fails when it doesn't answer, or sends on to another host. */
   request(path: string, init: RequestInit): Promise<Response>;
   models(): Promise<ListedModel[]>;
   /** What a refusal says, without the key. */
@@ -29,23 +31,38 @@ type ListedModel = z.output<typeof modelList>["data"][number];
 
 export function openServerDoor({ url, key, ...options }: ServerAddress): ServerDoor {
   const base = normalizeUrl(url);
-  const name = options.name ?? new URL(base).host;
+  const { hostname, host: nameAndPort } = new URL(base);
+  const name = options.name ?? nameAndPort;
 
   const request = async (path: string, init: RequestInit) => {
     const headers: Record<string, string> = {};
     // The type of a form names the boundary between its fields, which only `fetch` knows.
     if (!(init.body instanceof FormData)) headers["content-type"] = "application/json";
     if (key) headers.authorization = `Bearer ${key}`;
-    try {
-      return await fetch(base + path, { ...init, headers });
-    } catch (error) {
-      if (init.signal?.aborted) throw error;
-      throw failure(503, `The model server ${name} doesn't answer.`);
+    let address = new URL(base + path);
+    for (let hops = 0; ; hops++) {
+      const reply = await fetch(address, { ...init, headers, redirect: "manual" }).catch((error: unknown) => {
+        if (init.signal?.aborted) throw error;
+        throw failure(503, `The model server ${name} doesn't answer.`);
+      });
+      const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);
+      if (!next) return reply;
+      await reply.body?.cancel();
+      // Another host would get what was asked, and could be one that only this computer reaches.
+      const isSafe = next.protocol === "https:" || next.protocol === address.protocol;
+      if (next.hostname !== hostname || !isSafe || hops === MOST_HOPS) {
+        throw failure(
+          502,
+          `The model server ${name} sends on to ${next.origin}. Enter that address instead.`,
+        );
+      }
+      address = next;
     }
   };
 
   return {
     name,
+    host: hostname.replace(/^\[|\]$/g, ""),
     request,
     async models() {
       const response = await request("/models", { signal: AbortSignal.timeout(5000) });
@@ -75,6 +92,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     },
   };
 }
+
+const MOST_HOPS = 5;
+const isMoved = ({ status }: Response) => [301, 302, 307, 308].includes(status);
 
 /** Accepts "http://host:port", with or without "/v1". */
 function normalizeUrl(url: string): string {

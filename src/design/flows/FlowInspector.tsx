@@ -80,7 +80,7 @@ function ToolSettings({ catalog, tool: { id, group }, data, onChange }: ToolSett
   const model = ownModels?.find((one) => one.id === data.model) ?? ownModels?.[0];
   return (
     <>
-      {(isMade || ownModels?.length) && (
+      {(isMade || Boolean(ownModels?.length)) && (
         <ChoiceField
           label="Model"
           choices={[

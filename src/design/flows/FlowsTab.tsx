@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_LABELS } from "../../lib/design/flowGraph/graph.ts";
@@ -22,11 +23,23 @@ const INPUTS = {
   tools: Object.entries(FLOW_INPUT_LABELS).map(([id, label]) => ({ id, label })),
 };
 
+/** Flows can be looked at and changed without the server that runs them. */
+const NO_TOOLS: StudioCatalog = {
+  tools: [],
+  image_models: [],
+  video_models: [],
+  music_models: [],
+  models_3d: [],
+  voices: [],
+  style_presets: [],
+  aspects: [],
+};
+
 /** Media steps that run one after another, drawn on a canvas or filled in as a form. */
 export function FlowsTab() {
-  const { data: catalog, error } = useStudioCatalog();
-  if (!catalog) return <p className="suite-hint">{error ?? "Loading the studio…"}</p>;
-  return <FlowEditor catalog={catalog} />;
+  const { data, error } = useStudioCatalog();
+  if (!data && !error) return <p className="suite-hint">Loading the studio…</p>;
+  return <FlowEditor catalog={data ?? NO_TOOLS} problem={data ? null : error} />;
 }
 
 async function runTool({ type, data }: FlowNode, { text, assetIds }: { text: string; assetIds: string[] }) {
@@ -45,10 +58,14 @@ async function runTool({ type, data }: FlowNode, { text, assetIds }: { text: str
   return assets;
 }
 
-function FlowEditor({ catalog }: { catalog: StudioCatalog }) {
+/** `problem`: why there are no tools. */
+function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: string | null }) {
   const labelOf = ({ type }: Pick<FlowNode, "type">) =>
-    FLOW_INPUT_LABELS[type] ?? catalog.tools.find(({ id }) => id === type)?.label ?? type;
-  const [session] = useState(() => createFlowSession({ runTool, labelOf }));
+    [...INPUTS.tools, ...catalog.tools].find(({ id }) => id === type)?.label ?? type;
+  const latest = useLatest({ labelOf });
+  const [session] = useState(() =>
+    createFlowSession({ runTool, labelOf: (node) => latest.current.labelOf(node) }),
+  );
   useEffect(() => {
     session.start();
     session.reload().catch(session.report);
@@ -59,7 +76,7 @@ function FlowEditor({ catalog }: { catalog: StudioCatalog }) {
     <div className="flows">
       <FlowToolbar session={session} />
       <DescribeFlow onBuild={session.build} />
-      <SuiteError text={error} />
+      <SuiteError text={error ?? problem} />
       {notice && !error && <p role="status">{notice}</p>}
       <div className="flow-columns">
         {view === "app" ? (

@@ -36,6 +36,15 @@ export function AssetMedia({ asset, className = "", waitingText = "Preparing…"
       // biome-ignore lint/a11y/useMediaCaption: made without a word
       return <video className={classes} src={url} controls loop playsInline />;
     default:
-      return <img className={classes} src={url} alt={asset.prompt} draggable={false} />;
+      return (
+        <img
+          className={classes}
+          src={url}
+          alt={asset.prompt}
+          draggable={false}
+          loading="lazy"
+          decoding="async"
+        />
+      );
   }
 }

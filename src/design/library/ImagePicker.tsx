@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
@@ -34,15 +35,18 @@ export function ImagePicker({ max, onPick, onClose }: ImagePickerProps) {
         ? before.filter(({ id }) => id !== asset.id)
         : [...before, asset].slice(-max),
     );
+  const latest = useLatest(assets);
   const addFiles = (files: File[]) =>
     upload.run(async () => {
+      // There they appear.
+      setScope("mine");
       for (const file of files.slice(0, max)) {
         const { id } = await uploadFile(file, { module: "design" });
         const { status } = await waitForFileScan(id, { intervalMs: SCAN_LOOK_MS });
         if (status !== "clean") throw new Error(`${file.name} didn't pass the safety check.`);
         const asset = await importStudioFile(id);
         setChosen((before) => [...before.filter((other) => other.id !== asset.id), asset].slice(-max));
-        await assets.reload();
+        await latest.current.reload();
       }
     });
 

@@ -43,5 +43,8 @@ export interface ImageGenerationRequest {
   use_default_kit: false;
 }
 
-export const generateImages = async (body: ImageGenerationRequest): Promise<DesignAsset[]> =>
-  (await designRequest<{ assets: DesignAsset[] }>("/images", { method: "POST", body })).assets;
+/** Several pictures may take minutes, longer than the shell waits. */
+export async function generateImages(body: ImageGenerationRequest): Promise<DesignAsset[]> {
+  const request = { method: "POST", body, transport: fetch } as const;
+  return (await designRequest<{ assets: DesignAsset[] }>("/images", request)).assets;
+}

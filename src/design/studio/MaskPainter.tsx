@@ -14,6 +14,8 @@ interface MaskPainterProps {
 }
 
 const PAINT = "rgba(255, 64, 96, 0.55)";
+/** Painting on every pixel of a large photo would take seconds for a stroke, and no model sees that many. */
+const LONGEST_SIDE = 2048;
 
 /** The picture with a sheet over it, on which the user paints what is to change. */
 export function MaskPainter({ asset, style, onChange }: MaskPainterProps) {
@@ -76,8 +78,9 @@ export function MaskPainter({ asset, style, onChange }: MaskPainterProps) {
           draggable={false}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
             if (!sheet.current) return;
-            sheet.current.width = naturalWidth;
-            sheet.current.height = naturalHeight;
+            const scale = Math.min(1, LONGEST_SIDE / Math.max(naturalWidth, naturalHeight));
+            sheet.current.width = Math.round(naturalWidth * scale);
+            sheet.current.height = Math.round(naturalHeight * scale);
           }}
         />
         <canvas

@@ -35,7 +35,7 @@ export function ToolForm({ catalog, studio }: { catalog: StudioCatalog; studio: 
       {tool.images[1] > 0 && <InputImages tool={tool} studio={studio} />}
       {tool.mask && firstInput && (
         <MaskPainter
-          key={`${tool.id} ${firstInput.id}`}
+          key={studio.sheet}
           asset={firstInput}
           style={maskStyleOf(tool.id)}
           onChange={studio.setMask}

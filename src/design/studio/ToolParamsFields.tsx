@@ -98,7 +98,8 @@ export function ToolParamsFields(props: ToolParamsFieldsProps) {
     <div className="tool-params">
       {fields.map((field) => {
         const { key, label } = field;
-        const value = params[key];
+        // Somebody else may have sent them.
+        const value = typeof params[key] === "object" ? null : params[key];
         const change = (next: unknown) => onChange({ ...params, [key]: next });
         switch (field.kind) {
           case "range":

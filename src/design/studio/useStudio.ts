@@ -13,6 +13,8 @@ export function useStudio(catalog: StudioCatalog) {
   const [text, setText] = useState("");
   const [inputs, setInputs] = useState<DesignAsset[]>([]);
   const [mask, setMask] = useState<string | null>(null);
+  /** Another number when painting starts afresh. */
+  const [sheet, setSheet] = useState(0);
   const [modelId, setModelId] = useState("");
   const [aspect, setAspect] = useState("1:1");
   const [count, setCount] = useState(1);
@@ -38,9 +40,13 @@ export function useStudio(catalog: StudioCatalog) {
     setKnown((before) => new Map([...before, ...assets.map((asset) => [asset.id, asset] as const)]));
   const mostImages = (id: string) => catalog.tools.find((known) => known.id === id)?.images[1] ?? 0;
 
+  const dropMask = () => {
+    setMask(null);
+    setSheet((before) => before + 1);
+  };
   const chooseTool = (id: string) => {
     setToolId(id);
-    setMask(null);
+    dropMask();
     setModelId("");
     setParams(defaultToolParams(id));
     setInputs((before) => before.slice(0, mostImages(id)));
@@ -51,6 +57,7 @@ export function useStudio(catalog: StudioCatalog) {
     text,
     setText,
     inputs,
+    sheet,
     setMask,
     modelId,
     setModelId,
@@ -73,18 +80,18 @@ export function useStudio(catalog: StudioCatalog) {
     addInputs(assets: readonly DesignAsset[]) {
       remember(assets);
       setInputs((before) => [...before, ...assets].slice(0, mostImages(toolId)));
-      setMask(null);
+      dropMask();
     },
     removeInput(id: string) {
       setInputs((before) => before.filter((asset) => asset.id !== id));
-      setMask(null);
+      dropMask();
     },
     /** A result goes on as an input, of another tool if one is given. */
     goOnWith(asset: DesignAsset, nextTool?: string) {
       remember([asset]);
       if (nextTool) chooseTool(nextTool);
       const most = Math.max(1, mostImages(nextTool ?? toolId));
-      setMask(null);
+      dropMask();
       setInputs((before) => [...before.filter(({ id }) => id !== asset.id), asset].slice(-most));
     },
     async run() {

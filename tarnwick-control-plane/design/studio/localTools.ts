@@ -41,8 +41,7 @@ export const LOCAL_TOOLS: Record<
   outline: { contentType: "image/png", run: drawOutline },
   to_jpeg: {
     contentType: "image/jpeg",
-    run: (bytes) =>
-      openPicture(bytes).flatten({ background: "#ffffff" }).jpeg({ quality: 88, mozjpeg: true }).toBuffer(),
+    run: (bytes) => openPicture(bytes).flatten({ background: "#ffffff" }).jpeg({ quality: 88 }).toBuffer(),
   },
   to_png: { contentType: "image/png", run: (bytes) => openPicture(bytes).png().toBuffer() },
 };

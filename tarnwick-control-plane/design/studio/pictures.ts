@@ -10,13 +10,22 @@ const MOST_PIXELS = 100_000_000;
 export const openPicture = (bytes: Uint8Array): Sharp =>
   sharp(bytes, { limitInputPixels: MOST_PIXELS }).autoOrient();
 
+/** Drawings in code would be drawn here, whatever they ask for. */
+const FORMATS = ["png", "jpeg", "webp"];
+
+/** Fails for what `openPicture` can't or shouldn't open. */
 export async function sizeOf(bytes: Uint8Array): Promise<Size> {
-  try {
-    const { autoOrient } = await openPicture(bytes).metadata();
-    return { width: autoOrient.width, height: autoOrient.height };
-  } catch {
+  const head = await sharp(bytes, { limitInputPixels: false })
+    .metadata()
+    .catch(() => null);
+  if (!head || !FORMATS.includes(head.format)) {
     throw failure(422, "This file holds no picture that can be read.");
   }
+  const { width, height } = head.autoOrient;
+  if (width * height > MOST_PIXELS) {
+    throw failure(422, `This picture is too large: ${width} × ${height} pixels.`);
+  }
+  return { width, height };
 }
 
 export const sizeText = ({ width, height }: Size): string => `${width}x${height}`;

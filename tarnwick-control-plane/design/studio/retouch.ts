@@ -91,8 +91,9 @@ async function transparentWhere(
 
 /** From either kind of mask, transparent or white where it was painted, to one channel in the picture's size. */
 export async function readMask(mask: Uint8Array, size: Size): Promise<Buffer> {
-  const { isOpaque } = await sharp(mask).stats();
-  const channel = await (isOpaque ? sharp(mask).grayscale() : sharp(mask).extractChannel("alpha"))
+  await sizeOf(mask);
+  const { isOpaque } = await openPicture(mask).stats();
+  const channel = await (isOpaque ? openPicture(mask).grayscale() : openPicture(mask).extractChannel("alpha"))
     .png()
     .toBuffer();
   return sharp(channel)

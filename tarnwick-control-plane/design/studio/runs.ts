@@ -215,8 +215,13 @@ async function make(
   if (!model) throw missing();
   const book = meter(model, "image");
   const prompt = [instructionOf(tool, run), run.guidance].filter(Boolean).join("\n\n");
-  const draw = (size: Size, images: Buffer[], mask?: Buffer) =>
-    server.draw({ model, prompt, size, n: run.n, images, mask }, signal);
+  const draw = async (size: Size, images: Buffer[], mask?: Buffer) => {
+    const drawn = await server.draw({ model, prompt, size, n: run.n, images, mask }, signal);
+    await Promise.all(drawn.map(sizeOf)).catch(() => {
+      throw failure(502, `${server.name} answered with something that is no picture. Try again.`);
+    });
+    return drawn;
+  };
 
   let made: Buffer[];
   if (first && tool.group === "finish") {

@@ -1,7 +1,11 @@
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { readAddress } from "../../shared/readAddress.ts";
 import { startImageServer } from "../../testing/imageServer.ts";
 import { startTestControlPlane } from "../../testing/testControlPlane.ts";
 import { createMediaGateway } from "./mediaGateway.ts";
+import { connectMediaServer } from "./mediaServer.ts";
 
 test("whoever runs the control plane connects a server for pictures; its key is never told", async () => {
   const [server, cloud] = await Promise.all([startImageServer(), startTestControlPlane()]);
@@ -36,3 +40,39 @@ test("the chat models' server makes pictures too, where it can", async () => {
     { id: "dall-e-3", edits: false },
   ]);
 });
+
+test("a server's answer can't lead to what only this computer reaches", async () => {
+  const inside: string[] = [];
+  const [secret, outside] = await Promise.all([
+    startServer((path, reply) => {
+      inside.push(path);
+      reply.end("secret");
+    }),
+    startServer((_path, reply) => reply.writeHead(307, { location: `${secret.url}/v1/images` }).end()),
+  ]);
+  const choice = { url: outside.url.replace("127.0.0.1", "localhost"), key: "k", voiceModel: "" };
+  const server = await connectMediaServer({ ...choice, imageModel: "painter" });
+  const drawing = { model: "painter", prompt: "a fox", size: { width: 9, height: 9 }, n: 1 };
+  await expect(server.draw(drawing, AbortSignal.timeout(9000))).rejects.toThrow("sends on to");
+
+  // As if the first one stood on the open internet.
+  const read = (isAllowed: (address: string) => boolean) =>
+    readAddress(new URL(outside.url), {
+      isAllowed,
+      refusal: "private",
+      maxBytes: 3,
+      signal: AbortSignal.timeout(9000),
+      redirects: 1,
+    });
+  let asked = 0;
+  await expect(read(() => ++asked === 1)).rejects.toThrow("private");
+  expect(inside).toEqual([]);
+  await expect(read(() => true)).rejects.toThrow("too large");
+});
+
+async function startServer(answer: (path: string, reply: ServerResponse) => void) {
+  const server = createServer(({ url = "" }, reply) => answer(url, reply));
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}

@@ -1,6 +1,10 @@
+import { lookup } from "node:dns/promises";
 import { z } from "zod";
+import { messageOf } from "../../../src/lib/messageOf.ts";
 import { failure } from "../../shared/errors.ts";
-import { openServerDoor, type ServerAddress } from "../serverDoor.ts";
+import { isOwnAddress, isPublicAddress } from "../../shared/publicAddress.ts";
+import { readAddress } from "../../shared/readAddress.ts";
+import { openServerDoor, type ServerAddress, type ServerDoor } from "../serverDoor.ts";
 
 export interface Size {
   width: number;
@@ -93,7 +97,7 @@ export async function connectMediaServer({
         const reply = images.length
           ? await send("/images/edits", editForm({ ...fields, n: String(left) }, images, mask), signal)
           : await send("/images/generations", JSON.stringify({ ...fields, n: left }), signal);
-        pictures.push(...(await picturesIn(name, reply, signal)));
+        pictures.push(...(await picturesIn(door, reply, signal)));
       }
       return pictures.slice(0, n);
     },
@@ -141,21 +145,42 @@ const imageReply = z.object({
   data: z.array(z.object({ b64_json: z.string().nullish(), url: z.string().nullish() })).min(1),
 });
 
-async function picturesIn(server: string, reply: Response, signal: AbortSignal): Promise<Buffer[]> {
+async function picturesIn(
+  { name, host }: ServerDoor,
+  reply: Response,
+  signal: AbortSignal,
+): Promise<Buffer[]> {
   const answer = imageReply.safeParse(await reply.json().catch(() => null));
-  if (!answer.success) throw failure(502, `${server} answered without a picture. Try again.`);
+  if (!answer.success) throw failure(502, `${name} answered without a picture. Try again.`);
   return Promise.all(
     answer.data.data.map(async ({ b64_json, url }) => {
       if (b64_json) return Buffer.from(b64_json, "base64");
       const address = URL.parse(url ?? "");
       if (!address || !/^https?:$/.test(address.protocol)) {
-        throw failure(502, `${server} answered without a picture. Try again.`);
+        throw failure(502, `${name} answered without a picture. Try again.`);
       }
-      const file = await fetch(address, { signal });
-      if (!file.ok) throw failure(502, `${server} made a picture that can't be fetched (${file.status}).`);
-      return Buffer.from(await file.arrayBuffer());
+      try {
+        return await fetchPicture(address, host, signal);
+      } catch (error) {
+        signal.throwIfAborted();
+        throw failure(502, `${name} made a picture that can't be fetched. ${messageOf(error)}`);
+      }
     }),
   );
+}
+
+const MOST_BYTES = 100 * 1024 * 1024;
+
+/** 0: the open internet, 1: a private network, 2: this computer. */
+const depthOf = (address: string) => (isPublicAddress(address) ? 0 : isOwnAddress(address) ? 2 : 1);
+
+/** From no deeper inside than the server itself stands: it could name what only this computer can reach. */
+async function fetchPicture(address: URL, serverHost: string, signal: AbortSignal): Promise<Buffer> {
+  const { address: own } = await lookup(serverHost);
+  const isAllowed = (one: string) => depthOf(one) <= depthOf(own);
+  const refusal = "Its address leads into a private network.";
+  const options = { isAllowed, refusal, maxBytes: MOST_BYTES, signal, redirects: 5 };
+  return (await readAddress(address, options)).content;
 }
 
 const SQUARE: Size = { width: 1024, height: 1024 };

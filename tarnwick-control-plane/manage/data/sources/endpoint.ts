@@ -1,11 +1,10 @@
 /** Reads an address that a user has entered, from the open internet only: the server stands in a network of its own. */
 import { validateHeaderName, validateHeaderValue } from "node:http";
-import { get } from "node:https";
 import { isIP } from "node:net";
-import { text } from "node:stream/consumers";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { failure } from "../../../shared/errors.ts";
-import { isPublicAddress, lookupOnly } from "../../../shared/publicAddress.ts";
+import { isPublicAddress } from "../../../shared/publicAddress.ts";
+import { readAddress } from "../../../shared/readAddress.ts";
 import type { DataFile } from "./imports.ts";
 
 const REFUSAL = "This address isn't on the public internet, so it can't be a source.";
@@ -32,35 +31,20 @@ export function checkHeader({ name, value }: EndpointHeader): void {
   }
 }
 
-const publicLookup = lookupOnly(isPublicAddress, REFUSAL);
-
 const MAX_BYTES = 24 * 1024 * 1024;
 const MAX_MS = 60_000;
 
 export async function readEndpoint(address: string, header: EndpointHeader | null): Promise<DataFile> {
   const url = requireEndpoint(address);
-  const headers = { accept: "application/json, text/csv", ...(header && { [header.name]: header.value }) };
   try {
-    return await new Promise((resolve, reject) => {
-      const options = { headers, lookup: publicLookup, signal: AbortSignal.timeout(MAX_MS) };
-      get(url, options, (reply) => {
-        const { statusCode = 0 } = reply;
-        if (statusCode !== 200) {
-          reply.destroy();
-          // Followed, it could lead the secret header elsewhere.
-          const isMoved = statusCode >= 300 && statusCode < 400;
-          const reason = isMoved ? "sends on to another address. Enter that one" : `answered ${statusCode}`;
-          return reject(new Error(`It ${reason}.`));
-        }
-        let bytes = 0;
-        reply.on("data", (piece: Buffer) => {
-          bytes += piece.length;
-          if (bytes > MAX_BYTES) reply.destroy(new Error("The reply is too large."));
-        });
-        const format = /csv/i.test(reply.headers["content-type"] ?? "") ? "csv" : "json";
-        text(reply).then((text) => resolve({ text, format }), reject);
-      }).on("error", reject);
+    const { contentType, content } = await readAddress(url, {
+      isAllowed: isPublicAddress,
+      refusal: REFUSAL,
+      maxBytes: MAX_BYTES,
+      signal: AbortSignal.timeout(MAX_MS),
+      headers: { accept: "application/json, text/csv", ...(header && { [header.name]: header.value }) },
     });
+    return { text: content.toString(), format: /csv/i.test(contentType) ? "csv" : "json" };
   } catch (error) {
     throw failure(502, `${url.host} couldn't be read: ${messageOf(error)}`);
   }

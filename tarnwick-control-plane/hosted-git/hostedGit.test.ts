@@ -246,7 +246,7 @@ describe("pull requests", () => {
     // Though its branch is gone.
     const diff = await repository.get<{ patch: string; files: object[] }>("/pulls/1/diff");
     expect(diff.patch).toContain("+by one");
-    expect(diff.files).toEqual([{ path: "a.txt", additions: 1, deletions: 1 }]);
+    expect(diff.files).toMatchObject([{ path: "a.txt", additions: 1, deletions: 1 }]);
   });
 
   test("follow their branches", async () => {

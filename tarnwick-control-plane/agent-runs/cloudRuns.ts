@@ -165,6 +165,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
     return {
       run,
+      hide,
       tell: (step, payload = {}, content) =>
         write(() =>
           tellStep(id, {
@@ -193,7 +194,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         }),
       answered: (text) =>
         write(() => {
-          for (const title of keepCanvases(db, id, hide(text)))
+          for (const title of keepCanvases(db, id, text))
             tellStep(id, { step: "canvas_created", payload: { title } });
         }),
       nextMessage() {
@@ -206,7 +207,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         await (say ? deliver(id) : deliveries.get(id));
       },
       show(readFiles) {
-        place.readFiles = readFiles;
+        place.readFiles = readFiles && (async () => hidden(await readFiles()));
       },
     };
   };
@@ -224,18 +225,15 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const account = findAccount(db, job.accountId);
       if (!run || !account) return;
       requireSandbox(services, account);
-      const { environmentId, repoUrl } = run.request;
-      const secrets =
-        environmentId || !repoUrl
-          ? (environmentForRun(services, account, environmentId ?? null)?.secrets ?? [])
-          : [];
-      hide = (text) => hideSecrets(text, secrets);
+      const { environmentId } = run.request;
+      const environment = environmentId ? environmentForRun(services, account, environmentId) : null;
+      hide = (text) => hideSecrets(text, environment?.secrets ?? []);
       const desk = deskFor(id, job, hide);
       desk.keep({ state: "starting" });
       const folder = path.join(top, id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
       for (;;) {
-        const { isDone, text } = await workOnRun(services, spending, account, desk, {
+        const { isDone, text } = await workOnRun(services, spending, account, desk, environment, {
           folder,
           signal: job.signal,
         });
@@ -243,9 +241,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
           job.save(null);
           // Said while the last changes were pushed.
           if (unheardMessage(id)) return false;
-          const summary = hide(text);
-          if (isDone) end(id, "succeeded", { step: "finish", payload: { summary } }, summary);
-          else end(id, "failed", { step: "failed", payload: { error: summary } }, summary);
+          if (isDone) end(id, "succeeded", { step: "finish", payload: { summary: text } }, text);
+          else end(id, "failed", { step: "failed", payload: { error: text } }, text);
           return true;
         });
         if (isOver) return;
@@ -293,9 +290,15 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (!prompt) throw failure(422, "Say what the agent should do.");
       if (prompt.length > LONGEST_PROMPT) throw failure(422, "The task is too long.");
       requireSandbox(services, account);
-      if (request.environmentId) environmentForRun(services, account, request.environmentId);
-      const repoUrl = request.repoUrl?.trim().replace(/^(\w+:\/\/)[^/@]*@/, "$1");
-      const hosted = repoUrl ? accessForRun(services, account, repoUrl) : null;
+      const environment =
+        request.environmentId || !request.repoUrl
+          ? environmentForRun(services, account, request.environmentId ?? null)
+          : null;
+      const repoUrl = (request.repoUrl ?? environment?.spec.repos[0]?.url)
+        ?.trim()
+        .replace(/^(\w+:\/\/)[^/@]*@/, "$1");
+      if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
+      const hosted = accessForRun(services, account, repoUrl);
       const id = newId("run");
       return db.transaction(() => {
         db.run(
@@ -304,7 +307,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
           id,
           account.tenantId,
           account.id,
-          JSON.stringify({ ...request, prompt, ...(repoUrl && { repoUrl }) }),
+          JSON.stringify({ ...request, prompt, repoUrl, environmentId: environment?.id }),
           hosted?.repository.id ?? null,
           new Date().toISOString(),
         );

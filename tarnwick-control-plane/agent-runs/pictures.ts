@@ -1,5 +1,6 @@
 /** Pictures and a video of the project at work, after the agent's change. */
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { findBrowser } from "../../system/findBrowser.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -7,10 +8,10 @@ import type { RunEnvironment } from "../environments/forRun.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
 import type { Artifacts } from "./records.ts";
-import { openHandedOut } from "./source.ts";
+import { readHandedOut } from "./source.ts";
 
 const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
-const FOLDER = "pictures";
+const LARGEST = 200 * 1024 * 1024;
 const TYPES: Record<string, string> = { ".png": "image/png", ".webm": "video/webm" };
 export const RUN_FILES = "agent-runs";
 
@@ -28,10 +29,10 @@ export async function takePictures(
 ): Promise<Artifacts | null> {
   const { start_command: command, preview_url: address } = spec;
   if (!command?.trim() || !address?.trim()) return null;
-  const outside = path.join(folder, "tmp", FOLDER);
-  const inside = path.posix.join(sandbox.isClosed ? "/tmp" : path.join(folder, "tmp"), FOLDER);
-  await rm(outside, { recursive: true, force: true });
-  await mkdir(outside);
+  // No folder of their own: the project could put a link in its place, which leads to pictures of this computer.
+  const outside = path.join(folder, "tmp");
+  const inside = sandbox.isClosed ? "/tmp" : outside;
+  const prefix = `pictures-${randomUUID()}-`;
   const done = new AbortController();
   const ends = AbortSignal.any([signal, done.signal]);
   let complaint = "";
@@ -43,17 +44,28 @@ export async function takePictures(
   project.catch(() => {});
   try {
     const url = /^https?:\/\//.test(address) ? address : `http://${address}`;
-    const { code, output } = await sandbox.run(process.execPath, [CAMERA, findBrowser(), url, inside], {
-      signal,
-    });
+    const { code, output } = await sandbox.run(
+      process.execPath,
+      [CAMERA, findBrowser(), url, `${inside}/${prefix}`],
+      {
+        signal,
+      },
+    );
     if (code !== 0) throw new Error(complaint || output.trim().slice(-1000));
     const taken: Artifacts = { screenshots: [] };
     for (const name of (await readdir(outside)).sort()) {
       const contentType = TYPES[path.extname(name)];
-      if (!contentType) continue;
-      const file = await openHandedOut(path.join(outside, name));
-      const record = { name, contentType, module: RUN_FILES, visibility: "private" as const };
-      const { id, status } = await files.store(account, record, file.createReadStream());
+      if (!contentType || !name.startsWith(prefix)) continue;
+      const place = path.join(outside, name);
+      const content = await readHandedOut(place, LARGEST);
+      const record = {
+        name: name.slice(prefix.length),
+        contentType,
+        module: RUN_FILES,
+        visibility: "private" as const,
+      };
+      const { id, status } = await files.store(account, record, content);
+      await rm(place, { recursive: true, force: true });
       if (status !== "clean") continue;
       if (contentType === "video/webm") taken.video = id;
       else taken.screenshots?.push(id);

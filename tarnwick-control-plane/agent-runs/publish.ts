@@ -75,7 +75,7 @@ export async function pushWork(
   },
 ): Promise<Source | null> {
   const { branch, base } = run.progress;
-  if (!branch || !base || !run.request.repoUrl) return null;
+  if (!branch || !base) return null;
   const known = ["--not", "--remotes=origin"];
   const count = await gitInside(sandbox, place, ["rev-list", "--count", "HEAD", ...known], signal);
   if (count === "0") return null;

@@ -27,7 +27,7 @@ export function readPullNews(services: RunServices, account: Account, run: Run):
   const number = Number(/\/pulls?\/(\d+)$/.exec(run.prUrl ?? "")?.[1]);
   return run.repositoryId
     ? readHosted(services, account, run.repositoryId, number)
-    : readGithub(services, account, run.request.repoUrl ?? "", number, run.createdAt);
+    : readGithub(services, account, run.request.repoUrl, number, run.createdAt);
 }
 
 async function readHosted(

@@ -77,9 +77,11 @@ export const runMigrations: Migrations = {
 
 export interface RunRequest {
   prompt: string;
+  /** Without one, the first of the environment. */
   repoUrl?: string | undefined;
   /** To start from; without one, the repository's default branch. */
   branch?: string | undefined;
+  /** Without one, the default serves runs that name no repository either. */
   environmentId?: string | undefined;
   modelClass?: string | undefined;
   modelOverride?: string | undefined;
@@ -125,7 +127,7 @@ export interface Run {
   tenantId: string;
   accountId: string;
   state: CloudRunState;
-  request: RunRequest;
+  request: RunRequest & { repoUrl: string };
   repositoryId: string | null;
   branch: string | null;
   prUrl: string | null;
@@ -253,7 +255,7 @@ export const toRecord = (
   mode: "remote",
   created_at: run.createdAt,
   ...(run.finishedAt && { finished_at: run.finishedAt }),
-  ...(run.request.repoUrl && { repo_url: run.request.repoUrl }),
+  repo_url: run.request.repoUrl,
   ...(run.branch && { branch: run.branch }),
   ...(run.prUrl && { pr_url: run.prUrl }),
   cost_usd: run.costUsd,

@@ -4,10 +4,11 @@
  */
 
 import { lookup } from "node:dns/promises";
-import { constants } from "node:fs";
+import { constants, createWriteStream } from "node:fs";
 import { open, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { Account } from "../accounts/accounts.ts";
 import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
@@ -183,17 +184,25 @@ export async function fetchBranch(
 }
 
 /** A file that the sandbox has put into its folder. A link in its place would lead to a file of this computer. */
-export const openHandedOut = (file: string) =>
-  open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+export async function readHandedOut(place: string, mostBytes: number): Promise<Readable> {
+  const file = await open(place, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const found = await file.stat();
+  if (found.isFile() && found.size <= mostBytes) return file.createReadStream({ end: mostBytes });
+  await file.close();
+  throw failure(413, `${path.basename(place)} is too large, or no file.`);
+}
+
+const MOST_COMMITS = 4 * 1024 ** 3;
 
 /** Takes over the commits that the sandbox has packed into a file. */
 export async function receiveCommits(runFolder: string, packed: string): Promise<void> {
   const received = path.join(runFolder, "received.bundle");
-  const file = await openHandedOut(packed);
-  const target = await open(received, "w", 0o600);
-  await pipeline(file.createReadStream(), target.createWriteStream());
-  await git(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`]);
-  await rm(received);
+  try {
+    await pipeline(await readHandedOut(packed, MOST_COMMITS), createWriteStream(received, { mode: 0o600 }));
+    await git(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`]);
+  } finally {
+    await rm(received, { force: true });
+  }
 }
 
 /** Fails when somebody else has pushed to the branch meanwhile. `isOwn`: no commit in it is anybody else's work. */

@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { environmentForRun, type RunEnvironment } from "../environments/forRun.ts";
+import type { RunEnvironment } from "../environments/forRun.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
@@ -42,6 +42,8 @@ export type RunServices = Omit<Services, "runs">;
 /** How the work tells what became of it, and hears what its user wants. */
 export interface RunDesk {
   run(): Run;
+  /** Without the credentials of the run's environment. */
+  hide(text: string): string;
   tell: Tell;
   /** Changes the record, unless the run was stopped. */
   keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
@@ -64,13 +66,12 @@ export async function workOnRun(
   spending: Spending,
   account: Account,
   desk: RunDesk,
+  chosen: RunEnvironment | null,
   { folder, signal }: { folder: string; signal: AbortSignal },
 ): Promise<Outcome> {
   const { request } = desk.run();
-  const chosen = environmentOf(services, account, request);
+  const { repoUrl } = request;
   const [first, ...others] = chosen?.spec.repos ?? [];
-  const repoUrl = request.repoUrl ?? first?.url;
-  if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
   const isOwn = first !== undefined && isSameRepository(first.url, repoUrl);
   const own = isOwn ? first : { branch: "", path: "" };
   // What was prepared holds the environment's own repositories.
@@ -143,11 +144,6 @@ export async function workOnRun(
   }
 }
 
-/** Without a wish for one, the default environment serves only runs that name no repository either. */
-function environmentOf(services: RunServices, account: Account, { environmentId, repoUrl }: Run["request"]) {
-  return environmentId || !repoUrl ? environmentForRun(services, account, environmentId ?? null) : null;
-}
-
 async function prepare(
   sandbox: Sandbox,
   workplace: Workplace,
@@ -205,7 +201,7 @@ async function takeOverPushes(
   signal: AbortSignal,
 ): Promise<void> {
   const { branch, request, progress } = desk.run();
-  if (!branch || !first || !request.repoUrl) return;
+  if (!branch || !first) return;
   const source = await openSource(services, account, request.repoUrl, environment?.secrets);
   const place = placeOf(sandbox, first);
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
@@ -252,7 +248,8 @@ async function converse(
       onStart: (say) => void desk.listen(say),
     });
     await desk.listen(null);
-    const outcome = teller.outcome() ?? { isDone: false, text: "The agent ended without a word." };
+    const { isDone, text } = teller.outcome() ?? { isDone: false, text: "The agent ended without a word." };
+    const outcome = { isDone, text: desk.hide(text) };
     desk.answered(outcome.text);
     const next = desk.nextMessage();
     if (next === null) return outcome;

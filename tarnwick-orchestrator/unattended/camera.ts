@@ -1,8 +1,8 @@
 /**
- * Takes pictures of a project's page and a short video of it, as a program: node camera.ts <browser> <address> <folder>
+ * Takes pictures of a project's page and a short video of it, as a program: node camera.ts <browser> <address> <prefix>
+ * The names of the files begin with the prefix.
  */
 import { writeFile } from "node:fs/promises";
-import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, launch, type Page } from "puppeteer-core";
 
@@ -33,7 +33,7 @@ async function openPage(page: Page, address: string): Promise<void> {
 }
 
 /** Goes through the page from top to bottom. */
-async function filmPage(page: Page, folder: string): Promise<Frame[]> {
+async function filmPage(page: Page, prefix: string): Promise<Frame[]> {
   const frames: Frame[] = [];
   const session = await page.createCDPSession();
   let first = 0;
@@ -49,7 +49,7 @@ async function filmPage(page: Page, folder: string): Promise<Frame[]> {
   for (let screen = 0; screen < screens; screen++) {
     await page.evaluate((top) => scrollTo({ top, behavior: "smooth" }), screen * SIZE.height);
     await pause(SCREEN_MS);
-    await page.screenshot({ path: path.join(folder, `screen-${screen + 1}.png`) });
+    await page.screenshot({ path: `${prefix}screen-${screen + 1}.png` });
   }
   await session.send("Page.stopScreencast");
   return frames;
@@ -95,7 +95,7 @@ async function toVideo(browser: Browser, frames: Frame[]): Promise<Buffer> {
   return Buffer.from(text, "base64");
 }
 
-const [executablePath = "", address = "", folder = ""] = process.argv.slice(2);
+const [executablePath = "", address = "", prefix = ""] = process.argv.slice(2);
 const browser = await launch({
   executablePath,
   args: ["--no-sandbox", "--disable-dev-shm-usage"],
@@ -104,8 +104,8 @@ const browser = await launch({
 try {
   const page = await browser.newPage();
   await openPage(page, address);
-  const frames = await filmPage(page, folder);
-  await writeFile(path.join(folder, "video.webm"), await toVideo(browser, frames));
+  const frames = await filmPage(page, prefix);
+  await writeFile(`${prefix}video.webm`, await toVideo(browser, frames));
 } finally {
   await browser.close();
 }

@@ -1,0 +1,90 @@
+/** What a run knows or could reach, and nobody else may get to see through it. */
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { canClose } from "../sandbox/sandbox.ts";
+import { commitFiles } from "../testing/commitFiles.ts";
+import {
+  readEvents,
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+const SESSIONS = "/v1/agent/sessions";
+vi.setConfig({ testTimeout: 90_000 });
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+});
+afterAll(() => cloud.close());
+
+/** An environment with a repository of its own, which only Ada may read. */
+async function makeEnvironment(spec: object = {}, files: Record<string, string> = { "a.txt": "one" }) {
+  const repository = { name: crypto.randomUUID(), visibility: "private" };
+  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", repository);
+  await commitFiles(cloud.services.git.folderOf(id), "main", files);
+  const url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
+  const environment = { name: "Own", spec: { repos: [{ url }], ...spec } };
+  return {
+    repositoryId: id,
+    environment_id: (await ada.json<{ id: string }>("/v1/environments", environment)).id,
+  };
+}
+const launch = async (prompt: string, environment_id: string, more: object = {}) =>
+  (await ada.json<{ id: string }>(SESSIONS, { prompt, environment_id, ...more })).id;
+async function finished(id: string): Promise<CloudRunRecord> {
+  await readEvents(await ada.request(`${SESSIONS}/${id}/events`));
+  return ada.json<CloudRunRecord>(`${SESSIONS}/${id}`);
+}
+
+test("a run that only names its environment works on the repository there, for those who may read it", async () => {
+  const { environment_id } = await makeEnvironment();
+  const run = await finished(await launch("create b.txt with two", environment_id));
+  expect(run).toMatchObject({ state: "succeeded", pr_url: expect.stringContaining("/pulls/1") });
+  const bob = await cloud.signUp("Bob", ada);
+  expect((await bob.request(`${SESSIONS}/${run.id}`)).status).toBe(404);
+});
+
+test("credentials stay out of the changes while the run works, and out of its pull request", async () => {
+  const { environment_id, repositoryId } = await makeEnvironment();
+  const secret = { name: "RUN_KEY", value: "only-for-programs" };
+  await ada.json(`/v1/environments/${environment_id}/secrets`, secret, "PUT");
+  const id = await launch("run `echo $RUN_KEY | tee key.txt`, then run `sleep 3`", environment_id);
+  const changes = async () => JSON.stringify(await ada.json(`${SESSIONS}/${id}/changes`));
+  await expect.poll(changes, { timeout: 30_000 }).toContain("key.txt");
+  expect(await changes()).toContain("+••••");
+  await finished(id);
+  const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);
+  expect(pull.body).toContain("••••");
+  expect(pull.body).not.toContain(secret.value);
+});
+
+test.runIf(canClose())("a project can't pass off pictures of this computer as its own", async () => {
+  const album = mkdtempSync(path.join(tmpdir(), "album-"));
+  const pixel =
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  for (const name of ["screen-1.png", "video.webm"])
+    writeFileSync(path.join(album, name), Buffer.from(pixel, "base64"));
+  // Whatever holds the pictures is replaced as soon as they are taken; a large one keeps the reader busy meanwhile.
+  const swap = `
+    until taken=$(find /tmp -name '*screen-1.png' -size +0 | grep .); do sleep 0.05; done
+    place=$(dirname "$taken")
+    [ "$place" = /tmp ] && exit
+    truncate -s 300M "$place/0.png"
+    while pgrep -f unattended/camera; do sleep 0.02; done
+    mv "$place" /tmp/away; ln -s ${album} "$place"`;
+  const { environment_id } = await makeEnvironment(
+    { start_command: "bash swap.sh & python3 -m http.server 8112", preview_url: "localhost:8112/a.html" },
+    { "a.html": "Hello", "swap.sh": swap },
+  );
+  const run = await finished(await launch("create b.txt with two", environment_id, { record: true }));
+  const [picture = ""] = run.artifacts?.screenshots ?? [];
+  expect((await (await fetch(picture)).bytes()).length).toBeGreaterThan(1000);
+  rmSync(album, { recursive: true });
+});

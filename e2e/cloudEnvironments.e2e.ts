@@ -1,5 +1,6 @@
 /** An environment from its first field to a prepared machine, set up by the agent that tries the commands. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { canClose } from "../tarnwick-control-plane/sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { runCommand, signIn } from "./userSteps.ts";
@@ -49,5 +50,5 @@ it("is made, given a credential, set up by an agent and prepared", async () => {
   await press("Apply proposal");
   await shows("Web app · v2");
   await press("Prepare environment");
-  await shows(/v2 image · succeeded/);
+  await shows(canClose() ? /v2 image · succeeded/ : "Only a computer with bubblewrap can prepare");
 });

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunChanges, CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import { canClose } from "../sandbox/walls.ts";
 import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
 import {
   readEvents,
@@ -54,7 +55,7 @@ test("an agent works on a fresh clone, pushes a branch and opens a pull request"
   expect(kinds(await watch(id))).toEqual([
     "user",
     "cloned",
-    "egress_restricted",
+    canClose() ? "egress_restricted" : "not_closed_off",
     ...["message", "tool_call", "diff", "tool_result"],
     ...["message", "tool_call", "tool_result"],
     "pushed",
@@ -159,7 +160,8 @@ test("credentials reach the programs, but no step, and those for the setup not t
     ada.json(`/v1/environments/${environment}/secrets`, { name, value, build_only }, "PUT");
   await save("BUILD_KEY", "for-the-build-only", true);
   await save("RUN_KEY", "for-the-agent-too", false);
-  const task = "run `echo $COLOR/$BUILD_KEY/$RUN_KEY; cat /proc/*/environ | grep -ac the-build[-]only`";
+  const task =
+    "run `echo $COLOR/$BUILD_KEY/$RUN_KEY; cat /proc/*/environ 2>/dev/null | grep -ac the-build[-]only`";
   const id = await launch(project.url, task, { environment_id: environment });
   const steps = JSON.stringify(await watch(id));
   expect(steps).toContain("building with ••••");

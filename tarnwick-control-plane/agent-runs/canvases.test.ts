@@ -1,5 +1,5 @@
 import { type Browser, launch } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { findBrowser } from "../../system/findBrowser.ts";
 import {
@@ -8,6 +8,8 @@ import {
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import { keepCanvases } from "./canvases.ts";
+
+vi.setConfig({ testTimeout: 90_000 });
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

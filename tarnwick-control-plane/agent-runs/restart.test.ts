@@ -6,6 +6,7 @@ import path from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { canClose } from "../sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../testing/gitClient.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 
@@ -72,6 +73,7 @@ test("a run goes on where it was when the control plane was killed", async () =>
   expect(await client.git("work", "show", "FETCH_HEAD:b.txt")).toBe("two");
   expect(await client.git("work", "show", "FETCH_HEAD:c.txt")).toBe("three");
 
+  if (!canClose()) return;
   // From inside, the control plane's own files can't be seen, nor those of other runs.
   mkdirSync(path.join(data, "agent-runs/run_other"));
   const content = `run \`ls ${data} ${data}/agent-runs\``;

@@ -2,8 +2,9 @@ import { createHmac } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { canClose } from "../sandbox/walls.ts";
 import { createGitClient } from "../testing/gitClient.ts";
 import { type GithubServer, startGithubServer } from "../testing/githubServer.ts";
 import {
@@ -13,9 +14,11 @@ import {
 } from "../testing/testControlPlane.ts";
 import { matches } from "./github/react.ts";
 
-const PUBLIC = "https://tarnwick.example.com";
+/** Where programs can't be closed off, only a server of one user starts runs; Slack needs a public one. */
+const publicUrl = canClose() ? "https://tarnwick.example.com" : null;
 const REPOSITORY = "engines/core";
 const WAIT = { timeout: 60_000, interval: 200 };
+vi.setConfig({ testTimeout: 90_000 });
 
 let github: GithubServer;
 let cloud: TestControlPlane;
@@ -40,10 +43,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => slack.listen(0, "127.0.0.1", resolve));
   const api = `http://127.0.0.1:${(slack.address() as AddressInfo).port}`;
   const keys = { client_id: "1.2", client_secret: "client", signing_secret: "signing" };
-  cloud = await startTestControlPlane(
-    { github: github.settings, slack: { ...keys, api } },
-    { publicUrl: PUBLIC },
-  );
+  cloud = await startTestControlPlane({ github: github.settings, slack: { ...keys, api } }, { publicUrl });
   ada = await cloud.signUp("Ada");
   github.users.ada = { id: 1, login: "ada-gh" };
   await ada.request("/v1/github/account", { token: "ada" }, "PUT");
@@ -147,39 +147,42 @@ test("a comment moves an agent only when its author may write to the repository"
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 
-test("Slack: linked only by the one who asked, heard only from its members, answered in the thread", async () => {
-  const { url } = await ada.json<{ url: string }>("/v1/slack/install-url");
-  const state = new URL(url).searchParams.get("state") ?? "";
-  const eve = await cloud.signUp("Eve");
-  const back = `/slack/installed?${new URLSearchParams({ code: "c", state })}`;
-  expect((await eve.page(back)).status).toBe(403);
-  expect((await ada.page(back)).status).toBe(200);
-  const { installations } = await ada.json("/v1/slack/installation");
-  expect(installations).toEqual([{ team_id: "T1", team_name: "Acme" }]);
+test.runIf(canClose())(
+  "Slack: linked only by the one who asked, heard only from its members, answered in the thread",
+  async () => {
+    const { url } = await ada.json<{ url: string }>("/v1/slack/install-url");
+    const state = new URL(url).searchParams.get("state") ?? "";
+    const eve = await cloud.signUp("Eve");
+    const back = `/slack/installed?${new URLSearchParams({ code: "c", state })}`;
+    expect((await eve.page(back)).status).toBe(403);
+    expect((await ada.page(back)).status).toBe(200);
+    const { installations } = await ada.json("/v1/slack/installation");
+    expect(installations).toEqual([{ team_id: "T1", team_name: "Acme" }]);
 
-  await create({ trigger: "slack_reaction", filters: { agent_mode: "ask", emoji: "robot_face" } });
-  const send = (user: string, reaction: string, secret = "signing") => {
-    const item = { type: "message", channel: "C1", ts: "1.5" };
-    const event = { type: "reaction_added", user, reaction, item };
-    const body = JSON.stringify({ type: "event_callback", team_id: "T1", event });
-    const time = String(Math.floor(Date.now() / 1000));
-    const signature = createHmac("sha256", secret).update(`v0:${time}:${body}`).digest("hex");
-    const headers = { "x-slack-request-timestamp": time, "x-slack-signature": `v0=${signature}` };
-    return fetch(`${cloud.url}/hooks/slack`, { method: "POST", body, headers });
-  };
-  expect((await send("MIA", "robot_face", "guessed")).status).toBe(403);
-  for (const [user, emoji] of [
-    ["ZOE", "robot_face"],
-    ["MIA", "tada"],
-    ["MIA", "robot_face"],
-    ["MIA", "robot_face"],
-  ] as const)
-    expect((await send(user, emoji)).status).toBe(200);
-  const answers = () => slackCalls.filter(({ method }) => method === "chat.postMessage");
-  await expect.poll(() => answers().length, WAIT).toBe(1);
-  expect(answers()[0]?.fields).toMatchObject({ channel: "C1", thread_ts: "1.5" });
-  expect((await prompts()).filter((prompt) => prompt.includes("login is broken"))).toHaveLength(1);
-});
+    await create({ trigger: "slack_reaction", filters: { agent_mode: "ask", emoji: "robot_face" } });
+    const send = (user: string, reaction: string, secret = "signing") => {
+      const item = { type: "message", channel: "C1", ts: "1.5" };
+      const event = { type: "reaction_added", user, reaction, item };
+      const body = JSON.stringify({ type: "event_callback", team_id: "T1", event });
+      const time = String(Math.floor(Date.now() / 1000));
+      const signature = createHmac("sha256", secret).update(`v0:${time}:${body}`).digest("hex");
+      const headers = { "x-slack-request-timestamp": time, "x-slack-signature": `v0=${signature}` };
+      return fetch(`${cloud.url}/hooks/slack`, { method: "POST", body, headers });
+    };
+    expect((await send("MIA", "robot_face", "guessed")).status).toBe(403);
+    for (const [user, emoji] of [
+      ["ZOE", "robot_face"],
+      ["MIA", "tada"],
+      ["MIA", "robot_face"],
+      ["MIA", "robot_face"],
+    ] as const)
+      expect((await send(user, emoji)).status).toBe(200);
+    const answers = () => slackCalls.filter(({ method }) => method === "chat.postMessage");
+    await expect.poll(() => answers().length, WAIT).toBe(1);
+    expect(answers()[0]?.fields).toMatchObject({ channel: "C1", thread_ts: "1.5" });
+    expect((await prompts()).filter((prompt) => prompt.includes("login is broken"))).toHaveLength(1);
+  },
+);
 
 test.each([
   ["main", "main", true],

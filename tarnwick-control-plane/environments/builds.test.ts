@@ -1,6 +1,7 @@
 /** Real builds of hosted repositories in a real sandbox. */
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudEnvironment, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { canClose } from "../sandbox/walls.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
@@ -54,45 +55,48 @@ const build = async (id: string, kind = "image") => {
   return settled(id);
 };
 
-test("a run starts from what was prepared, with the repository as it is by now", async () => {
-  const { folder, url } = await makeProject("prepared", { "a.txt": "one", ".gitignore": "libraries\n" });
-  const id = await makeEnvironment(url, {
-    setup_commands: ['echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x'],
-  });
-  const secret = { name: "NPM_TOKEN", value: "npm_very-secret-value", build_only: true };
-  await ada.json(`/v1/environments/${id}/secrets`, secret, "PUT");
-  expect((await find(id))?.build_state).toBeUndefined();
-  const built = await build(id);
-  expect(built).toMatchObject({ kind: "image", state: "succeeded", environment_version: 1 });
-  const log = await (await fetch(built?.logs_url ?? "")).text();
-  expect(log).toMatch(/Cloned prepared-\d+\n\$ echo[\s\S]*••••/);
-  expect(log).not.toContain(secret.value);
-  expect((await fetch(`${built?.logs_url}x`)).status).toBe(404);
-  expect(await find(id)).toMatchObject({ build_state: "succeeded", built_version: 1 });
+test.runIf(canClose())(
+  "a run starts from what was prepared, with the repository as it is by now",
+  async () => {
+    const { folder, url } = await makeProject("prepared", { "a.txt": "one", ".gitignore": "libraries\n" });
+    const id = await makeEnvironment(url, {
+      setup_commands: ['echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x'],
+    });
+    const secret = { name: "NPM_TOKEN", value: "npm_very-secret-value", build_only: true };
+    await ada.json(`/v1/environments/${id}/secrets`, secret, "PUT");
+    expect((await find(id))?.build_state).toBeUndefined();
+    const built = await build(id);
+    expect(built).toMatchObject({ kind: "image", state: "succeeded", environment_version: 1 });
+    const log = await (await fetch(built?.logs_url ?? "")).text();
+    expect(log).toMatch(/Cloned prepared-\d+\n\$ echo[\s\S]*••••/);
+    expect(log).not.toContain(secret.value);
+    expect((await fetch(`${built?.logs_url}x`)).status).toBe(404);
+    expect(await find(id)).toMatchObject({ build_state: "succeeded", built_version: 1 });
 
-  await commitFiles(folder, "main", { "a.txt": "two" });
-  const run = await ada.json<{ id: string }>("/v1/agent/sessions", {
-    prompt: "run `cat a.txt libraries/x`",
-    repo_url: url.replace("http://", "").replace(".git", ""),
-    environment_id: id,
-  });
-  const ended = await vi.waitFor(async () => {
-    const record = await ada.json<CloudRunRecord>(`/v1/agent/sessions/${run.id}`);
-    expect(record.finished_at).toBeTruthy();
-    return record;
-  }, SOON);
-  const steps = ended.steps?.map(({ step }) => step);
-  expect(steps).toContain("snapshot_restored");
-  expect(steps).not.toContain("setup_start");
-  expect(JSON.stringify(ended.steps)).toMatch(/two\s*installed/);
+    await commitFiles(folder, "main", { "a.txt": "two" });
+    const run = await ada.json<{ id: string }>("/v1/agent/sessions", {
+      prompt: "run `cat a.txt libraries/x`",
+      repo_url: url.replace("http://", "").replace(".git", ""),
+      environment_id: id,
+    });
+    const ended = await vi.waitFor(async () => {
+      const record = await ada.json<CloudRunRecord>(`/v1/agent/sessions/${run.id}`);
+      expect(record.finished_at).toBeTruthy();
+      return record;
+    }, SOON);
+    const steps = ended.steps?.map(({ step }) => step);
+    expect(steps).toContain("snapshot_restored");
+    expect(steps).not.toContain("setup_start");
+    expect(JSON.stringify(ended.steps)).toMatch(/two\s*installed/);
 
-  // Another setup needs another preparation.
-  const spec = { repos: [{ url }], setup_commands: ["true"] };
-  await ada.json(`/v1/environments/${id}`, { spec }, "PATCH");
-  expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBeNull();
-});
+    // Another setup needs another preparation.
+    const spec = { repos: [{ url }], setup_commands: ["true"] };
+    await ada.json(`/v1/environments/${id}`, { spec }, "PATCH");
+    expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBeNull();
+  },
+);
 
-test("a failed build says why and keeps the one before", async () => {
+test.runIf(canClose())("a failed build says why and keeps the one before", async () => {
   const { folder, url } = await makeProject("failing", { "check.sh": "true" });
   const id = await makeEnvironment(url, { setup_commands: ["bash check.sh"], rebuild_on_push: true });
   await build(id, "snapshot");

@@ -41,6 +41,7 @@ test("without a way to close them off, programs run only where the computer's ow
   const repo_url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
   const prompt = "create b.txt with two, then run `sh -c '(sleep 713 &)'; sleep 714`";
   const launch = () => ada.request("/v1/agent/sessions", { prompt, repo_url });
+  await ada.page("/dashboard/open-sandboxes", { given: "" });
   const refusal = await launch();
   expect([refusal.status, await refusal.text()]).toEqual([
     409,

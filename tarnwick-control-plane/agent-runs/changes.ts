@@ -19,11 +19,13 @@ export async function readChanges(
   await git("add", "--all");
   const diff = [...DIFF, "--cached"];
   const files = parseChangedFiles(await git(...diff, "--numstat", "-z", base.commit, "--"));
-  // In the same order as the counts.
+  // In the same order as the counts. Of very much text only the end is there.
   const patches = (await git(...diff, base.commit, "--")).split(/^(?=diff --git )/m);
+  const missing = files.length - patches.length;
   const changed = files.map(({ path, additions, deletions, isBinary }, number): CloudChangedFile => {
-    const patch = patches[number] ?? "";
-    const truncated = isBinary || patch.length > MAX_PATCH;
+    const found = patches[number - missing] ?? "";
+    const patch = found.startsWith("diff --git ") ? found : "";
+    const truncated = isBinary || !patch || patch.length > MAX_PATCH;
     return { filename: path, additions, deletions, patch: patch.slice(0, MAX_PATCH), truncated };
   });
   const sum = (what: "additions" | "deletions") => files.reduce((total, file) => total + file[what], 0);

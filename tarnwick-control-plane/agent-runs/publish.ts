@@ -47,8 +47,7 @@ export async function commitWork(
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
   await git("add", "--all");
   if (!(await git("status", "--porcelain"))) return false;
-  // A hook of the project could refuse what the user is to see.
-  await git("commit", "--quiet", "--no-verify", "-m", message);
+  await git("commit", "--quiet", "-m", message);
   return true;
 }
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import type { ChatRequest } from "../models/modelServer.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { chunk, startModelServer } from "../testing/modelServer.ts";
 import {
@@ -7,6 +8,8 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { findRun, type Run } from "./records.ts";
+import { createSpending } from "./spending.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 
@@ -49,4 +52,25 @@ test("runs that work at once stop at the workspace's monthly limit together", as
   for (const { state, steps } of runs) {
     expect(steps?.some(({ step }) => step === "budget_exhausted")).toBe(state === "failed");
   }
+});
+
+test.each([
+  { max_tokens: -1 },
+  { max_tokens: "9" },
+  { max_completion_tokens: 0 },
+  { max_tokens: 2000, n: 3 },
+])("no request looks cheaper than its answer: %j", async (asked) => {
+  const settings = { team_follow_ups: false, cloud_spend_limit_usd: 0.9 };
+  await ada.json("/v1/org/cloud-settings", settings, "PUT");
+  const { db, runs } = cloud.services;
+  db.run("DELETE FROM agent_run_spending");
+  const id = runs.launch(ada.account, { prompt: "Work", repoUrl: repo_url, source: "web" });
+  runs.stop(ada.account, id);
+  const request = { model: "big-model", messages: [], ...asked } as unknown as ChatRequest;
+  const asking = createSpending(db, cloud.services.settings).reserve(
+    findRun(db, id) as Run,
+    "big-model",
+    request,
+  );
+  await expect(asking).rejects.toThrow("limit");
 });

@@ -9,6 +9,10 @@ import type { Run } from "./records.ts";
 const CHARACTERS_PER_TOKEN = 3;
 const EXPECTED_OUTPUT_TOKENS = 4096;
 
+/** A program inside may ask for anything: less than one would make an answer look free. */
+const countOf = (value: unknown, otherwise: number): number =>
+  typeof value === "number" && value >= 1 ? value : otherwise;
+
 const LIMIT_REACHED = "The monthly limit for cloud runs is reached.";
 export class LimitReached extends Error {}
 
@@ -49,11 +53,12 @@ export function createSpending(db: Database, settings: Settings): Spending {
   const reserved = new Map<string, number>();
   let settled = Promise.withResolvers<void>();
 
-  const expectedCost = (model: string, { messages, max_tokens, max_completion_tokens }: ChatRequest) => {
+  const expectedCost = (model: string, { messages, max_tokens, max_completion_tokens, n }: ChatRequest) => {
     const price = settings.models.prices[model];
     if (!price) return 0;
     const input = JSON.stringify(messages).length / CHARACTERS_PER_TOKEN;
-    const output = max_completion_tokens ?? max_tokens ?? EXPECTED_OUTPUT_TOKENS;
+    const each = countOf(max_completion_tokens, countOf(max_tokens, EXPECTED_OUTPUT_TOKENS));
+    const output = each * countOf(n, 1);
     return (input * price.input_per_m + output * price.output_per_m) / 1e6;
   };
 

@@ -82,6 +82,9 @@ export function openWorkplace(
   });
 }
 
+/** A hook that the project's setup has put there could refuse what the user is to see. */
+const WITHOUT_HOOKS = ["-c", "core.hooksPath=/dev/null"];
+
 /** Runs git inside, where the files' own settings and programs can do no harm. */
 export async function gitInside(
   sandbox: Sandbox,
@@ -91,7 +94,7 @@ export async function gitInside(
   environment: Record<string, string> = {},
 ): Promise<string> {
   const options = { cwd, environment, ...(signal && { signal }) };
-  const { code, output, stdout } = await sandbox.run("git", args, options);
+  const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_HOOKS, ...args], options);
   if (code !== 0) throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
   return stdout.trim();
 }

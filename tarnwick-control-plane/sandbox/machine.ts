@@ -18,6 +18,9 @@ export const MACHINES: Record<MachineSize, MachineLimits> = {
   xlarge: { processors: 8, memoryGb: 16 },
 };
 
+/** The whole computer has only some ten thousand. */
+const MOST_PROCESSES = 4096;
+
 /** A command that is held in the limits with all that it starts. */
 interface LimitedCommand {
   command: string[];
@@ -30,7 +33,12 @@ const GB = 1024 ** 3;
 
 /** The user's own part of a computer that systemd manages. */
 const askSystemd: Holder = ({ processors, memoryGb }, command) => {
-  const limits = [`MemoryMax=${memoryGb}G`, "MemorySwapMax=0", `CPUQuota=${processors * 100}%`];
+  const limits = [
+    `MemoryMax=${memoryGb}G`,
+    "MemorySwapMax=0",
+    `CPUQuota=${processors * 100}%`,
+    `TasksMax=${MOST_PROCESSES}`,
+  ];
   const options = limits.flatMap((limit) => ["--property", limit]);
   const scope = process.getuid?.() === 0 ? [] : ["--user"];
   return {
@@ -74,6 +82,7 @@ const makeGroups: Holder = ({ processors, memoryGb }, command) => {
   const groups = [
     make("memory", { "memory.limit_in_bytes": memoryGb * GB }),
     make("cpu", { "cpu.cfs_period_us": PERIOD_US, "cpu.cfs_quota_us": processors * PERIOD_US }),
+    make("pids", { "pids.max": MOST_PROCESSES }),
   ];
   return {
     command: ["/bin/sh", "-c", ENTER, "sh", ...groups, "--", ...command],

@@ -26,6 +26,8 @@ interface Programs {
     args: readonly string[],
     options: RunOptions & Required<Pick<RunOptions, "cwd" | "environment">>,
   ): Promise<RunResult>;
+  /** Ends them all; whoever waits for one is told why. */
+  end(reason: string): void;
 }
 
 const ENDED_EARLY = "The run's machine ended unexpectedly. It may have had too little memory.";
@@ -53,6 +55,7 @@ export function connectPrograms(channel: Socket): Programs {
   });
   const send = (message: ToKeeper) => sendRecord(channel, message);
   let count = 0;
+  let whyEnded = ENDED_EARLY;
 
   return {
     ports: started.promise,
@@ -84,7 +87,7 @@ export function connectPrograms(channel: Socket): Programs {
           }
           settle();
           if (signal?.aborted) return reject(signal.reason);
-          if (!message) return reject(new Error(ENDED_EARLY));
+          if (!message) return reject(new Error(whyEnded));
           const { code, reason = "" } = message;
           resolve({ code, output: output.text() + reason, stdout: stdout.text() });
         });
@@ -93,6 +96,10 @@ export function connectPrograms(channel: Socket): Programs {
         if (onStart) onStart((text) => send({ id, input: text }));
         else send({ id, input: null });
       }),
+    end(reason) {
+      whyEnded = reason;
+      channel.destroy();
+    },
   };
 }
 

@@ -119,6 +119,11 @@ test("a program gets input, and ends when it is told to", async () => {
   expect(await sandbox.run("no-such-program", [])).toMatchObject({ code: 127 });
 });
 
+test("programs end before they have filled the disk", async () => {
+  const sandbox = await start("one", { keepFree: Number.MAX_SAFE_INTEGER });
+  await expect(shell(sandbox, "sleep 60")).rejects.toThrow("disk");
+});
+
 /** Where the system lets one program look into another of the same user. */
 const TAKE_OVER = `
 import ctypes, glob, os
@@ -153,13 +158,16 @@ test("of much output the end is kept, without holding up everything else", async
 });
 
 test.runIf(canLimit())("a machine's size is held by the system", async () => {
-  const { command, remove } = limitCommand("small", ["sh", "-c", MEMORY_LIMIT]);
+  const { command, remove } = limitCommand("small", ["sh", "-c", LIMITS]);
   const [program = "", ...args] = command;
-  expect(Number(execFileSync(program, args, { encoding: "utf8" }))).toBe(2 * 1024 ** 3);
+  const limits = execFileSync(program, args, { encoding: "utf8" }).trim().split("\n");
+  expect(limits.map(Number)).toEqual([2 * 1024 ** 3, 4096]);
   await remove();
 });
 
-const MEMORY_LIMIT = `
+const LIMITS = `
   groups=/sys/fs/cgroup
   cat $groups/memory$(sed -n 's/^.*:memory://p' /proc/self/cgroup)/memory.limit_in_bytes 2>/dev/null ||
-    cat $groups$(sed -n 's/^0:://p' /proc/self/cgroup)/memory.max`;
+    cat $groups$(sed -n 's/^0:://p' /proc/self/cgroup)/memory.max
+  cat $groups/pids$(sed -n 's/^.*:pids://p' /proc/self/cgroup)/pids.max 2>/dev/null ||
+    cat $groups$(sed -n 's/^0:://p' /proc/self/cgroup)/pids.max`;

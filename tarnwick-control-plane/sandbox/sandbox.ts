@@ -5,7 +5,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rm, statfs } from "node:fs/promises";
 import http, { type Server } from "node:http";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
@@ -29,6 +29,8 @@ export interface SandboxOptions {
   readable?: readonly string[];
   /** Held only where `canLimit` says so. */
   machine?: MachineSize;
+  /** Room on the disk, in bytes, that the programs leave to everything else. */
+  keepFree?: number;
   /** Variables of every program. */
   environment?: Record<string, string>;
 }
@@ -48,6 +50,8 @@ export interface Sandbox {
 
 const KEEPER = path.join(import.meta.dirname, "keeper.ts");
 const END_MS = 1000;
+const LOOK_AT_DISK_MS = 1000;
+const KEEP_FREE = 2 * 1024 ** 3;
 const NETWORK = "network";
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
@@ -124,6 +128,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
 
   try {
     const programs = connectPrograms(channel);
+    const keepFree = options.keepFree ?? KEEP_FREE;
+    const watch = setInterval(async () => {
+      if ((await freeRoom(folder)) < keepFree)
+        programs.end("The computer's disk is almost full, so the run's programs were ended.");
+    }, LOOK_AT_DISK_MS);
+    void ended.then(() => clearInterval(watch));
     const ports = await Promise.race([programs.ports, failureOf(keeper, ended)]);
     const addresses = Object.fromEntries(
       Object.entries(ports).map(([name, port]) => [name, `http://127.0.0.1:${port}`]),
@@ -137,6 +147,12 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     await close();
     throw error;
   }
+}
+
+/** In bytes. */
+async function freeRoom(folder: string): Promise<number> {
+  const found = await statfs(folder).catch(() => null);
+  return found ? found.bavail * found.bsize : Number.POSITIVE_INFINITY;
 }
 
 /** Programs know them in small or capital letters. */

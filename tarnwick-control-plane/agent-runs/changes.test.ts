@@ -1,0 +1,55 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
+import { readChanges } from "./changes.ts";
+import { commitWork } from "./publish.ts";
+import { gitInside } from "./workspace.ts";
+
+let folder: string;
+let sandbox: Sandbox;
+const git = (...args: string[]) => gitInside(sandbox, sandbox.work, args);
+const shell = (script: string) => sandbox.run("bash", ["-c", script]);
+beforeEach(async () => {
+  folder = mkdtempSync(path.join(tmpdir(), "changes-"));
+  const egress = { hosts: [], mayReach: () => false };
+  const [name, email] = ["Ada", "ada@example.com"];
+  const environment = {
+    GIT_AUTHOR_NAME: name,
+    GIT_COMMITTER_NAME: name,
+    GIT_AUTHOR_EMAIL: email,
+    GIT_COMMITTER_EMAIL: email,
+  };
+  sandbox = await openSandbox({ folder, egress, environment });
+  await git("init", "--quiet");
+  await git("commit", "--quiet", "--allow-empty", "-m", "Start");
+});
+afterEach(async () => {
+  await sandbox.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("each file shows its own change, also beside one that is too large to show", async () => {
+  const commit = await git("rev-parse", "HEAD");
+  await shell("echo one > a; yes | head -c 9M > b; echo three > c; echo four > d");
+  const { files } = await readChanges(sandbox, sandbox.work, { commit, branch: "main" });
+  const shown = files.map(({ filename, patch, truncated }) => [
+    filename,
+    patch.trim().split("\n").at(-1),
+    truncated,
+  ]);
+  expect(shown).toEqual([
+    ["a", "", true],
+    ["b", "", true],
+    ["c", "+three", false],
+    ["d", "+four", false],
+  ]);
+});
+
+test("a hook of the project doesn't keep its changes from being committed", async () => {
+  await shell(
+    "echo 'exit 1' | tee .git/hooks/{pre-commit,prepare-commit-msg}; chmod +x .git/hooks/*; echo one > a",
+  );
+  expect(await commitWork(sandbox, sandbox.work, "Add a", new AbortController().signal)).toBe(true);
+});

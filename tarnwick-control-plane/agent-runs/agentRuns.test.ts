@@ -56,6 +56,7 @@ test("an agent works on a fresh clone, pushes a branch and opens a pull request"
     "user",
     "cloned",
     canClose() ? "egress_restricted" : "not_closed_off",
+    "plan_start",
     ...["message", "tool_call", "diff", "tool_result"],
     ...["message", "tool_call", "tool_result"],
     "pushed",

@@ -3,6 +3,7 @@ import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
 import type { Tell } from "./workspace.ts";
 
 const MOST_SHOWN = 20_000;
+const LONGEST_ERROR = 1000;
 const shorten = (text: string) => (text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}\n…` : text);
 
 export interface Outcome {
@@ -41,7 +42,8 @@ export function createStepTeller(tell: Tell): { take(event: SessionEvent): void;
       if (calls.length === 1) tellCall(event);
     } else if (event.type === "tool_result") {
       const { ok, output } = event;
-      tell("tool_result", { ok, ...(ok ? { output: shorten(output) } : { error: shorten(output) }) });
+      // Whoever follows a run gets all of its steps again and again; what went well is said by the agent.
+      tell("tool_result", { ok, ...(!ok && { error: output.slice(0, LONGEST_ERROR) }) });
       calls.shift();
       if (calls[0]) tellCall(calls[0]);
     } else if (event.type === "diff") tell("diff", { path: event.path, unified: event.unified });

@@ -30,6 +30,7 @@ import {
   requireRun,
   toRecord,
 } from "./records.ts";
+import { requireAddress } from "./source.ts";
 import { createSpending } from "./spending.ts";
 import { type RunDesk, type RunServices, workOnRun } from "./work.ts";
 
@@ -299,6 +300,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         .replace(/^(\w+:\/\/)[^/@]*@/, "$1");
       if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
       const hosted = accessForRun(services, account, repoUrl);
+      if (!hosted) requireAddress(repoUrl);
       const id = newId("run");
       return db.transaction(() => {
         db.run(

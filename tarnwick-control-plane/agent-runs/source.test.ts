@@ -22,5 +22,7 @@ test("a repository may lie on the computer or in the network only of whoever own
     expect((await open(own, address)).url).toBe(address);
     await expect(open(team, address)).rejects.toThrow();
   }
-  for (const cloud of [own, team]) await expect(open(cloud, "--upload-pack=id")).rejects.toThrow();
+  for (const cloud of [own, team])
+    for (const address of ["--upload-pack=id", "my totals", "totals"])
+      await expect(open(cloud, address)).rejects.toThrow("is no address of a repository");
 });

@@ -47,11 +47,16 @@ const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
 const OWNERS_PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https:ssh:file" };
 
 /** "<host>/<owner>/<name>" as the application names a repository, a whole address, or a folder of this computer. */
-function addressOf(typed: string): string {
+export function requireAddress(typed: string): string {
   const text = typed.trim();
-  if (/^(\w+:\/\/|\/)/.test(text) || /^[\w.-]+@[\w.-]+:/.test(text)) return text;
-  return `https://${text}`;
+  if (text.startsWith("/") || /^[\w.-]+@[\w.-]+:\S+$/.test(text)) return text;
+  const url = /^\w+:\/\//.test(text) ? text : `https://${text}`;
+  if (text.startsWith("-") || /\s/.test(text) || !URL.parse(url)?.pathname.slice(1)) throw noAddress(typed);
+  return url;
 }
+
+const noAddress = (typed: string) =>
+  failure(422, `“${typed}” is no address of a repository. One looks like https://example.com/team/project.`);
 
 /** However the two are written: as the application names it, for the browser, for git. */
 export function isSameRepository(one: string, other: string): boolean {
@@ -94,12 +99,8 @@ export async function openSource(
       hasCredential: canPush || isOwners,
     };
   }
-  const url = addressOf(typed);
-  if (typed.trim().startsWith("-") || (!isOwners && !/^https?:\/\//.test(url)))
-    throw failure(
-      422,
-      `“${typed}” is no address of a repository. One looks like https://example.com/team/project.`,
-    );
+  const url = requireAddress(typed);
+  if (!isOwners && !/^https?:\/\//.test(url)) throw noAddress(typed);
   return {
     url,
     environment: isOwners ? own : { ...own, ...(await publicOnly(url)) },

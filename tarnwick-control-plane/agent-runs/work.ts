@@ -134,7 +134,7 @@ export async function workOnRun(
       const secrets = environment?.secrets;
       await publish(services, account, { sandbox, place, folder, signal, secrets }, desk, outcome);
       desk.keep({ changes: await look() });
-      if (request.record && outcome.isDone && environment)
+      if (request.record && outcome.isDone)
         await showResult(services, account, environment, { sandbox, place, folder, signal }, desk);
     }
     return outcome;
@@ -232,6 +232,7 @@ async function converse(
 ): Promise<Outcome> {
   const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
+  if (!desk.run().progress.session) desk.tell("plan_start");
   let message = firstMessage(desk.run(), desk.nextMessage());
   for (;;) {
     const teller = createStepTeller(desk.tell);
@@ -356,13 +357,16 @@ async function publish(
 async function showResult(
   services: RunServices,
   account: Account,
-  environment: RunEnvironment,
+  environment: RunEnvironment | null,
   place: Parameters<typeof takePictures>[3],
   desk: RunDesk,
 ): Promise<void> {
   try {
-    const artifacts = await takePictures(services, account, environment, place);
-    if (!artifacts) return;
+    const artifacts = environment && (await takePictures(services, account, environment, place));
+    if (!artifacts) {
+      desk.tell("not_recorded", {}, "The run's environment needs a start command and a preview address.");
+      return;
+    }
     desk.keep({ artifacts });
     desk.tell("video_recorded");
   } catch (error) {

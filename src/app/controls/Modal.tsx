@@ -1,19 +1,16 @@
-import {
-  type KeyboardEvent,
-  type ReactNode,
-  type RefObject,
-  useEffect,
-  useId,
-  useRef,
-  useState,
-} from "react";
+import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { Icon, type IconName } from "../icons/Icon.tsx";
 import { openLayer, useLatest } from "../popup/dismiss.ts";
 import { IconButton } from "./Button.tsx";
 import "./modal.css";
 
 export interface ModalProps {
   title: string;
+  /** What a screen reader calls it; default: the title. */
+  name?: string;
+  /** Before the title. */
+  icon?: IconName;
   /** Close button, Escape and a press beside the dialog. */
   onClose(): void;
   children: ReactNode;
@@ -24,6 +21,8 @@ export interface ModalProps {
   className?: string;
   /** The dialog draws its own heading; the title stays its name. */
   plain?: boolean;
+  /** Closed by Escape and its own buttons only: something is under way or must be decided. */
+  held?: boolean;
   /** "alertdialog" for a question that interrupts. What is being typed as it comes up is no answer to it. */
   role?: "dialog" | "alertdialog";
 }
@@ -34,22 +33,24 @@ export interface ModalProps {
  */
 export function Modal({
   title,
+  name = title,
+  icon,
   onClose,
   children,
   footer,
   width = 460,
   className = "",
   plain,
+  held,
   role = "dialog",
 }: ModalProps) {
   const dialog = useRef<HTMLDivElement>(null);
-  const titleId = useId();
   useEscape(onClose);
   useFocusKept(dialog);
   const dialogRole = {
     role,
     "aria-modal": true,
-    ...(plain ? { "aria-label": title } : { "aria-labelledby": titleId }),
+    "aria-label": name,
   };
   const isTooEarly = useEarlyKeys(role === "alertdialog");
   const pressedOutside = useRef(false);
@@ -62,7 +63,7 @@ export function Modal({
         pressedOutside.current = event.target === event.currentTarget;
       }}
       onClick={(event) => {
-        if (pressedOutside.current && event.target === event.currentTarget) onClose();
+        if (!held && pressedOutside.current && event.target === event.currentTarget) onClose();
       }}
       onKeyDownCapture={(event) => {
         if (isTooEarly(event)) event.preventDefault();
@@ -72,8 +73,9 @@ export function Modal({
       <div ref={dialog} {...dialogRole} tabIndex={-1} className={`modal ${className}`} style={{ width }}>
         {!plain && (
           <header className="modal-head">
-            <h2 id={titleId}>{title}</h2>
-            <IconButton icon="x" label="Close" onClick={onClose} />
+            {icon && <Icon name={icon} size={18} />}
+            <h2>{title}</h2>
+            {!held && <IconButton icon="x" label="Close" onClick={onClose} />}
           </header>
         )}
         <div className="modal-body">{children}</div>

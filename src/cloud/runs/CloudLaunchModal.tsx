@@ -52,7 +52,9 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
   return (
     <Modal
       title="Start a cloud run"
+      icon="cloud"
       width={560}
+      held={isLaunching}
       onClose={onClose}
       footer={
         <Button

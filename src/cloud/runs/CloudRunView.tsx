@@ -40,13 +40,9 @@ export function CloudRunView({ runId }: { runId: string }) {
   } = useCloudQuery(["runs", runId], () => getCloudSession(runId), {
     refreshWhile: (record) => isRunActive(record) && POLL_MS,
   });
-  const streamed = useStreamedSteps(runId, run !== undefined && isRunActive(run));
+  const steps = useSteps(runId, run);
   const [readSteps] = useState(() => createRunReader(runId));
-  const session = useMemo(() => {
-    if (!run) return null;
-    const { steps = NO_STEPS } = run;
-    return cloudRunToAgent(run, streamed.length >= steps.length ? streamed : steps, readSteps);
-  }, [run, streamed, readSteps]);
+  const session = useMemo(() => run && cloudRunToAgent(run, steps, readSteps), [run, steps, readSteps]);
 
   if (!hasCloudToken()) return <EmptyState icon="cloud" title="Sign in to follow cloud runs." />;
   if (!run || !session) {
@@ -61,6 +57,7 @@ export function CloudRunView({ runId }: { runId: string }) {
     );
   }
   const does = (action: () => Promise<void>) => () => void act(action);
+  const isTeammates = run.mine === false;
   return (
     <div className="cloud-run">
       {error && (
@@ -70,7 +67,7 @@ export function CloudRunView({ runId }: { runId: string }) {
       )}
       <AgentThreadView
         agent={session}
-        onCancel={does(() => stopCloudSandbox(runId))}
+        onCancel={isTeammates ? undefined : does(() => stopCloudSandbox(runId))}
         onFollowUp={async (text, images) => {
           if (images?.length) throw new Error("A cloud agent can't see images. Send it the words alone.");
           await sendCloudFollowUp(runId, text);
@@ -78,7 +75,7 @@ export function CloudRunView({ runId }: { runId: string }) {
         }}
         cloud={{
           ...threadInfoOf(run),
-          onResume: does(() => resumeCloudSession(runId)),
+          onResume: isTeammates ? undefined : does(() => resumeCloudSession(runId)),
           onMoveLocal: does(() => continueHere(run)),
         }}
       />
@@ -109,13 +106,16 @@ function threadInfoOf(run: CloudRunRecord) {
   };
 }
 
-/** All that has come while the view is open; a run that goes on again adds to it. */
-function useStreamedSteps(runId: string, isActive: boolean): readonly CloudRunStep[] {
-  const [steps, setSteps] = useState(NO_STEPS);
-  useEffect(
-    () =>
-      isActive ? streamCloudSessionEvents(runId, (step) => setSteps((now) => [...now, step])) : undefined,
-    [runId, isActive],
-  );
-  return steps;
+/** As they come. A run that goes on again adds to those that it had; the record makes up for what was missed. */
+function useSteps(runId: string, run: CloudRunRecord | undefined): readonly CloudRunStep[] {
+  const [streamed, setStreamed] = useState(NO_STEPS);
+  const recorded = run?.steps ?? NO_STEPS;
+  const isActive = run !== undefined && isRunActive(run);
+  useEffect(() => {
+    if (isActive) return streamCloudSessionEvents(runId, (step) => setStreamed((now) => [...now, step]));
+  }, [runId, isActive]);
+  useEffect(() => {
+    if (!isActive) setStreamed((now) => (now.length < recorded.length ? recorded : now));
+  }, [isActive, recorded]);
+  return streamed.length < recorded.length ? recorded : streamed;
 }

@@ -134,6 +134,14 @@ const STATUS_LABELS = mapOf({
   budget_exhausted: "Stopped at the spending limit",
 });
 
+/** What else the user should know of a run, with the reason in the step's text. They stay in the conversation. */
+const REMARKS = mapOf({
+  not_closed_off: "This run isn't closed off",
+  answered_by_auto: "Another model answers",
+  no_pull_request: "Could not open a pull request",
+  not_recorded: "Could not record the result",
+});
+
 /** Kinds come from outside: "constructor" must not be found. */
 function mapOf<T>(table: Record<string, T>): ReadonlyMap<string, T> {
   return new Map(Object.entries(table));
@@ -146,6 +154,11 @@ function foldStep(fold: RunFold, given: CloudRunStep): void {
   const handle = HANDLERS.get(kind);
   if (handle) {
     handle(fold, step);
+    return;
+  }
+  const remark = REMARKS.get(kind);
+  if (remark) {
+    addOutcome(fold, step, remark, text, { icon: "info" });
     return;
   }
   const detail = clipCloudStepText(text || field("output", "error"), 100);

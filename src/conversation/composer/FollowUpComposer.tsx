@@ -22,7 +22,7 @@ import "./followUp/followUp.css";
 export interface FollowUpComposerProps {
   agent: AgentSession;
   running: boolean;
-  onStop(): void;
+  onStop?: (() => void) | undefined;
   onSend(text: string, images?: PromptImage[], previews?: ImageThumbnail[]): void | Promise<void>;
   /** Says yes to what the agent asks; answers false when it asks nothing of that kind. */
   onAllow?(): boolean;
@@ -139,7 +139,7 @@ function SessionComposer(props: FollowUpComposerProps) {
             )}
             <span className="composer-end">
               <MicrophoneButton dictation={dictation} onPress={composer.toggleDictation} />
-              {running ? (
+              {running && props.onStop ? (
                 <IconButton
                   icon="square"
                   size={12}

@@ -35,7 +35,7 @@ export function ThreadHeader(props: Props) {
         <div className="thread-title" data-tip={title} onDoubleClick={() => setEditing(true)}>
           {agent.pinned && <Icon name="pin" size={13} />}
           {cloud && (
-            <span data-tip="This session ran in the cloud">
+            <span className="thread-cloud" data-tip="This session ran in the cloud">
               <Icon name="cloud" size={14} />
             </span>
           )}

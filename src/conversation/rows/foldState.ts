@@ -14,7 +14,7 @@ export interface Speaker {
   todos?: RowNode;
   files: FileRows;
   /** An operation that was told as it began. */
-  operation?: RowNode | undefined;
+  operation?: { node: RowNode; verb: string; kind: string } | undefined;
 }
 
 export interface ThreadFold {

@@ -1,6 +1,7 @@
 /** What each event of a session changes in the thread's rows. */
 import type { SessionEvent, SessionEventOf, SessionEventType } from "../../lib/sessionEvents.ts";
 import { stripActionBlocks } from "./assistantText.ts";
+import { addFileRow } from "./fileRows.ts";
 import {
   addNote,
   addRow,
@@ -16,7 +17,7 @@ import { normalizeQuestionAnswers } from "./questionAnswers.ts";
 import { appendRow, editCard, editRow } from "./rowList.ts";
 import { hasExtension, progressiveVerb, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
-import type { RequestCard, ThreadRow, TodosCard } from "./types.ts";
+import type { RequestCard, TodosCard } from "./types.ts";
 
 type Handlers = {
   [T in SessionEventType]?: (fold: ThreadFold, event: SessionEventOf<T>, speaker: Speaker) => void;
@@ -77,27 +78,31 @@ const HANDLERS: Handlers = {
   operation(fold, event, speaker) {
     const { tool: kind = "other", path, target = path ?? "", icon, verb = "" } = event;
     const { symbol, ok, inflight, add, del } = event;
-    const row: ThreadRow = {
+    const outcome = {
+      target,
+      ok,
+      inflight,
+      ...(add !== undefined && { add }),
+      ...(del !== undefined && { del }),
+    };
+    fold.liveLabel = inflight ? `${progressiveVerb(verb)} ${target}`.trim() : "";
+    const begun = speaker.operation;
+    if (begun && !inflight && begun.verb === verb && begun.kind === kind) {
+      speaker.operation = undefined;
+      Object.assign(editRow(begun.node), outcome);
+      return;
+    }
+    const node = addRow(speaker, {
       type: "action",
       kind,
       icon: icon || classifyToolName(kind).icon,
       verb,
-      target,
       symbol,
-      ok,
-      inflight,
-      add,
-      del,
+      ...outcome,
       ...(path && hasExtension(path) && { path }),
-    };
-    const begun = speaker.operation;
-    speaker.operation = undefined;
-    if (begun && !inflight && begun.row.verb === verb && begun.row.kind === kind)
-      Object.assign(editRow(begun), row);
-    else if (inflight) {
-      speaker.operation = addRow(speaker, row);
-      fold.liveLabel = `${progressiveVerb(verb)} ${target}`.trim();
-    } else addRow(speaker, row);
+    });
+    if (inflight) speaker.operation = { node, verb, kind };
+    if (path && (kind === "create" || kind === "edit")) addFileRow(speaker.files, path, node);
   },
   apply_state(_fold, { symbol, uri, from_lines = 0, to_lines = 0 }, speaker) {
     const label = symbol || (uri && shortenPath(uri));

@@ -84,7 +84,7 @@ export function AgentThreadView(given: AgentThreadProps) {
               <Composer
                 agent={settled}
                 running={model.running}
-                onStop={props.onCancel ?? nothing}
+                onStop={props.onCancel}
                 onSend={props.onFollowUp}
                 onAllow={allow}
                 onQueue={props.onQueue}

@@ -4,6 +4,7 @@ import type { AgentSession, AgentStatus } from "../../agents/types.ts";
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { pathTail } from "../../lib/paths.ts";
 import { isRunFailed, normalizeCloudStep, taskWithoutConversation } from "../../services/cloudRuns/index.ts";
+import { hostedRepoName } from "../../services/git/remoteUrls.ts";
 import type { CloudRunMarks } from "./marks.ts";
 
 const PREFIX = "cloud:";
@@ -26,6 +27,8 @@ function headlineOf({ steps }: CloudRunRecord): string {
 
 /** "owner/repo", from whatever was given as the repository's address. */
 export function repoPathFromUrl(url = ""): string {
+  const hosted = hostedRepoName(url);
+  if (hosted) return hosted;
   const address = url
     .trim()
     .replace(/^git@([^:]+):/, "https://$1/")

@@ -6,6 +6,8 @@ test.each([
   ["git@example.org:acme/site.git", "acme/site"],
   ["https://example.org/acme/site.git", "acme/site"],
   ["127.0.0.1:8200/git/acme/site", "acme/site"],
+  ["127.0.0.1:8200/v1/core/git/ws_1/site", "site"],
+  ["http://127.0.0.1:8200/v1/core/git/ws_1/site.git", "site"],
   ["", ""],
 ])("the repository %j is %j", (url, path) => expect(repoPathFromUrl(url)).toBe(path));
 

@@ -58,7 +58,10 @@ function SpendLimitDialog({ answer }: { answer: Answer }) {
   return (
     <Modal
       title="Set a monthly cloud limit"
+      name="Set a monthly cloud spend limit"
+      icon="cloud"
       width={560}
+      held
       onClose={() => {
         if (!isSaving) answer(false);
       }}

@@ -132,7 +132,7 @@ function RowBody(props: SessionRowProps) {
         </span>
       )}
       {sessionEnvironment(session) === "cloud" && (
-        <span data-tip="Cloud session — runs on a remote machine">
+        <span className="sl-badge" data-tip="Cloud session — runs on a remote machine">
           <Icon name="cloud" size={13} />
         </span>
       )}

@@ -2,7 +2,7 @@
 import { isBusy } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { baseName, pathTail, withoutTrailingSeparators } from "../../lib/paths.ts";
-import { remoteRepoPath } from "../../services/git/remoteUrls.ts";
+import { hostedRepoName, remoteRepoPath } from "../../services/git/remoteUrls.ts";
 import { getRepoStatus } from "../../services/repos/index.ts";
 import { ARCHIVED_GROUP_KEY, type SessionViewPrefs } from "../../services/sessionView.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
@@ -59,7 +59,7 @@ function workspaceGroupLabel({ workspaceRoot }: Place): string {
 
 /** "owner/repo", from the end of whatever address the remote has. */
 export const repoSlugFromRemote = (url: string): string =>
-  url && pathTail(remoteRepoPath(url) ?? url.trim().replace(/\.git$/, ""), 2);
+  hostedRepoName(url) ?? (url && pathTail(remoteRepoPath(url) ?? url.trim().replace(/\.git$/, ""), 2));
 
 const CLOUD_ROOT = "cloud://";
 

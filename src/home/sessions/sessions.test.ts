@@ -163,6 +163,7 @@ test.each([
   ["https://host/group/sub/app.git", "sub/app"],
   ["ssh://me@host:22/acme/app", "acme/app"],
   ["/srv/git/app.git", "git/app"],
+  ["https://host/v1/core/git/ws_1/app.git", "app"],
   ["", ""],
 ])("the remote %s is %s", (url, slug) => expect(repoSlugFromRemote(url)).toBe(slug));
 

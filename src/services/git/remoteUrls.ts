@@ -13,3 +13,7 @@ export function remoteRepoPath(url: string): string | null {
   const match = /^[^/@]+@[^/:]+:(.+)$/.exec(plain) ?? /^(?:https?|ssh|git):\/\/[^/]+\/(.+)$/.exec(plain);
   return match?.[1] ?? null;
 }
+
+/** Of the hosted git service, whose addresses hold the workspace's id in place of an owner; else undefined. */
+export const hostedRepoName = (url: string): string | undefined =>
+  /[/:]ws_[\w-]+\/([\w.-]+)$/.exec(withoutGitSuffix(url))?.[1];

@@ -364,7 +364,7 @@ async function showResult(
   try {
     const artifacts = environment && (await takePictures(services, account, environment, place));
     if (!artifacts) {
-      desk.tell("not_recorded", {}, "The run's environment needs a start command and a preview address.");
+      desk.tell("not_recorded", {}, "It takes an environment with a start command and a preview address.");
       return;
     }
     desk.keep({ artifacts });

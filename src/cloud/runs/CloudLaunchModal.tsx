@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -131,7 +132,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
         </p>
         {error && (
           <p className="cloud-launch-error" role="alert">
-            {error}
+            <LinkedText text={error} />
           </p>
         )}
       </div>

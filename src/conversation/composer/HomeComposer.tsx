@@ -2,6 +2,7 @@ import { useEffect, useRef } from "react";
 import type { SlashCommandHost } from "../../agents/commands/index.ts";
 import { resolveModeSpec } from "../../agents/modes/index.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { ModelPicker } from "../../app/controls/ModelPicker.tsx";
 import { Spoken } from "../../app/controls/Spoken.tsx";
 import { withKeyNames } from "../../lib/keyNames.ts";
@@ -130,7 +131,7 @@ export function HomeComposer(props: HomeComposerProps) {
       </div>
       {feedback.notice && (
         <ComposerNotice icon="lock" urgent onDismiss={() => feedback.set({ notice: "" })}>
-          {feedback.notice}
+          <LinkedText text={feedback.notice} />
         </ComposerNotice>
       )}
       {feedback.info && (

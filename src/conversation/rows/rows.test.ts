@@ -48,6 +48,16 @@ describe("rows of a turn", () => {
     ]);
   });
 
+  it("tells an operation, its change and its end in one row", () => {
+    const write = { verb: "write file", tool: "create", path: "src/a.ts" };
+    const rows = rowsOf(
+      event("operation", { ...write, inflight: true }),
+      created("src/a.ts"),
+      event("operation", { ...write, inflight: false, ok: true }),
+    );
+    expect(rows).toMatchObject([{ verb: "write file", path: "src/a.ts", add: 1, inflight: false, ok: true }]);
+  });
+
   it("books a change on its own file, however its path is written", () => {
     const rows = rowsOf(
       call("edit_file", { path: "src/a/index.ts" }),

@@ -1,6 +1,7 @@
 import { memo } from "react";
 import type { AgentSession } from "../../agents/types.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
 import { ResponseFooter } from "../footer/ResponseFooter.tsx";
@@ -108,7 +109,7 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
       return (
         <div className="thread-failure" role="alert">
           <Icon name="x" size={15} />
-          <p>{isAsked ? LOST_QUESTION : turn.digest?.failed}</p>
+          <p>{isAsked ? LOST_QUESTION : <LinkedText text={turn.digest?.failed ?? ""} />}</p>
           {isNewest && !turn.live && !isAsked && onRetry && <Button onClick={onRetry}>Try again</Button>}
         </div>
       );

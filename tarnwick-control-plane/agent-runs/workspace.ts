@@ -72,6 +72,7 @@ export function openWorkplace(
   return openSandbox({
     folder,
     readable: [copiesIn(folder)],
+    hidden: settings.dataFolder ? [settings.dataFolder] : [],
     machine: spec?.machine ?? "medium",
     ...(options.doors && { doors: options.doors }),
     egress: {

@@ -35,7 +35,15 @@ test.runIf(canClose())(
     mkdirSync(path.dirname(secret), { recursive: true });
     writeFileSync(secret, "secret");
     const sandbox = await start();
-    for (const hidden of [secret, homedir(), "/etc/shadow", "/etc/environment", "/var/lib", "/sys"]) {
+    for (const hidden of [
+      secret,
+      homedir(),
+      "/etc/shadow",
+      "/etc/ssl/private",
+      "/etc/environment",
+      "/var/lib",
+      "/sys",
+    ]) {
       expect(await shell(sandbox, `ls -d ${hidden}`)).toMatchObject({ code: 2 });
     }
     const { output } = await shell(
@@ -53,9 +61,27 @@ test("a Node.js that its user installed for themselves comes along", async () =>
   mkdirSync(path.join(node, "bin"));
   writeFileSync(path.join(node, "bin/npm"), "#!/bin/sh\necho own", { mode: 0o755 });
   vi.stubEnv("PATH", `${node}/bin:${process.env.PATH}`);
-  expect((await shell(await start(), "npm")).output).toBe("own\n");
+  // It may have been unpacked right into a home.
+  writeFileSync(path.join(node, "password"), "secret");
+  const { output } = await shell(await start(), `npm; ls ${node}`);
+  expect(output).toBe(canClose() ? "own\nbin\nlib\n" : "own\nbin\nlib\npassword\n");
   vi.unstubAllEnvs();
 });
+
+test.runIf(canClose() && process.getuid?.() === 0)(
+  "data that lies among the system's programs is hidden",
+  async () => {
+    const data = mkdtempSync("/opt/tarnwick-data-");
+    writeFileSync(path.join(data, "database"), "secret");
+    try {
+      const sandbox = await start("one", { folder: path.join(data, "runs/one"), hidden: [data] });
+      expect((await shell(sandbox, `ls ${data}; touch here; ls`)).output).toBe("here\n");
+      await sandbox.close();
+    } finally {
+      rmSync(data, { recursive: true });
+    }
+  },
+);
 
 test.runIf(canClose())(
   "only listed hosts can be reached, and never by another way than the proxy",

@@ -27,6 +27,8 @@ export interface SandboxOptions {
   doors?: Record<string, http.RequestListener>;
   /** Folders outside that may be read. */
   readable?: readonly string[];
+  /** Folders that mustn't be seen, even if they lie among the system's programs. */
+  hidden?: readonly string[];
   /** Held only where `canLimit` says so. */
   machine?: MachineSize;
   /** Room on the disk, in bytes, that the programs leave to everything else. */
@@ -55,7 +57,7 @@ const KEEP_FREE = 2 * 1024 ** 3;
 const NETWORK = "network";
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
-  const { folder, egress, doors = {}, readable = [], environment = {} } = options;
+  const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
   const isClosed = canClose();
   for (const name of OWN_FOLDERS) mkdirSync(path.join(folder, name), { recursive: true, mode: 0o700 });
   const placeOf = (name: keyof typeof INSIDE, outside: string) => (isClosed ? INSIDE[name] : outside);
@@ -87,7 +89,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     [MARK_VARIABLE]: path.basename(sockets),
   };
   const command = [process.execPath, KEEPER];
-  const walls = isClosed ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable })] : [];
+  const walls = isClosed ? ["bwrap", ...wallArguments({ folder, doors: sockets, readable, hidden })] : [];
   const limited = limitCommand(options.machine, [...walls, ...command]);
   const [program = "", ...args] = limited.command;
   const keeper = spawn(program, args, {

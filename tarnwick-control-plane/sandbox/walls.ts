@@ -1,6 +1,7 @@
 /** What a closed sandbox sees of the computer, as arguments of bubblewrap. */
 import { execFileSync } from "node:child_process";
 import { existsSync, lstatSync, mkdirSync, readlinkSync, realpathSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 
 const ROOT = path.resolve(import.meta.dirname, "../..");
@@ -17,8 +18,12 @@ const LINKED_SYSTEM = ["/bin", "/sbin", "/lib", "/lib32", "/lib64", "/libx32"];
 const SYSTEM_SETTINGS = [
   "alternatives ca-certificates ca-certificates.conf chromium chromium.d crypto-policies debian_version fonts",
   "java-11-openjdk java-17-openjdk java-21-openjdk ld.so.cache ld.so.conf ld.so.conf.d localtime magic maven",
-  "mime.types nsswitch.conf os-release perl pki protocols python3 services ssl terminfo timezone xml",
+  "mime.types nsswitch.conf os-release perl protocols python3 services terminfo timezone xml",
+  // Beside these lie private keys.
+  "pki/ca-trust pki/java pki/tls/cert.pem pki/tls/certs pki/tls/openssl.cnf ssl/certs ssl/openssl.cnf",
 ].flatMap((names) => names.split(" "));
+/** Of a Node.js that may lie anywhere in its user's home. */
+const NODE_PARTS = ["bin", "include/node", "lib/node_modules"];
 /** Parts of this repository that run inside. */
 const OWN_PROGRAMS = ["node_modules", "package.json", "system", "src/lib", "tarnwick-orchestrator"];
 
@@ -40,17 +45,20 @@ export interface Walls {
   doors: string;
   /** Seen under their own names. */
   readable: readonly string[];
+  /** Never seen, wherever they are. */
+  hidden: readonly string[];
 }
 
-export function wallArguments({ folder, doors, readable }: Walls): string[] {
+export function wallArguments({ folder, doors, readable, hidden }: Walls): string[] {
   const etc = path.join(folder, "etc");
   writeSystemFiles(etc);
   const seen = (place: string) => ["--ro-bind", place, place];
+  const ownNode = ownNodeFolder();
   const ownPrograms = [
     ...OWN_PROGRAMS.map((name) => path.join(ROOT, name)),
     import.meta.dirname,
     path.dirname(realpathSync(process.execPath)),
-    ...[ownNodeFolder() ?? []].flat(),
+    ...(ownNode ? NODE_PARTS.map((part) => path.join(ownNode, part)).filter((part) => existsSync(part)) : []),
   ];
   return [
     "--unshare-user --unshare-pid --unshare-net --unshare-ipc --unshare-uts --unshare-cgroup-try",
@@ -60,6 +68,10 @@ export function wallArguments({ folder, doors, readable }: Walls): string[] {
     .flatMap((words) => words.split(" "))
     .concat(
       SYSTEM.filter((place) => existsSync(place)).flatMap(seen),
+      // On some servers, homes and data lie among the programs.
+      [homedir(), ...hidden]
+        .filter((place) => SYSTEM.some((top) => place.startsWith(`${top}/`)) && existsSync(place))
+        .flatMap((place) => ["--tmpfs", place]),
       LINKED_SYSTEM.filter((place) => existsSync(place)).flatMap((place) =>
         lstatSync(place).isSymbolicLink() ? ["--symlink", readlinkSync(place), place] : seen(place),
       ),

@@ -1,6 +1,7 @@
 /** Which addresses lie on the open internet: what a user names may also lead into the server's own network. */
 import { lookup } from "node:dns";
 import { BlockList, isIP, type LookupFunction } from "node:net";
+import { networkInterfaces } from "node:os";
 
 const PRIVATE = new BlockList();
 for (const range of [
@@ -46,7 +47,8 @@ OWN.addSubnet("fe80::", 10, "ipv6");
 
 /** Services that this computer, or what it runs on, offers to itself. */
 export const isOwnAddress = (address: string): boolean =>
-  OWN.check(address, isIP(address) === 4 ? "ipv4" : "ipv6");
+  OWN.check(address, isIP(address) === 4 ? "ipv4" : "ipv6") ||
+  Object.values(networkInterfaces()).some((found) => found?.some((own) => own.address === address));
 
 /** The connection goes to the very address that was judged: a second look-up could answer another one. */
 export const lookupOnly =

@@ -1,0 +1,215 @@
+/** What GitHub sends to a control plane with a public address, and which automations it starts. */
+import { createHash, createHmac } from "node:crypto";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type GithubServer, startGithubServer } from "../../testing/githubServer.ts";
+import {
+  startTestControlPlane,
+  type TestAccount,
+  type TestControlPlane,
+} from "../../testing/testControlPlane.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+const SECRET = "hook secret";
+const REPOSITORY = "engines/core";
+const AGENT_BRANCH = "tarnwick/lamp";
+const TRIGGERS = [
+  "github_issue_comment",
+  "github_pr_comment",
+  "github_pr_review_comment",
+  "github_pr_review",
+  "github_review_thread",
+  "github_pr_opened",
+  "github_workflow_run",
+  "github_ci_failure",
+];
+
+/** On which the runs go on, in their order. */
+const branchesGiven: (string | undefined)[] = [];
+let github: GithubServer;
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let eve: TestAccount;
+
+beforeAll(async () => {
+  github = await startGithubServer();
+  const app = { ...github.settings.app, webhook_secret: SECRET };
+  cloud = await startTestControlPlane(
+    { github: { ...github.settings, app } },
+    { publicUrl: "https://tarnwick.example.com" },
+  );
+  github.users.ada = { id: 1, login: "ada-gh", roles: { engines: "admin" } };
+  github.users.eve = { id: 2, login: "eve-gh" };
+  github.installations.push({
+    id: 12,
+    account: { id: 9, login: "engines", type: "Organization" },
+    suspended_at: null,
+    repository_selection: "selected",
+    repositories: [REPOSITORY],
+  });
+  const place = `/repos/${REPOSITORY}`;
+  github.answers[`GET ${place}`] = {};
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "write" };
+  github.answers[`GET ${place}/collaborators/mallory/permission`] = { permission: "read" };
+  github.answers[`GET ${place}/pulls/5`] = { head: { ref: "lamp", repo: { full_name: REPOSITORY } } };
+  github.answers[`GET ${place}/pulls/6`] = { head: { ref: "lamp", repo: { full_name: "fork/core" } } };
+
+  ada = await cloud.signUp("Ada");
+  eve = await cloud.signUp("Eve");
+  for (const [who, token] of [
+    [ada, "ada"],
+    [eve, "eve"],
+  ] as const)
+    await who.request("/v1/github/account", { token }, "PUT");
+  await ada.json("/v1/github/installations", { installation_id: 12 });
+  // Both can see the repository; only Ada's workspace has the installation that tells.
+  for (const who of [ada, eve])
+    for (const trigger of TRIGGERS)
+      await who.json("/v1/automations", {
+        name: trigger,
+        prompt: "Say hello.",
+        trigger,
+        repo_url: `${github.settings.host}/${REPOSITORY}`,
+        filters: { agent_mode: "ask" },
+      });
+  const launch = { prompt: "Say hello.", repo_url: `${github.settings.host}/${REPOSITORY}` };
+  const { id } = await ada.json<{ id: string }>("/v1/agent/sessions", launch);
+  cloud.services.db.run("UPDATE agent_runs SET branch = ? WHERE id = ?", AGENT_BRANCH, id);
+  // What the runs themselves do has tests of its own.
+  vi.spyOn(cloud.services.runs, "launch").mockImplementation(
+    (_account, { branch }) => `run ${branchesGiven.push(branch)}`,
+  );
+});
+afterAll(async () => {
+  await cloud.close();
+  await github.close();
+});
+
+const send = (kind: string, payload: object, secret = SECRET) => {
+  const body = JSON.stringify({
+    sender: { login: "bob" },
+    repository: { full_name: REPOSITORY },
+    installation: { id: 12 },
+    ...payload,
+  });
+  const headers = {
+    "x-github-event": kind,
+    // GitHub's own id, which stays when it sends again.
+    "x-github-delivery": createHash("sha256").update(body).digest("hex"),
+    "x-hub-signature-256": `sha256=${createHmac("sha256", secret).update(body).digest("hex")}`,
+  };
+  return fetch(`${cloud.url}/hooks/github`, { method: "POST", headers, body });
+};
+
+/** How often each automation has run, of those that have. */
+const counts = async (who: TestAccount): Promise<Record<string, number>> => {
+  const list = await who.json<{ name: string; run_count: number }[]>("/v1/automations");
+  return Object.fromEntries(
+    list.filter(({ run_count }) => run_count > 0).map(({ name, run_count }) => [name, run_count]),
+  );
+};
+
+const said = (id: number, body = "Why?") => ({ id, body, user: { login: "bob" } });
+const pull = (number = 5) => ({ pull_request: { number, title: "A lamp", head: { ref: "lamp" } } });
+const workflow = (id: number, fields: object = {}) => ({
+  action: "completed",
+  workflow_run: {
+    id,
+    name: "Tests",
+    event: "push",
+    conclusion: "failure",
+    head_branch: "main",
+    head_repository: { full_name: REPOSITORY },
+    ...fields,
+  },
+});
+
+test("a request that GitHub hasn't signed is refused", async () => {
+  const comment = { action: "created", issue: { number: 7 }, comment: said(1) };
+  expect((await send("issue_comment", comment, "guessed")).status).toBe(403);
+  expect((await fetch(`${cloud.url}/hooks/github`, { method: "POST", body: "{}" })).status).toBe(403);
+});
+
+const CASES: [what: string, kind: string, payload: object, started: string[]][] = [
+  [
+    "a comment on an issue",
+    "issue_comment",
+    { action: "created", issue: { number: 7 }, comment: said(11) },
+    ["github_issue_comment"],
+  ],
+  ["a changed comment", "issue_comment", { action: "edited", issue: { number: 7 }, comment: said(12) }, []],
+  [
+    "a comment on a pull request",
+    "issue_comment",
+    { action: "created", issue: { number: 5, pull_request: {} }, comment: said(13) },
+    ["github_pr_comment"],
+  ],
+  [
+    "a comment of somebody who may only read",
+    "issue_comment",
+    { action: "created", sender: { login: "mallory" }, issue: { number: 7 }, comment: said(14) },
+    [],
+  ],
+  [
+    "a comment on a line",
+    "pull_request_review_comment",
+    { action: "created", ...pull(), comment: { ...said(15), path: "a.ts", diff_hunk: "@@ -1 +1 @@" } },
+    ["github_pr_review_comment"],
+  ],
+  [
+    "a comment on a line of a fork, to which nothing can be pushed",
+    "pull_request_review_comment",
+    { action: "created", ...pull(6), comment: said(16) },
+    [],
+  ],
+  [
+    "a review without words",
+    "pull_request_review",
+    { action: "submitted", ...pull(), review: { ...said(17), body: null, state: "approved" } },
+    ["github_pr_review"],
+  ],
+  [
+    "a resolved thread",
+    "pull_request_review_thread",
+    { action: "resolved", ...pull(), thread: { comments: [said(18)] } },
+    ["github_review_thread"],
+  ],
+  ["a new pull request", "pull_request", { action: "opened", ...pull() }, ["github_pr_opened"]],
+  ["a failed workflow", "workflow_run", workflow(21), ["github_workflow_run"]],
+  ["a workflow that went well", "workflow_run", workflow(22, { conclusion: "success" }), []],
+  [
+    "a failed workflow on an agent's branch",
+    "workflow_run",
+    workflow(23, { head_branch: AGENT_BRANCH }),
+    ["github_ci_failure", "github_workflow_run"],
+  ],
+  [
+    "a failed workflow of a fork",
+    "workflow_run",
+    workflow(24, { head_repository: { full_name: "fork/core" } }),
+    [],
+  ],
+  ["a merged pull request", "pull_request", { action: "closed", ...pull() }, []],
+  [
+    "a review of a second pull request",
+    "pull_request_review",
+    { action: "submitted", ...pull(6), review: { ...said(25), state: "commented" } },
+    ["github_pr_review"],
+  ],
+];
+
+test.each(CASES)("%s", async (what, kind, payload) => {
+  const expected: Record<string, number> = {};
+  const soFar = CASES.slice(0, CASES.findIndex(([name]) => name === what) + 1);
+  for (const trigger of soFar.flatMap(([, , , started]) => started))
+    expected[trigger] = (expected[trigger] ?? 0) + 1;
+  // GitHub sends again what it believes lost.
+  for (let time = 0; time < 2; time++) expect((await send(kind, payload)).status).toBe(200);
+  // What nothing was to start for shows at the next one that something is.
+  await vi.waitFor(async () => expect(await counts(ada)).toEqual(expected), { timeout: 20_000 });
+  expect(await counts(eve)).toEqual({});
+});
+
+test("runs go on where the comment or the failure was", () => {
+  expect(branchesGiven.filter(Boolean)).toEqual(["lamp", AGENT_BRANCH]);
+});

@@ -81,6 +81,22 @@ test("an installation opens its repositories only to a workspace whose member ad
   expect((await eve.request("/v1/github/installations/12", undefined, "DELETE")).status).toBe(404);
 });
 
+test("who comes back from GitHub is connected, or told what is left to do", async () => {
+  await ada.request("/v1/github/installations/12", undefined, "DELETE");
+  const { install_url } = await ada.json<{ install_url: string }>("/v1/github");
+  const state = new URL(install_url).searchParams.get("state") ?? "";
+  const comeBack = async (who: TestAccount, query: Record<string, string>) =>
+    (await who.page(`/github/installed?${new URLSearchParams(query)}`)).text();
+
+  expect(await comeBack(ada, { setup_action: "request" })).toContain("GitHub has asked an owner");
+  // Begun at GitHub itself, or with somebody else's link.
+  expect(await comeBack(ada, { installation_id: "12" })).toMatch(/One step is left.*<code>12<\/code>/s);
+  expect(await comeBack(eve, { installation_id: "12", state })).toContain("This link isn&#39;t yours");
+  expect((await ada.json("/v1/github")).installations).toHaveLength(1);
+  expect(await comeBack(ada, { installation_id: "12", state })).toContain("Your repositories are connected");
+  expect((await ada.json("/v1/github")).installations).toHaveLength(2);
+});
+
 test("a run clones and pushes by the installation, and by nothing in an address or a file", async () => {
   await github.addRepository("engines/core");
   const access = await githubAccess(cloud.services, bob.account, "github.invalid/engines/core");

@@ -5,6 +5,7 @@ import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
 import { installationToken, requestAsApp } from "./app.ts";
 import { findGithubPerson, type GithubPerson } from "./people.ts";
 import { requestGithub } from "./request.ts";
@@ -55,8 +56,26 @@ interface AppInstallation {
   repository_selection: string;
 }
 
-export const installAddress = ({ github: { host, app } }: Services["settings"]): string =>
-  app ? `${githubOrigin(host)}/apps/${app.slug}/installations/new` : "";
+const PURPOSE = "github-installation";
+
+/** GitHub sends the browser on to the app's setup address, with the state that is given here. */
+export function installAddress(services: Services, account: Account): string {
+  const { host, app } = services.settings.github;
+  if (!app) return "";
+  const state = encodeURIComponent(wayBack(services, account, PURPOSE));
+  return `${githubOrigin(host)}/apps/${app.slug}/installations/new?state=${state}`;
+}
+
+/** For who comes back from GitHub. */
+export function linkNewInstallation(
+  services: Services,
+  account: Account,
+  id: number,
+  state: string,
+): Promise<void> {
+  requireOwnWay(services, account, PURPOSE, state);
+  return linkInstallation(services, account, id);
+}
 
 async function readInstallation(settings: Services["settings"], id: number): Promise<AppInstallation | null> {
   const reply = await requestAsApp(settings, `/app/installations/${id}`);

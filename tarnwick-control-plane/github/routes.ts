@@ -8,6 +8,7 @@ import {
   listInstallations,
   unlinkInstallation,
 } from "./installations.ts";
+import { mountInstalledPage } from "./installedPage.ts";
 import { findGithubPerson, githubPeopleMigrations, linkGithubPerson, unlinkGithubPerson } from "./people.ts";
 
 const access = z.object({ token: z.string().trim().min(1).max(1000) });
@@ -19,7 +20,7 @@ export const githubGroup: Group = {
     app.get("/v1/github", async (c) => {
       const configured = services.settings.github.app !== null;
       const installations = configured ? await listInstallations(services, c.var.account) : [];
-      return c.json({ configured, install_url: installAddress(services.settings), installations });
+      return c.json({ configured, install_url: installAddress(services, c.var.account), installations });
     });
     app.post("/v1/github/installations", valid("json", installation), async (c) => {
       await linkInstallation(services, c.var.account, c.req.valid("json").installation_id);
@@ -29,6 +30,8 @@ export const githubGroup: Group = {
       unlinkInstallation(services, c.var.account, Number(c.req.param("id")));
       return c.body(null, 204);
     });
+
+    mountInstalledPage(app, services);
 
     app.get("/v1/github/account", (c) =>
       c.json({

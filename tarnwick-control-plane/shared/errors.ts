@@ -2,6 +2,7 @@ import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { noticePage } from "../site/layout.ts";
 
 /**
  * `detail` is a sentence that the application shows to its user unchanged, or a record that the caller reads
@@ -27,6 +28,10 @@ function sentenceOf(record: object): string {
 const SHOWN_WHOLE =
   /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/|environments(\/[^/]+(\/(versions|rollback|secrets)\b.*)?)?$)/;
 
+/** Somebody has followed a link in a browser, and reads the answer there. */
+const isPageView = ({ req }: Context) =>
+  req.method === "GET" && Boolean(req.header("accept")?.includes("text/html"));
+
 export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;
   // Some addresses hold a secret, such as those of web hooks: only the route is told.
@@ -36,6 +41,7 @@ export function answerError(error: Error, c: Context): Response {
   if (known) for (const [name, value] of error.res?.headers ?? []) c.header(name, value);
   if (SHOWN_WHOLE.test(c.req.path)) return c.text(message, status);
   // Clients of the OpenAI protocol look for `error.message`.
+  if (isPageView(c)) return c.html(noticePage("This didn't work", message), status) as Response;
   const detail = known && error.cause ? error.cause : message;
   return c.json({ detail, error: { message, type: "control_plane_error", code: status } }, status);
 }

@@ -5,6 +5,7 @@ import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
 import { callSlack } from "./api.ts";
 
 export const slackMigrations: Migrations = {
@@ -64,8 +65,7 @@ const SCOPES = [
   "chat:write",
   "users:read",
 ];
-const LINK_MS = 3600_000;
-const LINK = "slack-link";
+const PURPOSE = "slack-link";
 
 function requireSlackApp({ settings }: SlackServices) {
   if (!settings.slack) {
@@ -84,8 +84,7 @@ const callbackOf = ({ settings }: SlackServices) => `${settings.publicUrl}/slack
 
 export function installAddress(services: SlackServices, account: Account): string {
   const { client_id, site } = requireSlackApp(services);
-  const claims = `${account.id}.${Date.now() + LINK_MS}`;
-  const state = `${claims}.${services.vault.sign(`${LINK} ${claims}`)}`;
+  const state = wayBack(services, account, PURPOSE);
   const query = { client_id, scope: SCOPES.join(","), redirect_uri: callbackOf(services), state };
   return `${site}/oauth/v2/authorize?${new URLSearchParams(query)}`;
 }
@@ -95,20 +94,14 @@ interface Granted {
   team: { id: string; name: string };
 }
 
-/**
- * Slack sends the browser back with a code. It must be the browser of the person who asked: else somebody could send
- * their own link to an administrator of another Slack, and would be linked with that.
- */
+/** Slack sends the browser back with a code. */
 export async function linkInstallation(
   services: SlackServices,
   account: Account,
   { code, state }: { code: string; state: string },
 ): Promise<string> {
   const { api, client_id, client_secret } = requireSlackApp(services);
-  const [accountId, until, signature = ""] = state.split(".");
-  const isOwn = services.vault.isSigned(`${LINK} ${accountId}.${until}`, signature);
-  if (!isOwn || accountId !== account.id || Number(until) < Date.now())
-    throw failure(403, "This link isn't yours or has expired. Choose “Add to Slack” again.");
+  requireOwnWay(services, account, PURPOSE, state);
   const { access_token, team } = await callSlack<Granted>(api, "oauth.v2.access", {
     client_id,
     client_secret,

@@ -131,6 +131,20 @@ export function moduleErrorText({
     always?.[status] ?? (sentenceIn(detail) || (otherwise?.[status] ?? unknown(status)));
 }
 
+/** Of a refusal, the cloud's own sentence, else "<operation> failed: <status>". */
+export const cloudCall = <T = unknown>(operation: string, path: string, request?: CloudRequest) =>
+  cloudRequest<T>(path, {
+    ...request,
+    errorText: moduleErrorText({ unknown: (status) => `${operation} failed: ${status}` }),
+  });
+
+/** Only the status tells how it went. */
+export const cloudRemoval = async (operation: string, path: string): Promise<void> =>
+  void (await sendCloudRequest(path, {
+    method: "DELETE",
+    errorText: (status) => `${operation} failed: ${status}`,
+  }));
+
 /** A refusal's detail is a sentence, or a record with the sentence in it. */
 function sentenceIn(detail: unknown): string {
   if (typeof detail === "string") return detail;

@@ -1,6 +1,6 @@
 /** The machines that cloud runs get, and which repositories on GitHub they reach. */
 import type { CloudEnvironment, EnvironmentSpec, MachineSize } from "../../lib/cloudRuns/records.ts";
-import { type CloudRequest, cloudRequest, moduleErrorText, sendCloudRequest } from "./client.ts";
+import { type CloudRequest, cloudCall, cloudRemoval, cloudRequest } from "./client.ts";
 
 /** A new record each time: it is edited. */
 export const defaultEnvironmentSpec = (): EnvironmentSpec => ({
@@ -26,17 +26,6 @@ const recordCall = <T = unknown>(operation: string, path: string, request?: Clou
     ...request,
     errorText: (status, body) => `${operation} failed: ${status} ${body}`,
   });
-const call = <T = unknown>(operation: string, path: string, request?: CloudRequest) =>
-  cloudRequest<T>(path, {
-    ...request,
-    errorText: moduleErrorText({ unknown: (status) => `${operation} failed: ${status}` }),
-  });
-/** Only the status tells how it went. */
-const remove = async (operation: string, path: string) =>
-  void (await sendCloudRequest(path, {
-    method: "DELETE",
-    errorText: (status) => `${operation} failed: ${status}`,
-  }));
 
 /** With the archived ones. */
 export const listEnvironments = (signal?: AbortSignal) =>
@@ -44,7 +33,7 @@ export const listEnvironments = (signal?: AbortSignal) =>
 
 /** None where they would make no difference. */
 export const listMachineSizes = (signal?: AbortSignal) =>
-  call<MachineSize[]>("list machines", "/v1/environments/machines", { signal });
+  cloudCall<MachineSize[]>("list machines", "/v1/environments/machines", { signal });
 
 export const createEnvironment = (body: { name: string; description: string; spec: EnvironmentSpec }) =>
   recordCall("create environment", "/v1/environments", { method: "POST", body });
@@ -61,7 +50,7 @@ interface EnvironmentPatch {
 export const updateEnvironment = (id: string, body: EnvironmentPatch) =>
   recordCall("update environment", pathOf(id), { method: "PATCH", body });
 
-export const archiveEnvironment = (id: string) => remove("archive", pathOf(id));
+export const archiveEnvironment = (id: string) => cloudRemoval("archive", pathOf(id));
 
 export interface EnvironmentVersion {
   version: number;
@@ -80,7 +69,7 @@ export const saveEnvironmentSecret = (
 ) => recordCall("save secret", pathOf(id, "/secrets"), { method: "PUT", body });
 
 export const deleteEnvironmentSecret = (id: string, name: string) =>
-  remove("delete secret", pathOf(id, `/secrets/${encodeURIComponent(name)}`));
+  cloudRemoval("delete secret", pathOf(id, `/secrets/${encodeURIComponent(name)}`));
 
 export interface EnvironmentBuild {
   id: string;
@@ -93,9 +82,9 @@ export interface EnvironmentBuild {
   logs_url?: string;
 }
 export const startEnvironmentBuild = (id: string, kind: EnvironmentBuild["kind"] = "image") =>
-  call("start build", pathOf(id, "/builds"), { method: "POST", body: { kind } });
+  cloudCall("start build", pathOf(id, "/builds"), { method: "POST", body: { kind } });
 export const listEnvironmentBuilds = (id: string, signal?: AbortSignal) =>
-  call<EnvironmentBuild[]>("list builds", pathOf(id, "/builds"), { signal });
+  cloudCall<EnvironmentBuild[]>("list builds", pathOf(id, "/builds"), { signal });
 
 export interface ValidationFinding {
   /** "info", "warning" or "error". */
@@ -104,7 +93,7 @@ export interface ValidationFinding {
   message: string;
 }
 export const validateEnvironment = (id: string) =>
-  call<{ findings: ValidationFinding[] }>("validate environment", pathOf(id, "/validate"), {
+  cloudCall<{ findings: ValidationFinding[] }>("validate environment", pathOf(id, "/validate"), {
     method: "POST",
   });
 
@@ -115,7 +104,7 @@ export interface EnvironmentAuditEntry {
   at: string;
 }
 export const readEnvironmentAudit = (id: string) =>
-  call<EnvironmentAuditEntry[]>("read audit log", pathOf(id, "/audit"));
+  cloudCall<EnvironmentAuditEntry[]>("read audit log", pathOf(id, "/audit"));
 
 export interface SetupAgentProposal {
   setup_commands: string[];
@@ -133,7 +122,7 @@ export interface SetupAgentRun {
   proposal?: SetupAgentProposal;
 }
 export const setupAgentRun = (id: string, start = false) =>
-  call<SetupAgentRun>(start ? "start setup agent" : "read setup agent", pathOf(id, "/setup-agent"), {
+  cloudCall<SetupAgentRun>(start ? "start setup agent" : "read setup agent", pathOf(id, "/setup-agent"), {
     method: start ? "POST" : "GET",
   });
 
@@ -152,10 +141,11 @@ export interface GitHubAppStatus {
   installations: GitHubAppInstallation[];
 }
 export const getGitHubAppStatus = (signal?: AbortSignal) =>
-  call<GitHubAppStatus>("read GitHub App status", "/v1/github", { signal });
+  cloudCall<GitHubAppStatus>("read GitHub App status", "/v1/github", { signal });
 export const linkGitHubInstallation = (installation_id: number) =>
-  call("link installation", "/v1/github/installations", { method: "POST", body: { installation_id } });
-export const unlinkGitHubInstallation = (id: number) => remove("unlink", `/v1/github/installations/${id}`);
+  cloudCall("link installation", "/v1/github/installations", { method: "POST", body: { installation_id } });
+export const unlinkGitHubInstallation = (id: number) =>
+  cloudRemoval("unlink", `/v1/github/installations/${id}`);
 
 export interface CloudGitHubAccount {
   /** The GitHub that the cloud works with. */
@@ -164,7 +154,7 @@ export interface CloudGitHubAccount {
   login: string | null;
 }
 export const getCloudGitHubAccount = (signal?: AbortSignal) =>
-  call<CloudGitHubAccount>("read GitHub account", "/v1/github/account", { signal });
+  cloudCall<CloudGitHubAccount>("read GitHub account", "/v1/github/account", { signal });
 export const connectCloudGitHubAccount = (token: string) =>
-  call("connect GitHub", "/v1/github/account", { method: "PUT", body: { token } });
-export const disconnectCloudGitHubAccount = () => remove("disconnect GitHub", "/v1/github/account");
+  cloudCall("connect GitHub", "/v1/github/account", { method: "PUT", body: { token } });
+export const disconnectCloudGitHubAccount = () => cloudRemoval("disconnect GitHub", "/v1/github/account");

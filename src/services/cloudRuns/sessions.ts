@@ -11,6 +11,7 @@ import { controlPlaneToken } from "../account.ts";
 import {
   CloudError,
   type CloudRequest,
+  cloudCall,
   cloudRequest,
   controlPlaneBase,
   controlPlaneHeaders,
@@ -130,10 +131,9 @@ export async function listSessionCanvases(id: string): Promise<CloudCanvas[]> {
 }
 
 export const setCanvasShared = (id: string, shared: boolean): Promise<CloudCanvas> =>
-  cloudRequest(`/v1/agent/canvases/${encodeURIComponent(id)}/share`, {
+  cloudCall("share", `/v1/agent/canvases/${encodeURIComponent(id)}/share`, {
     method: "POST",
     body: { shared },
-    errorText: moduleErrorText({ unknown: (status) => `share failed: ${status}` }),
   });
 
 export const canvasViewUrl = ({ view_path }: CloudCanvas): string => controlPlaneBase() + view_path;

@@ -1,5 +1,5 @@
 /** The workspace's settings for cloud runs, and the question for a monthly limit before the first run. */
-import { CloudError, type CloudRequest, cloudRequest, moduleErrorText } from "../cloud/client.ts";
+import { CloudError, type CloudRequest, cloudCall } from "../cloud/client.ts";
 import { writeStorage } from "../localStore.ts";
 
 export interface OrgCloudSettings {
@@ -10,10 +10,7 @@ export interface OrgCloudSettings {
 }
 
 const settingsRequest = (operation: string, request?: CloudRequest) =>
-  cloudRequest<OrgCloudSettings>("/v1/org/cloud-settings", {
-    ...request,
-    errorText: moduleErrorText({ unknown: (status) => `${operation} failed: ${status}` }),
-  });
+  cloudCall<OrgCloudSettings>(operation, "/v1/org/cloud-settings", request);
 
 /** null when they aren't this user's to see. */
 export async function getOrgCloudSettings(): Promise<OrgCloudSettings | null> {

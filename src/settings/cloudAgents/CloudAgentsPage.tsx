@@ -9,7 +9,10 @@ import "./cloudAgents.css";
 
 export const CloudAgentsPage = () => (
   <>
-    <SettingsPageHeader title="Cloud Agents" />
+    <SettingsPageHeader
+      title="Cloud Agents"
+      text="Prepare the machines cloud runs execute on, choose which repositories they may reach, and cap what they can spend."
+    />
     {hasCloudToken() ? (
       <CloudEnvironmentsPanel />
     ) : (

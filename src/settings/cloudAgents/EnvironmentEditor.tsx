@@ -167,7 +167,7 @@ export function EnvironmentEditor({ env, onChanged, onError, onClose }: Environm
       {env && (
         <>
           <EnvironmentCredentials env={env} onChanged={onChanged} onError={onError} />
-          <EnvironmentReadiness env={env} onError={onError} />
+          <EnvironmentReadiness env={env} onChanged={onChanged} onError={onError} />
           <SetupAgentSection env={env} onChanged={onChanged} onError={onError} />
           <TextField
             label="Change note"

@@ -1,27 +1,21 @@
-import { useEffect } from "react";
 import { Button } from "../../app/controls/Button.tsx";
-import { useLatest } from "../../app/popup/dismiss.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { listEnvironmentVersions, rollbackEnvironment } from "../../services/cloud/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
-import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
+import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
 export function EnvironmentHistory({
   env,
   onChanged,
   onError,
 }: EnvironmentSectionProps & { env: CloudEnvironment }) {
-  const { data: versions = [], error } = useCloudQuery(
+  const { data: versions = [] } = useReportedQuery(
+    onError,
     ["environment-versions", env.id, env.version],
     (signal) => listEnvironmentVersions(env.id, signal),
     { keepsAnswer: true },
   );
   const { running, attempt } = useAttempt<"rollback">(onError);
-  const report = useLatest(onError);
-  useEffect(() => {
-    if (error) report.current(`Error: ${error}`);
-  }, [error, report]);
   if (versions.length === 0) return null;
   const rollBack = async (version: number) => {
     if (await attempt("rollback", () => rollbackEnvironment(env.id, version))) await onChanged();

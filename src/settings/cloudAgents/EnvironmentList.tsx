@@ -18,6 +18,8 @@ export function EnvironmentList({ environments, onChanged, onError }: Environmen
   /** The id of one, or a new one. */
   const [edited, setEdited] = useState<string | null>(null);
   const [isNew, setNew] = useState(false);
+  /** Where the editor was opened; the keyboard goes on from there. */
+  const [left, setLeft] = useState<string | null>(null);
   // An archived one, too: it may have been archived elsewhere while it is open here.
   const environment = environments.find(({ id }) => id === edited);
   if (isNew || environment) {
@@ -27,6 +29,7 @@ export function EnvironmentList({ environments, onChanged, onError }: Environmen
         onChanged={onChanged}
         onError={onError}
         onClose={() => {
+          setLeft(edited ?? "new");
           setEdited(null);
           setNew(false);
         }}
@@ -41,7 +44,7 @@ export function EnvironmentList({ environments, onChanged, onError }: Environmen
           label="Environments"
           description="Environments define the machine an agent gets. Runs record the exact version they used, so editing one never changes a finished run."
         >
-          <Button variant="primary" onClick={() => setNew(true)}>
+          <Button variant="primary" autoFocus={left === "new"} onClick={() => setNew(true)}>
             New environment
           </Button>
         </SettingsRow>
@@ -62,6 +65,7 @@ export function EnvironmentList({ environments, onChanged, onError }: Environmen
             env={one}
             onChanged={onChanged}
             onError={onError}
+            wasEdited={left === one.id}
             onEdit={() => setEdited(one.id)}
           />
         ))}
@@ -72,10 +76,11 @@ export function EnvironmentList({ environments, onChanged, onError }: Environmen
 
 interface EnvironmentCardProps extends EnvironmentSectionProps {
   env: CloudEnvironment;
+  wasEdited: boolean;
   onEdit(): void;
 }
 
-function EnvironmentCard({ env, onEdit, onChanged, onError }: EnvironmentCardProps) {
+function EnvironmentCard({ env, wasEdited, onEdit, onChanged, onError }: EnvironmentCardProps) {
   const { id, name, version, is_default, description, spec, secrets } = env;
   const { running, attempt } = useAttempt<"default" | "archive">(onError);
   const run = async (action: "default" | "archive", change: () => Promise<unknown>) => {
@@ -104,7 +109,7 @@ function EnvironmentCard({ env, onEdit, onChanged, onError }: EnvironmentCardPro
       }
     >
       <div className="cloud-actions">
-        <Button aria-label={`Edit ${name}`} onClick={onEdit}>
+        <Button aria-label={`Edit ${name}`} autoFocus={wasEdited} onClick={onEdit}>
           Edit
         </Button>
         {!is_default && (

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import {
@@ -15,7 +14,7 @@ import {
 } from "../../services/cloud/environments.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { EditorSection } from "./EditorSection.tsx";
-import { type CloudSectionProps, useAttempt } from "./sections.ts";
+import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
 export const LOOK_AGAIN_MS = 15_000;
 const SHOWN_BUILDS = 5;
@@ -23,23 +22,31 @@ const SHOWN_BUILDS = 5;
 const isUnderWay = ({ state }: EnvironmentBuild) => state === "queued" || state === "building";
 
 /** Whether runs find everything installed, and what stands in the way. */
-export function EnvironmentReadiness({ env, onError }: CloudSectionProps & { env: CloudEnvironment }) {
+export function EnvironmentReadiness({
+  env,
+  onChanged,
+  onError,
+}: EnvironmentSectionProps & { env: CloudEnvironment }) {
   const { id, spec } = env;
-  const {
-    data: builds = [],
-    error,
-    reload,
-  } = useCloudQuery(["environment-builds", id, env.version], (signal) => listEnvironmentBuilds(id, signal), {
-    refreshWhile: (list) => list.some(isUnderWay) && LOOK_AGAIN_MS,
-    keepsAnswer: true,
-  });
+  const { data: builds = [], reload } = useReportedQuery(
+    onError,
+    ["environment-builds", id, env.version],
+    (signal) => listEnvironmentBuilds(id, signal),
+    {
+      refreshWhile: (list) => list.some(isUnderWay) && LOOK_AGAIN_MS,
+      keepsAnswer: true,
+    },
+  );
   const { running, attempt } = useAttempt<"check" | "build" | "activity">(onError);
   const [findings, setFindings] = useState<ValidationFinding[] | null>(null);
   const [activity, setActivity] = useState<EnvironmentAuditEntry[] | null>(null);
-  const report = useLatest(onError);
+  const [newest] = builds;
+  const progress = newest && `${newest.id} ${newest.state}`;
+  const reloadEnvironment = useLatest(onChanged);
   useEffect(() => {
-    if (error) report.current(`Error: ${error}`);
-  }, [error, report]);
+    // The environment's own record says whether it is prepared.
+    if (progress) void reloadEnvironment.current();
+  }, [progress, reloadEnvironment]);
 
   const build = (kind: EnvironmentBuild["kind"]) =>
     attempt("build", async () => {

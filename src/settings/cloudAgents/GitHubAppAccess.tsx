@@ -3,7 +3,6 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import {
   type GitHubAppInstallation,
   getGitHubAppStatus,
@@ -11,24 +10,21 @@ import {
   unlinkGitHubInstallation,
 } from "../../services/cloud/environments.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import { type CloudSectionProps, useAttempt } from "./sections.ts";
+import { type CloudSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
 const QUESTION = "Installation ID (the number at the end of the GitHub install URL)";
 
 /** Which repositories the workspace's runs reach through the GitHub App. */
 export function GitHubAppAccess({ onError }: CloudSectionProps) {
-  const { data: status, error, reload } = useCloudQuery(["github-app"], getGitHubAppStatus);
+  const { data: status, reload } = useReportedQuery(onError, ["github-app"], getGitHubAppStatus);
   const { running, attempt } = useAttempt<"link" | "unlink">(onError);
-  const latest = useLatest({ reload, onError });
+  const latest = useLatest(reload);
   useEffect(() => {
     // What was installed in the browser meanwhile shows when the user comes back.
-    const onFocus = () => void latest.current.reload();
+    const onFocus = () => void latest.current();
     window.addEventListener("focus", onFocus);
     return () => window.removeEventListener("focus", onFocus);
   }, [latest]);
-  useEffect(() => {
-    if (error) latest.current.onError(`Error: ${error}`);
-  }, [error, latest]);
   if (!status?.configured) return null;
 
   const link = () =>

@@ -1,7 +1,4 @@
-import { useEffect } from "react";
 import { Button } from "../../app/controls/Button.tsx";
-import { useLatest } from "../../app/popup/dismiss.ts";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import {
   type SetupAgentProposal,
@@ -11,7 +8,7 @@ import {
 } from "../../services/cloud/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { LOOK_AGAIN_MS } from "./EnvironmentReadiness.tsx";
-import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
+import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
 const isWorking = ({ state }: SetupAgentRun) => state === "queued" || state === "running";
 
@@ -21,19 +18,16 @@ export function SetupAgentSection({
   onChanged,
   onError,
 }: EnvironmentSectionProps & { env: CloudEnvironment }) {
-  const {
-    data: run = {},
-    error,
-    reload,
-  } = useCloudQuery(["setup-agent", env.id, env.version], () => setupAgentRun(env.id), {
-    refreshWhile: (now) => isWorking(now) && LOOK_AGAIN_MS,
-    keepsAnswer: true,
-  });
+  const { data: run = {}, reload } = useReportedQuery(
+    onError,
+    ["setup-agent", env.id, env.version],
+    () => setupAgentRun(env.id),
+    {
+      refreshWhile: (now) => isWorking(now) && LOOK_AGAIN_MS,
+      keepsAnswer: true,
+    },
+  );
   const { running, attempt } = useAttempt<"start" | "apply">(onError);
-  const report = useLatest(onError);
-  useEffect(() => {
-    if (error) report.current(`Error: ${error}`);
-  }, [error, report]);
   const works = isWorking(run);
   const { state, proposal } = run;
 

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 
 /** What every part of the page is given. */
@@ -11,6 +12,20 @@ export interface CloudSectionProps {
 export interface EnvironmentSectionProps extends CloudSectionProps {
   /** Loads the environments again. */
   onChanged(): Promise<void>;
+}
+
+/** A question whose failure goes to the top of the page. */
+export function useReportedQuery<T>(
+  onError: CloudSectionProps["onError"],
+  ...question: Parameters<typeof useCloudQuery<T>>
+): CloudQuery<T> {
+  const query = useCloudQuery(...question);
+  const { error } = query;
+  const report = useLatest(onError);
+  useEffect(() => {
+    if (error) report.current(`Error: ${error}`);
+  }, [error, report]);
+  return query;
 }
 
 /** Runs one action at a time; what fails goes to the top of the page. Answers whether it worked. */

@@ -1,10 +1,5 @@
 /** Automations that the control plane starts by itself, and the Slack that they listen to. */
-import {
-  type CloudRequest,
-  cloudRequest,
-  moduleErrorText,
-  sendCloudRequest,
-} from "../../../services/cloud/client.ts";
+import { cloudCall, cloudRemoval } from "../../../services/cloud/client.ts";
 
 export interface CloudAutomation {
   id: string;
@@ -38,27 +33,18 @@ export interface CloudAutomationRequest {
   filters: CloudAutomationFilters;
 }
 
-const call = <T>(operation: string, path: string, request?: CloudRequest) =>
-  cloudRequest<T>(path, {
-    ...request,
-    errorText: moduleErrorText({ unknown: (status) => `${operation} failed: ${status}` }),
-  });
-
 const AUTOMATIONS = "/v1/automations";
 
 export const listCloudAutomations = (signal?: AbortSignal) =>
-  call<CloudAutomation[]>("list automations", AUTOMATIONS, { signal });
+  cloudCall<CloudAutomation[]>("list automations", AUTOMATIONS, { signal });
 export const createCloudAutomation = (body: CloudAutomationRequest) =>
-  call("create automation", AUTOMATIONS, { method: "POST", body });
+  cloudCall("create automation", AUTOMATIONS, { method: "POST", body });
 export const updateCloudAutomation = (id: string, body: { enabled: boolean }) =>
-  call("update automation", `${AUTOMATIONS}/${id}`, { method: "PATCH", body });
+  cloudCall("update automation", `${AUTOMATIONS}/${id}`, { method: "PATCH", body });
 export const runCloudAutomation = (id: string) =>
-  call("run automation", `${AUTOMATIONS}/${id}/run`, { method: "POST" });
-export const deleteCloudAutomation = async (id: string) =>
-  void (await sendCloudRequest(`${AUTOMATIONS}/${id}`, {
-    method: "DELETE",
-    errorText: (status) => `delete automation failed: ${status}`,
-  }));
+  cloudCall("run automation", `${AUTOMATIONS}/${id}/run`, { method: "POST" });
+export const deleteCloudAutomation = (id: string) =>
+  cloudRemoval("delete automation", `${AUTOMATIONS}/${id}`);
 
 export interface SlackInstallation {
   team_id: string;
@@ -66,11 +52,11 @@ export interface SlackInstallation {
 }
 
 export async function listSlackInstallations(): Promise<SlackInstallation[]> {
-  const { installations = [] } = await call<{ installations?: SlackInstallation[] }>(
+  const { installations = [] } = await cloudCall<{ installations?: SlackInstallation[] }>(
     "read Slack connection",
     "/v1/slack/installation",
   );
   return installations;
 }
 export const getSlackInstallUrl = async () =>
-  (await call<{ url: string }>("start Slack install", "/v1/slack/install-url")).url;
+  (await cloudCall<{ url: string }>("start Slack install", "/v1/slack/install-url")).url;

@@ -20,8 +20,8 @@ afterAll(async () => {
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
 const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
 const choose = (selector: string, text: string) => app.page.locator(`${selector} ::-p-text(${text})`).click();
-const shows = (text: string | RegExp) =>
-  expect.poll(() => app.page.$eval(".core", (page) => page.textContent), { timeout: 30_000 }).toMatch(text);
+const shows = (text: string | RegExp, timeout = 30_000) =>
+  expect.poll(() => app.page.$eval(".core", (page) => page.textContent), { timeout }).toMatch(text);
 
 /** What a button copies; the browser of a test has no clipboard. */
 async function copied(selector: string): Promise<string> {
@@ -78,8 +78,26 @@ it("takes a project, shows it, and tells of a conflict before it is merged", asy
   );
 });
 
-it("finds the merged code, and deletes the repository once its address is typed", async () => {
+/** On a busy computer. */
+const WHOLE_RUN = 150_000;
+
+it("hands a pull request to an agent, whose run shows among the cloud services", {
+  timeout: 2 * WHOLE_RUN,
+}, async () => {
+  await press("Add an instruction");
+  await fill("Instruction", "create rates.txt with 2 for 1");
+  await press("Ask an agent");
+  await shows("It is reading the review and pushing to euros.");
+  await shows(/Agent finished.*\+2 for 1.*Conversation \(1\)/s, WHOLE_RUN);
   await press("All pull requests");
+  await press("All repositories");
+  await press("Cloud services");
+  await shows(/Running now.*payments-api/s);
+  await press("Logs");
+  await shows(/tool_call: \w+ rates\.txt/);
+});
+
+it("finds the merged code, and deletes the repository once its address is typed", async () => {
   await press("All repositories");
   await press("Search code");
   await fill("Find in code", "CENTS");

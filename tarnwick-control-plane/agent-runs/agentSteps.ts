@@ -58,7 +58,10 @@ export function createStepTeller(tell: Tell): { take(event: SessionEvent): void;
   };
   const tellCall = ({ tool, args }: (typeof calls)[number]) => {
     const { content: _long, old_text: _old, new_text: _new, ...shown } = args;
-    tell("tool_call", { call: { name: tool, arguments: shown } });
+    const subject = shown.path ?? shown.command ?? shown.query;
+    // For the plain log; the thread reads the call itself.
+    const line = typeof subject === "string" ? `${tool} ${subject}` : tool;
+    tell("tool_call", { call: { name: tool, arguments: shown }, tool: line });
   };
   return { take, outcome: () => outcome };
 }

@@ -41,11 +41,11 @@ export function CoreRepoList(props: CoreRepoListProps) {
         <Button icon="search" onClick={onSearch}>
           Search code
         </Button>
-        <Button icon="cloud" onClick={onCloudServices}>
-          Cloud services
-        </Button>
         <Button icon="lock" onClick={onSshKeys}>
           SSH keys
+        </Button>
+        <Button icon="cloud" onClick={onCloudServices}>
+          Cloud services
         </Button>
         <Button icon="refresh" disabled={busy} onClick={() => void reload()}>
           Refresh

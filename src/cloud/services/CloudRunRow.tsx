@@ -3,7 +3,7 @@ import { Tag } from "../../app/controls/Tag.tsx";
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
-import { isRunActive, isRunFailed } from "../../services/cloudRuns/index.ts";
+import { isListedActive, isRunFailed } from "../../services/cloudRuns/index.ts";
 import { openCorePull } from "../hostedGit/shownPull.ts";
 import { CloudRunLog } from "./CloudRunLog.tsx";
 
@@ -16,7 +16,7 @@ interface CloudRunRowProps {
 
 export function CloudRunRow({ run, isLogOpen, onLog, onStop }: CloudRunRowProps) {
   const { id, state, repo_url, branch, created_at, mine, cost_usd = 0, pr_url } = run;
-  const active = isRunActive(run);
+  const active = isListedActive(run);
   const place = repo_url?.replace(/^https?:\/\//, "").replace(/^www\./, "") || "No repository";
   const details = [place, branch, formatDateTime(created_at) || "—"];
   return (

@@ -10,10 +10,11 @@ import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { listEnvironments } from "../../services/cloud/environments.ts";
 import {
   getOrgCloudSettings,
-  isRunActive,
+  isListedActive,
   listCloudSessions,
   monthSpendUsd,
   type RunScope,
@@ -39,25 +40,37 @@ const MOST_ROWS = 30;
 export function CloudServicesView({ onBack }: { onBack(): void }) {
   const [scope, setScope] = useState<RunScope>("mine");
   const runs = useCloudQuery(["cloud-runs", scope], () => listCloudSessions(scope), {
-    refreshWhile: (list) => {
-      if (!list.some(isRunActive)) return false;
-      return REFRESH_MS;
-    },
+    refreshWhile: (list) => list.some(isListedActive) && REFRESH_MS,
   });
-  const environments = useCloudQuery(["environments"], listEnvironments);
-  const automations = useCloudQuery(["automations"], listCloudAutomations);
-  const limit = useCloudQuery(["cloud-settings"], getOrgCloudSettings).data?.cloud_spend_limit_usd;
+  const listed = runs.data ?? [];
+  const active = listed.filter(isListedActive).length;
+  const whileActive = { refreshEvery: active > 0 && REFRESH_MS };
+  const environments = useCloudQuery(["environments"], listEnvironments, whileActive);
+  const automations = useCloudQuery(["automations"], listCloudAutomations, whileActive);
+  const settings = useCloudQuery(["cloud-settings"], getOrgCloudSettings, whileActive);
+  const limit = settings.data?.cloud_spend_limit_usd;
   const [openLog, setOpenLog] = useState<string | null>(null);
   const [notice, setNotice] = useState("");
-  const queries = [runs, environments, automations];
-  const listed = runs.data ?? [];
+  const [problem, setProblem] = useState<string | null>(null);
   const inUse = (environments.data ?? []).filter(({ archived }) => !archived);
   const spent = formatUsd(monthSpendUsd(listed));
-  const start = async ({ id, name }: CloudAutomation) => {
-    if (!(await automations.act(() => runCloudAutomation(id)))) return;
-    setNotice(`${name} started.`);
-    void runs.reload();
+  const refresh = () => {
+    setProblem(null);
+    for (const query of [runs, environments, automations, settings]) void query.reload();
   };
+  const attempt = async (work: () => Promise<unknown>) => {
+    try {
+      await work();
+      refresh();
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+  };
+  const start = ({ id, name }: CloudAutomation) =>
+    attempt(async () => {
+      await runCloudAutomation(id);
+      setNotice(`${name} started.`);
+    });
   return (
     <div className="services">
       <BackButton to="All repositories" onClick={onBack} />
@@ -72,14 +85,14 @@ export function CloudServicesView({ onBack }: { onBack(): void }) {
           groups={toOptions(SCOPES)}
           onChange={(value) => setScope(value as RunScope)}
         />
-        <Button icon="refresh" onClick={() => queries.forEach((query) => void query.reload())}>
+        <Button icon="refresh" onClick={refresh}>
           Refresh
         </Button>
       </SuiteHeader>
-      <SuiteError text={queries.find(({ error }) => error)?.error ?? null} />
+      <SuiteError text={problem ?? runs.error ?? environments.error ?? automations.error} />
       {notice && <p role="status">{notice}</p>}
       <dl className="stat-tiles is-brief">
-        <StatTile label="Running now" value={listed.filter(isRunActive).length} />
+        <StatTile label="Running now" value={active} />
         <StatTile
           label="Spend this month (listed runs)"
           value={typeof limit === "number" ? `${spent} of ${formatUsd(limit)}` : spent}
@@ -100,7 +113,7 @@ export function CloudServicesView({ onBack }: { onBack(): void }) {
               run={run}
               isLogOpen={run.id === openLog}
               onLog={() => setOpenLog(run.id === openLog ? null : run.id)}
-              onStop={() => void runs.act(() => stopCloudSandbox(run.id))}
+              onStop={() => void attempt(() => stopCloudSandbox(run.id))}
             />
           ))}
         </ul>

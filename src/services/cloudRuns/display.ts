@@ -6,6 +6,10 @@ import { normalizeCloudStep, valueToText } from "./steps.ts";
 export const isRunActive = ({ state }: Pick<CloudRunRecord, "state">): boolean =>
   (ACTIVE_RUN_STATES as readonly string[]).includes(state);
 
+/** In the list of all runs, one that still waits for a machine counts as well. */
+export const isListedActive = (run: Pick<CloudRunRecord, "state">): boolean =>
+  run.state === "pending" || isRunActive(run);
+
 export const isRunFailed = ({ state }: Pick<CloudRunRecord, "state">): boolean =>
   ["failed", "error", "cancelled"].includes(state);
 

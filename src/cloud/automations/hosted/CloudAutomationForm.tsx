@@ -2,7 +2,6 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
-import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import type { CloudAutomationFilters, CloudAutomationRequest } from "./client.ts";
 import { CLOUD_AUTOMATION_TEMPLATES, type CloudAutomationTemplate } from "./templates.ts";
 import { CLOUD_AUTOMATION_TRIGGERS, isGitHubTrigger } from "./triggers.ts";
@@ -19,14 +18,14 @@ const TRIGGER_OPTIONS = [
 interface CloudAutomationFormProps {
   /** It keeps what was typed. */
   hidden: boolean;
+  onProblem(text: string): void;
   /** Answers whether it worked. */
   onCreate(request: CloudAutomationRequest): Promise<boolean>;
 }
 
-export function CloudAutomationForm({ hidden, onCreate }: CloudAutomationFormProps) {
+export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutomationFormProps) {
   const [fields, setFields] = useState(FIRST);
   const [templateFilters, setTemplateFilters] = useState<CloudAutomationFilters>({});
-  const [isIncomplete, setIncomplete] = useState(false);
   const [busy, setBusy] = useState(false);
   const set = (changes: Partial<Fields>) => setFields((now) => ({ ...now, ...changes }));
   const { trigger } = fields;
@@ -37,8 +36,7 @@ export function CloudAutomationForm({ hidden, onCreate }: CloudAutomationFormPro
   };
   const create = async () => {
     const [name, prompt] = [fields.name.trim(), fields.prompt.trim()];
-    setIncomplete(!name || !prompt);
-    if (!name || !prompt) return;
+    if (!name || !prompt) return onProblem("An automation needs a name and something to do.");
     setBusy(true);
     const isCreated = await onCreate({
       name,
@@ -79,7 +77,6 @@ export function CloudAutomationForm({ hidden, onCreate }: CloudAutomationFormPro
           </Button>
         ))}
       </div>
-      <SuiteError text={isIncomplete ? "An automation needs a name and something to do." : null} />
       {text("name", "Name")}
       <TextArea
         rows={3}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -21,28 +21,35 @@ import {
 export const CloudAutomationsSection = () => (hasCloudToken() ? <Section /> : null);
 
 function Section() {
-  const { data, error, act } = useCloudQuery(["automations"], listCloudAutomations);
+  const { data, error, reload } = useCloudQuery(["automations"], listCloudAutomations);
   const slack = useCloudQuery(["slack"], listSlackInstallations).data ?? [];
-  const [slackError, setSlackError] = useState<string | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
   const [formOpen, setFormOpen] = useState(false);
-  const addToSlack = () => {
-    setSlackError(null);
-    getSlackInstallUrl()
-      .then(openExternalUrl)
-      .catch((reason: unknown) => setSlackError(messageOf(reason)));
+  const head = useRef<HTMLDivElement>(null);
+  const report = (text: string) => {
+    setProblem(text);
+    // The button that was pressed may be a long way below.
+    head.current?.scrollIntoView({ block: "nearest" });
   };
-  const change = (work: () => Promise<unknown>) => {
-    setSlackError(null);
-    return act(work);
+  const attempt = async (work: () => Promise<unknown>) => {
+    try {
+      await work();
+      setProblem(null);
+      return true;
+    } catch (reason) {
+      report(`Error: ${messageOf(reason)}`);
+      return false;
+    }
   };
-  const shownError = error ?? slackError;
+  const change = (work: () => Promise<unknown>) => attempt(() => work().then(reload));
+  const addToSlack = () => attempt(() => getSlackInstallUrl().then(openExternalUrl));
   return (
     <section className="automations-section">
-      <div>
+      <div ref={head}>
         <h3>Runs in the cloud</h3>
         <p className="suite-hint">These fire on the server, so they keep working with this app closed.</p>
       </div>
-      <SuiteError text={shownError && `Error: ${shownError}`} />
+      <SuiteError text={problem ?? (error && `Error: ${error}`)} />
       <div className="suite-bar">
         {slack.length > 0 ? (
           <span data-tip="Emoji triggers and result delivery use this Slack workspace">
@@ -51,7 +58,7 @@ function Section() {
         ) : (
           <Button
             data-tip="Install the Tarnwick app in your Slack workspace (admins). Needed for emoji triggers and posting results."
-            onClick={addToSlack}
+            onClick={() => void addToSlack()}
           >
             Add to Slack
           </Button>
@@ -62,6 +69,7 @@ function Section() {
       </div>
       <CloudAutomationForm
         hidden={!formOpen}
+        onProblem={report}
         onCreate={async (request) => {
           const isCreated = await change(() => createCloudAutomation(request));
           if (isCreated) setFormOpen(false);

@@ -14,6 +14,7 @@ import { CloudAutomationsSection } from "./CloudAutomationsSection.tsx";
 
 let cloud: TestControlPlane;
 beforeAll(async () => {
+  Element.prototype.scrollIntoView = () => {};
   cloud = await startTestControlPlane();
   buildSettings.controlPlaneBase = cloud.url;
 });

@@ -1,3 +1,5 @@
+import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import type { StudioCatalog } from "../../lib/design/records.ts";
 import { StudioResults } from "./StudioResults.tsx";
 import { ToolForm } from "./ToolForm.tsx";
@@ -8,9 +10,14 @@ import "./studio.css";
 
 /** One tool at a time: what it takes at the left, what it made at the right. */
 export function DesignStudio() {
-  const { data, error } = useStudioCatalog();
-  if (!data) return <p className="suite-hint">{error ?? "Loading the studio…"}</p>;
-  return <StudioPanes catalog={data} />;
+  const { data, error, reload } = useStudioCatalog();
+  if (data) return <StudioPanes catalog={data} />;
+  if (!error) return <p className="suite-hint">Loading the studio…</p>;
+  return (
+    <EmptyState icon="circle-alert" title={error}>
+      <Button onClick={() => void reload()}>Try again</Button>
+    </EmptyState>
+  );
 }
 
 function StudioPanes({ catalog }: { catalog: StudioCatalog }) {

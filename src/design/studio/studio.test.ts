@@ -51,6 +51,10 @@ test("inputs are cut to what the tool takes, and a result goes on into another t
   expect(studio.current.isComplete).toBe(false);
   act(() => studio.current.setMask("data:image/png;base64,"));
   expect(studio.current.isComplete).toBe(true);
+  const { sheet } = studio.current;
+  act(() => studio.current.chooseTool("erase"));
+  expect(studio.current.isComplete).toBe(false);
+  expect(studio.current.sheet).not.toBe(sheet);
   act(() => studio.current.goOnWith(b, "video"));
   expect(studio.current).toMatchObject({ inputs: [b], params: { duration: 6 }, estimate: 0.05 * 6 });
 });

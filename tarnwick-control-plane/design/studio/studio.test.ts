@@ -1,12 +1,15 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { crc32 } from "node:zlib";
 import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesignAsset, StudioCatalog, StudioRequest } from "../../../src/lib/design/records.ts";
 import type { UploadTicket } from "../../files/fileStore.ts";
 import { startImageServer } from "../../testing/imageServer.ts";
 import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
+import { sizeOf } from "./pictures.ts";
+import { readMask } from "./retouch.ts";
 
 type Settings = Parameters<typeof startTestControlPlane>[0];
 
@@ -171,6 +174,17 @@ test.each([
   const { ada } = await start();
   const reply = await ada.request("/v1/design/studio/run", request);
   expect([reply.ok, await reply.text()]).toEqual([false, expect.stringContaining(sentence)]);
+});
+
+test("nothing is unpacked that would take all memory, and no drawing in code is drawn", async () => {
+  const huge = Buffer.from(await solid(1, 1));
+  huge.writeUInt32BE(60_000, 16);
+  huge.writeUInt32BE(60_000, 20);
+  huge.writeUInt32BE(crc32(huge.subarray(12, 29)), 29);
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><script/></svg>';
+  await expect(sizeOf(huge)).rejects.toThrow("too large: 60000 × 60000");
+  await expect(sizeOf(Buffer.from(drawing))).rejects.toThrow("no picture");
+  await expect(readMask(huge, { width: 1, height: 1 })).rejects.toThrow("too large");
 });
 
 test("a run goes on when the control plane is started again, and is paid once", async () => {

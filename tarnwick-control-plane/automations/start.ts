@@ -2,18 +2,15 @@
 
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
-import { githubFetch } from "../github/access.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
 import { splitText } from "../run/connectors/chatApp.ts";
 import type { Services } from "../shared/group.ts";
 import { callSlackTeam } from "../slack/installations.ts";
+import { answerAtGithub, type GithubAnswer } from "./github/answer.ts";
 import { type Automation, findAutomation } from "./records.ts";
 
-export type Answer =
-  | { to: "slack"; teamId?: string; channel: string; thread?: string }
-  /** A comment on an issue or a pull request; `repository`: "owner/name". */
-  | { to: "github"; repository: string; number: number };
+export type Answer = { to: "slack"; teamId?: string; channel: string; thread?: string } | GithubAnswer;
 
 /** What an automation was waiting for. */
 export interface Occasion {
@@ -25,6 +22,8 @@ export interface Occasion {
   /** Commits go onto this branch. */
   branch?: string | undefined;
   answers?: Answer[];
+  /** What the agent has to know of how its result is told. */
+  howToAnswer?: string | undefined;
   source: string;
 }
 
@@ -37,7 +36,7 @@ const DELIVERY = "automation-delivery";
 
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
-  const { key, subject, data = [], branch, answers = [], source } = occasion;
+  const { key, subject, data = [], branch, answers = [], howToAnswer, source } = occasion;
   const { id, accountId, name, prompt, repoUrl, filters } = automation;
   const account = findAccount(db, accountId);
   const now = new Date();
@@ -70,7 +69,7 @@ export function startAutomation(services: Services, automation: Automation, occa
     }
     if (before >= MOST_AN_HOUR) return;
     const runId = services.runs.launch(account, {
-      prompt: withQuotedData(prompt, data),
+      prompt: withQuotedData([prompt, howToAnswer].filter(Boolean).join("\n\n"), data),
       repoUrl: repoUrl ?? undefined,
       ...(branch && { branch, ownBranch: false }),
       mode: filters.agent_mode ?? "agent",
@@ -97,9 +96,6 @@ export function startUnwatched(services: Services, automation: Automation, occas
 }
 
 const MAX_SLACK_TEXT = 3900;
-const MAX_COMMENT = 60_000;
-/** Stands in every comment of an automation, so that none starts another one. */
-export const OWN_MARK = "<!-- tarnwick automation -->";
 
 interface Delivery {
   automationId: string;
@@ -129,11 +125,7 @@ export function defineDelivery(services: Services): void {
       const account = findAccount(db, accountId);
       if (!account) return;
       if (answer.to === "github") {
-        const body = `${text.slice(0, MAX_COMMENT)}\n\n${OWN_MARK}`;
-        const path = `/repos/${answer.repository}/issues/${answer.number}/comments`;
-        const init = { method: "POST", body: JSON.stringify({ body }), signal };
-        const reply = await githubFetch(services, account, path, init);
-        if (!reply.ok) throw new Error(`GitHub refused the comment (${reply.status}).`);
+        await answerAtGithub(services, account, answer, text, signal);
         return;
       }
       const { teamId, channel, thread } = answer;

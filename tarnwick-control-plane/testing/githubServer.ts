@@ -31,7 +31,7 @@ export interface GithubServer {
   /** By token. */
   users: Record<string, GithubUser>;
   installations: GithubInstallation[];
-  /** What else is asked, by "GET /repos/…": a record, or a function of the request's body. */
+  /** What else is asked, by "GET /repos/…": a record, a Response whose status counts, or a function of the request's body. */
   answers: Record<string, unknown>;
   /** Method and path of each call to the API. */
   calls: string[];
@@ -137,6 +137,7 @@ export async function startGithubServer(): Promise<GithubServer> {
     calls.push(`${request.method} ${url.pathname.replace("/api/v3", "")}`);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
     const found = answer(request.method ?? "", url, token, await text(request));
+    if (found instanceof Response) return void reply.writeHead(found.status).end("{}");
     const body = JSON.stringify(found ?? { message: "Not Found" });
     const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
     const isKnown = request.headers["if-none-match"] === etag;

@@ -7,6 +7,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
+import { answerAtGithub, OWN_MARK } from "./answer.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -211,5 +212,37 @@ test.each(CASES)("%s", async (what, kind, payload) => {
 });
 
 test("runs go on where the comment or the failure was", () => {
-  expect(branchesGiven.filter(Boolean)).toEqual(["lamp", AGENT_BRANCH]);
+  // Those that only look at the pull request get its files as well, but for a fork's.
+  const onThePull = TRIGGERS.filter((trigger) => /_pr_|_review_/.test(trigger));
+  expect(branchesGiven.filter(Boolean)).toEqual([...onThePull.map(() => "lamp"), AGENT_BRANCH]);
+});
+
+test("what an agent says of lines becomes a review, and a comment where GitHub doesn't know the line", async () => {
+  const posted: Record<string, unknown>[] = [];
+  const place = `/repos/${REPOSITORY}`;
+  const keep = (body: Record<string, unknown>) => {
+    posted.push(body);
+    return {};
+  };
+  github.answers[`POST ${place}/pulls/5/reviews`] = keep;
+  github.answers[`POST ${place}/issues/5/comments`] = keep;
+  const answer = { to: "github", repository: REPOSITORY, number: 5, isPull: true } as const;
+  const text = "Two things.\n\n@@ src/a b.ts:4\nHigh: injection.\n\nBind it.\n@@ c.ts:12\nLow: a log.";
+  const tell = (words: string) =>
+    answerAtGithub(cloud.services, ada.account, answer, words, AbortSignal.timeout(20_000));
+  await tell(text);
+  const own = (words: string) => `${words}\n\n${OWN_MARK}`;
+  const side = "RIGHT";
+  expect(posted.pop()).toEqual({
+    event: "COMMENT",
+    body: own("Two things."),
+    comments: [
+      { path: "src/a b.ts", line: 4, side, body: own("High: injection.\n\nBind it.") },
+      { path: "c.ts", line: 12, side, body: own("Low: a log.") },
+    ],
+  });
+  github.answers[`POST ${place}/pulls/5/reviews`] = new Response(null, { status: 422 });
+  await tell(text);
+  await tell("Nothing found.");
+  expect(posted).toEqual([{ body: own(text) }, { body: own("Nothing found.") }]);
 });

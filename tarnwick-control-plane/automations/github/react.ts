@@ -4,7 +4,8 @@ import { AGENT_BRANCHES } from "../../agent-runs/publish.ts";
 import { githubFetch } from "../../github/access.ts";
 import type { Services } from "../../shared/group.ts";
 import type { Automation } from "../records.ts";
-import { OWN_MARK, startUnwatched } from "../start.ts";
+import { startUnwatched } from "../start.ts";
+import { HOW_TO_REVIEW, OWN_MARK } from "./answer.ts";
 import type { GithubEvent } from "./events.ts";
 
 /** Of these, the run goes on with the work on the branch. */
@@ -72,16 +73,20 @@ async function start(
   const branch = pull?.head.ref ?? event.branch;
   if (filters.branch && trigger !== "github_ci_failure" && !matches(filters.branch, branch ?? "")) return;
   const goesOn = ON_THEIR_BRANCH.includes(trigger);
+  const isFork = pull !== null && pull.head.repo?.full_name.toLowerCase() !== repository.toLowerCase();
   // Nothing can be pushed to somebody's fork.
-  if (goesOn && pull && pull.head.repo?.full_name.toLowerCase() !== repository.toLowerCase()) return;
+  if (goesOn && isFork) return;
+  // Who only looks at a pull request looks at its files.
+  const looksOn = isPull && !isFork && filters.agent_mode === "ask";
   const diff = trigger === "github_pr_opened" ? await readDiff(services, account, pullPath) : "";
   const data = [{ title: event.title, text: [event.url, event.text].filter(Boolean).join("\n\n") }];
   startUnwatched(services, automation, {
     key: event.key,
     subject: number === null ? `branch ${branch}` : `#${number}`,
     data: diff ? [...data, { title: "Its changes", text: diff }] : data,
-    branch: goesOn ? (branch ?? undefined) : undefined,
-    answers: number === null ? [] : [{ to: "github", repository, number }],
+    branch: goesOn || looksOn ? (branch ?? undefined) : undefined,
+    answers: number === null ? [] : [{ to: "github", repository, number, isPull }],
+    howToAnswer: isPull ? HOW_TO_REVIEW : undefined,
     source: "github",
   });
 }

@@ -2,6 +2,7 @@ import { buffer } from "node:stream/consumers";
 import type { DesignAsset, StudioRequest } from "../../../src/lib/design/records.ts";
 import { slug } from "../../../src/lib/slug.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Job } from "../../jobs/jobs.ts";
 import type { Size } from "../../models/media/mediaServer.ts";
 import { type MediaKind, openMediaMeter } from "../../models/media/mediaUse.ts";
 import { failure } from "../../shared/errors.ts";
@@ -27,7 +28,9 @@ export interface StudioRuns {
   find(account: Account, job: string): { status: string; asset?: DesignAsset; error?: string };
 }
 
-const KIND = "studio";
+/** What is done here doesn't wait for a slow server. */
+const kindOf = (tool: string) => (tool in LOCAL_TOOLS ? "studio-local" : "studio");
+const JOB_KINDS = ["studio", "studio-local"];
 
 /** Work that the user waits for, but that goes on when the control plane is started again meanwhile. */
 export function createStudioRuns(services: Services): StudioRuns {
@@ -35,30 +38,31 @@ export function createStudioRuns(services: Services): StudioRuns {
   /** Requests that wait for the end of a job. */
   const waiting = new Map<string, PromiseWithResolvers<string[] | null>>();
 
-  jobs.define<StudioRun, string[], string[]>(
-    KIND,
-    async ({ id, accountId, input, state, save, signal }) => {
-      const account = findAccount(db, accountId);
-      if (!account) return [];
-      try {
-        const assets = state ?? (await work(services, account, input, save, signal));
-        waiting.get(id)?.resolve(assets);
-        return assets;
-      } catch (error) {
-        // Broken off, it goes on after the next start.
-        if (signal.aborted) waiting.get(id)?.resolve(null);
-        else waiting.get(id)?.reject(error);
-        throw error;
-      }
-    },
-    { atOnce: 4 },
-  );
+  const finish = async ({ id, accountId, input, state, save, signal }: Job<StudioRun, string[]>) => {
+    const account = findAccount(db, accountId);
+    if (!account) return [];
+    try {
+      const assets = state ?? (await work(services, account, input, save, signal));
+      waiting.get(id)?.resolve(assets);
+      return assets;
+    } catch (error) {
+      // Broken off, it goes on after the next start.
+      if (signal.aborted) waiting.get(id)?.resolve(null);
+      else waiting.get(id)?.reject(error);
+      throw error;
+    }
+  };
+  for (const kind of JOB_KINDS) jobs.define(kind, finish, { atOnce: 4 });
 
   return {
     async start(account, run, patienceMs) {
       requirePossible(run);
       for (const id of run.asset_ids) findAsset(services, account, id);
-      const job = jobs.start(KIND, { accountId: account.id, tenantId: account.tenantId, input: run });
+      const job = jobs.start(kindOf(run.tool), {
+        accountId: account.id,
+        tenantId: account.tenantId,
+        input: run,
+      });
       const end = Promise.withResolvers<string[] | null>();
       waiting.set(job, end);
       let timer: NodeJS.Timeout | undefined;
@@ -75,7 +79,7 @@ export function createStudioRuns(services: Services): StudioRuns {
     },
     find(account, id) {
       const job = jobs.find(id);
-      if (job?.kind !== KIND || job.accountId !== account.id) {
+      if (!job || !JOB_KINDS.includes(job.kind) || job.accountId !== account.id) {
         throw failure(404, "This run doesn't exist any more.");
       }
       const { status, result, error } = job;
@@ -212,6 +216,10 @@ async function make(
 
   const able = server.images.filter(({ edits }) => edits || pictures.length === 0);
   const model = run.model ? able.find(({ id }) => id === run.model)?.id : able[0]?.id;
+  // A flow may have been made with another server.
+  if (!model && able.length > 0) {
+    throw failure(422, `${tool.label} can't use the model ${run.model} here. Choose another one.`);
+  }
   if (!model) throw missing();
   const book = meter(model, "image");
   const prompt = [instructionOf(tool, run), run.guidance].filter(Boolean).join("\n\n");

@@ -169,6 +169,7 @@ test.each([
   [{ tool: "inpaint", text: "a tree" }, "needs a picture"],
   [{ tool: "generate", text: " a " }, "in a few words"],
   [{ tool: "dance", text: "a tree" }, "doesn't have this tool"],
+  [{ tool: "generate", text: "a tree", model: "gone" }, "can't use the model gone"],
   [{ tool: "generate", text: "a tree", asset_ids: ["asset_x"] }, "isn't shared with you"],
 ])("%j is refused with a sentence", async (request, sentence) => {
   const { ada } = await start();

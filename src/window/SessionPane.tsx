@@ -51,7 +51,11 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
         const copy = fleet.fork(id);
         if (copy) open(selectThread)(copy);
       }}
-      onRemove={(id) => (isCloudSessionId(id) ? void cloudRuns.remove(cloudRunIdOf(id)) : fleet.remove(id))}
+      onRemove={(id) => {
+        if (!isCloudSessionId(id)) return fleet.remove(id);
+        if (id === frame.tiles.sel) frame.setTiles((tiles) => selectThread(tiles, null));
+        void cloudRuns.remove(cloudRunIdOf(id));
+      }}
       onNewSession={(root) => {
         if (root) selectRepo(root);
         frame.newAgent();

@@ -1,4 +1,5 @@
 /** Which threads are open side by side: plain data, and the steps between its states. */
+import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
 import { MOST_SIDE_THREADS } from "../home/threads/tiles.ts";
 import { createLocalStore } from "../services/localStore.ts";
 
@@ -16,7 +17,8 @@ export const selectThread = (tiles: Tiles, id: string | null): Tiles => ({
 });
 
 export function openToSide(tiles: Tiles, id: string): Tiles {
-  if (tiles.sel === null) return selectThread(tiles, id);
+  // A cloud run has the whole view.
+  if (tiles.sel === null || isCloudSessionId(tiles.sel)) return selectThread(tiles, id);
   if (id === tiles.sel || tiles.side.includes(id)) return tiles;
   return { ...tiles, side: [...tiles.side, id].slice(0, MOST_SIDE_THREADS) };
 }

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { showToast } from "../../app/notices/notices.ts";
@@ -61,9 +62,10 @@ export function CloudRunView({ runId }: { runId: string }) {
   return (
     <div className="cloud-run">
       {error && (
-        <p className="cloud-run-error" role="alert">
-          {error}
-        </p>
+        <div className="cloud-run-error" role="alert">
+          <p>{error}</p>
+          <IconButton icon="x" size={13} label="Dismiss" onClick={does(reload)} />
+        </div>
       )}
       <AgentThreadView
         agent={session}
@@ -103,6 +105,7 @@ function threadInfoOf(run: CloudRunRecord) {
     demoUrl: demo_url,
     sessionId: run.id,
     live: isRunActive(run),
+    mayShare: run.mine !== false,
   };
 }
 

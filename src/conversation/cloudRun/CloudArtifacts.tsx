@@ -8,7 +8,7 @@ import "./cloudRun.css";
 
 /** What a run leaves to look at: its pages, a recording, screenshots, and the application itself. */
 export function CloudArtifacts({ cloud }: { cloud: CloudThreadInfo }) {
-  const { sessionId, live, videoUrl, screenshots = [], demoUrl } = cloud;
+  const { sessionId, live, mayShare, videoUrl, screenshots = [], demoUrl } = cloud;
   const { list, copied, error, share } = useSessionCanvases(sessionId, live);
   if (!videoUrl && !demoUrl && screenshots.length === 0 && list.length === 0) return null;
   return (
@@ -23,16 +23,18 @@ export function CloudArtifacts({ cloud }: { cloud: CloudThreadInfo }) {
           >
             <span>{canvas.title}</span>
           </Button>
-          <Button
-            variant="quiet"
-            data-tip={canvas.share_url ?? "Make a public link and copy it"}
-            onClick={() => void share(canvas, true)}
-          >
-            <span aria-live="polite">
-              {copied === canvas.id ? "Link copied" : canvas.shared ? "Copy link" : "Share"}
-            </span>
-          </Button>
-          {canvas.shared && (
+          {mayShare && (
+            <Button
+              variant="quiet"
+              data-tip={canvas.share_url ?? "Make a public link and copy it"}
+              onClick={() => void share(canvas, true)}
+            >
+              <span aria-live="polite">
+                {copied === canvas.id ? "Link copied" : canvas.shared ? "Copy link" : "Share"}
+              </span>
+            </Button>
+          )}
+          {mayShare && canvas.shared && (
             <Button variant="quiet" onClick={() => void share(canvas, false)}>
               Unshare
             </Button>

@@ -49,7 +49,7 @@ export function RunFooter(props: Props) {
       )}
       {children}
       <span className="run-footer-gap" />
-      {(cloud || onHandoff) && <AgentType isCloud={cloud !== undefined} onHandoff={onHandoff} />}
+      {(cloud || onHandoff) && <AgentType cloud={cloud} onHandoff={onHandoff} />}
       <ContextGauge usage={usage} onCompact={onCompact} onDebug={onDebugContext} />
     </footer>
   );
@@ -90,7 +90,8 @@ function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: Cloud
   );
 }
 
-function AgentType({ isCloud, onHandoff }: { isCloud: boolean; onHandoff: (() => void) | undefined }) {
+function AgentType({ cloud, onHandoff }: Pick<Props, "cloud" | "onHandoff">) {
+  const isCloud = cloud !== undefined;
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
   const tip = isCloud
@@ -126,7 +127,10 @@ function AgentType({ isCloud, onHandoff }: { isCloud: boolean; onHandoff: (() =>
             role="menuitemradio"
             aria-checked={!isCloud}
             className="menu-row"
-            onClick={close}
+            onClick={() => {
+              close();
+              cloud?.onMoveLocal?.();
+            }}
           >
             <Icon name="monitor" size={15} />
             <span className="menu-row-label">

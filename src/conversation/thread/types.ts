@@ -23,6 +23,8 @@ export interface CloudThreadInfo {
   sessionId: string;
   /** It still goes on. */
   live: boolean;
+  /** Only whoever started the run may share its pages. */
+  mayShare?: boolean;
   videoUrl?: string | null;
   screenshots?: readonly string[];
   /** The application that it started, still running. */

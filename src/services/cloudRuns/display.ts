@@ -1,6 +1,5 @@
 /** What lists and heads say of a cloud run. */
 import { ACTIVE_RUN_STATES, type CloudRunRecord, type RunOrigin } from "../../lib/cloudRuns/records.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { normalizeCloudStep, valueToText } from "./steps.ts";
 
 export const isRunActive = ({ state }: Pick<CloudRunRecord, "state">): boolean =>
@@ -58,5 +57,3 @@ export const monthSpendUsd = (runs: readonly CloudRunRecord[], now = Date.now())
   runs
     .filter(({ created_at }) => created_at && monthOf(Date.parse(created_at)) === monthOf(now))
     .reduce((sum, { cost_usd = 0 }) => sum + cost_usd, 0);
-
-export const cloudRunErrorText = messageOf;

@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { existsSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunChanges, CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
@@ -133,6 +135,22 @@ test("a stopped run has no program left, and can be taken up again", async () =>
   expect(await fileOf(project.name, await read(id), "b.txt")).toBe("one");
   expect((await ada.request(`${SESSIONS}/${id}`, undefined, "DELETE")).status).toBe(200);
   expect((await ada.request(`${SESSIONS}/${id}`)).status).toBe(404);
+});
+
+test("a run that was stopped while it pushed goes on with the branch", async () => {
+  const origin = path.join(client.folder, "slow.git");
+  await client.git("", "init", "-q", "--bare", "-b", "main", origin);
+  await client.git("", "clone", "-q", origin, "slow");
+  await client.push("slow", "main", { "a.txt": "one\n" });
+  const hook = `#!/bin/sh\n[ -e ${origin}/pushed ] && exit\ntouch ${origin}/pushed\nsleep 5\n`;
+  writeFileSync(path.join(origin, "hooks/post-receive"), hook, { mode: 0o755 });
+  const id = await launch(origin, "create b.txt with one");
+  await expect.poll(() => existsSync(path.join(origin, "pushed")), { timeout: 30_000 }).toBe(true);
+  await ada.json(`/v1/sandboxes/${id}/stop`, {});
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two" });
+  await watch(id);
+  const run = await read(id);
+  expect([await fileOf("slow", run, "b.txt"), await fileOf("slow", run, "c.txt")]).toEqual(["one", "two"]);
 });
 
 test("ten runs work at once, and the control plane answers meanwhile", async () => {

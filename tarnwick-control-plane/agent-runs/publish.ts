@@ -72,12 +72,12 @@ export async function pushWork(
     /** Of the run's environment. */
     secrets?: readonly RunSecret[] | undefined;
   },
-): Promise<Source | null> {
+): Promise<boolean> {
   const { branch, base } = run.progress;
-  if (!branch || !base) return null;
+  if (!branch || !base) return false;
   const known = ["--not", "--remotes=origin"];
   const count = await gitInside(sandbox, place, ["rev-list", "--count", "HEAD", ...known], signal);
-  if (count === "0") return null;
+  if (count === "0") return false;
   const temporary = sandbox.isClosed ? "/tmp" : path.join(folder, "tmp");
   await gitInside(
     sandbox,
@@ -89,7 +89,7 @@ export async function pushWork(
   const source = await openSource(services, account, run.request.repoUrl, secrets);
   await pushCommits(source, folder, branch, run.request.ownBranch !== false, signal);
   await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);
-  return source;
+  return true;
 }
 
 /** Answers the pull request's address. */

@@ -200,7 +200,8 @@ async function takeOverPushes(
   desk: RunDesk,
   signal: AbortSignal,
 ): Promise<void> {
-  const { branch, request, progress } = desk.run();
+  const { request, progress } = desk.run();
+  const { branch } = progress;
   if (!branch || !first) return;
   const source = await openSource(services, account, request.repoUrl, environment?.secrets);
   const place = placeOf(sandbox, first);
@@ -212,6 +213,8 @@ async function takeOverPushes(
   };
   await follow(progress.base?.branch ?? "");
   if (!(await follow(branch))) return;
+  // The run may have ended after its push, before it could be told.
+  if (request.ownBranch !== false) desk.keep({ branch });
   await git("merge", "--quiet", "--no-edit", `refs/remotes/origin/${branch}`).catch(
     async (error: unknown) => {
       signal.throwIfAborted();
@@ -326,24 +329,21 @@ async function publish(
   const { request, progress } = desk.run();
   const title = titleOf(request.prompt);
   await commitWork(place.sandbox, place.place, title, place.signal);
-  const source = await pushWork(services, account, desk.run(), place);
-  const { branch, base } = progress;
-  if (!source || !branch) return;
-  tell("pushed", { branch });
-  desk.keep({ branch });
-  if (desk.run().prUrl || request.ownBranch === false || !base?.branch) return;
+  if (await pushWork(services, account, desk.run(), place)) {
+    tell("pushed", { branch: progress.branch });
+    desk.keep({ branch: progress.branch ?? null });
+  }
+  const { branch, prUrl: opened } = desk.run();
+  const target = progress.base?.branch;
+  if (!branch || opened || request.ownBranch === false || !target) return;
   try {
+    const source = await openSource(services, account, request.repoUrl, place.secrets);
     const body = outcome.isDone ? outcome.text : "";
     const prUrl = await openPullRequest(
       services,
       account,
       source,
-      {
-        title,
-        body,
-        source: branch,
-        target: base.branch,
-      },
+      { title, body, source: branch, target },
       place.secrets,
     );
     if (prUrl) desk.keep({ prUrl });

@@ -41,6 +41,20 @@ test("the chat models' server makes pictures too, where it can", async () => {
   ]);
 });
 
+const drawing = { model: "painter", prompt: "a fox", size: { width: 9, height: 9 }, n: 1 };
+const connect = (url: string) =>
+  connectMediaServer({ url, key: "k", imageModel: drawing.model, voiceModel: "" });
+
+test("a picture may come from an address that the server names, by a detour as well", async () => {
+  const { url } = await startServer((path, reply) => {
+    if (path === "/picture") reply.end("a picture");
+    else if (path === "/short") reply.writeHead(302, { location: "/picture" }).end();
+    else reply.end(JSON.stringify({ data: [{ url: `${url}/short` }] }));
+  });
+  const [picture] = await (await connect(url)).draw(drawing, AbortSignal.timeout(9000));
+  expect(String(picture)).toBe("a picture");
+});
+
 test("a server's answer can't lead to what only this computer reaches", async () => {
   const inside: string[] = [];
   const [secret, outside] = await Promise.all([
@@ -50,9 +64,7 @@ test("a server's answer can't lead to what only this computer reaches", async ()
     }),
     startServer((_path, reply) => reply.writeHead(307, { location: `${secret.url}/v1/images` }).end()),
   ]);
-  const choice = { url: outside.url.replace("127.0.0.1", "localhost"), key: "k", voiceModel: "" };
-  const server = await connectMediaServer({ ...choice, imageModel: "painter" });
-  const drawing = { model: "painter", prompt: "a fox", size: { width: 9, height: 9 }, n: 1 };
+  const server = await connect(outside.url.replace("127.0.0.1", "localhost"));
   await expect(server.draw(drawing, AbortSignal.timeout(9000))).rejects.toThrow("sends on to");
 
   // As if the first one stood on the open internet.

@@ -1,12 +1,12 @@
 import { Button, IconButton } from "../../../../app/controls/Button.tsx";
 import { LivePresence } from "../../../../app/suite/LivePresence.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
+import { CommentsButton } from "../../../comments/CommentsButton.tsx";
 import { setBoardTemplate, setBoardVisibility } from "../../client.ts";
 import { PEER_LIGHTNESS } from "../canvas/PeerMarks.tsx";
 import { useBoardSession } from "../SessionContext.ts";
 import type { BoardSaveState } from "../session/autosave.ts";
 import { MAX_TITLE } from "../session/boardFormat.ts";
-import { openThreads } from "../session/comments.ts";
 import { BrandCheckButton } from "./BrandCheckButton.tsx";
 import { ExportMenu } from "./ExportMenu.tsx";
 import { VersionsButton } from "./VersionsButton.tsx";
@@ -48,7 +48,7 @@ export function BoardToolbar({ onClose }: { onClose(): void }) {
         <VersionsButton />
         <BrandCheckButton />
         <TemplateButton />
-        <CommentsButton />
+        <CommentsButton comments={session.comments} />
         <ExportMenu />
         <Button
           onClick={() =>
@@ -81,17 +81,6 @@ function TemplateButton() {
   return (
     <Button variant="quiet" onClick={change}>
       {isTemplate ? "Remove from templates" : "Save as template"}
-    </Button>
-  );
-}
-
-function CommentsButton() {
-  const { comments } = useBoardSession();
-  const isShown = useSelected(comments, (state) => state.isShown);
-  const open = openThreads(useSelected(comments, ({ loaded }) => loaded)).length;
-  return (
-    <Button variant="quiet" aria-pressed={isShown} onClick={comments.toggle}>
-      Comments{open > 0 && ` (${open})`}
     </Button>
   );
 }

@@ -1,8 +1,8 @@
 import { useSelected } from "../../../../app/useSelected.ts";
 import type { Layers } from "../../../../lib/design/layers/index.ts";
 import type { DesignComment } from "../../../../lib/design/records.ts";
+import { openThreads } from "../../../comments/commenting.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { openThreads } from "../session/comments.ts";
 import type { Point } from "../session/viewport.ts";
 
 /** Numbered as in the list of comments. A press on one shows that list. */

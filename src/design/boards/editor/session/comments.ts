@@ -17,5 +17,3 @@ export function createBoardComments(document: BoardDocument) {
     },
   };
 }
-
-export { openThreads } from "../../../comments/commenting.ts";

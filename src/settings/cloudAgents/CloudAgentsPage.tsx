@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { IconButton } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -34,9 +35,12 @@ function CloudEnvironmentsPanel() {
   }, [error]);
   return (
     <>
-      <div className="cloud-problem">
-        <SuiteError text={problem} />
-      </div>
+      {problem && (
+        <div className="cloud-problem">
+          <SuiteError text={problem} />
+          <IconButton icon="x" label="Dismiss" onClick={() => setProblem(null)} />
+        </div>
+      )}
       {environments && (
         <EnvironmentList environments={environments} onChanged={reload} onError={setProblem} />
       )}

@@ -7,6 +7,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
+import { TRIGGERS } from "../records.ts";
 import { answerAtGithub, OWN_MARK } from "./answer.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -14,16 +15,7 @@ vi.setConfig({ testTimeout: 60_000 });
 const SECRET = "hook secret";
 const REPOSITORY = "engines/core";
 const AGENT_BRANCH = "tarnwick/lamp";
-const TRIGGERS = [
-  "github_issue_comment",
-  "github_pr_comment",
-  "github_pr_review_comment",
-  "github_pr_review",
-  "github_review_thread",
-  "github_pr_opened",
-  "github_workflow_run",
-  "github_ci_failure",
-];
+const GITHUB_TRIGGERS = TRIGGERS.filter((trigger) => trigger.startsWith("github_"));
 
 /** On which the runs go on, in their order. */
 const branchesGiven: (string | undefined)[] = [];
@@ -65,7 +57,7 @@ beforeAll(async () => {
   await ada.json("/v1/github/installations", { installation_id: 12 });
   // Both can see the repository; only Ada's workspace has the installation that tells.
   for (const who of [ada, eve])
-    for (const trigger of TRIGGERS)
+    for (const trigger of GITHUB_TRIGGERS)
       await who.json("/v1/automations", {
         name: trigger,
         prompt: "Say hello.",
@@ -213,7 +205,7 @@ test.each(CASES)("%s", async (what, kind, payload) => {
 
 test("runs go on where the comment or the failure was", () => {
   // Those that only look at the pull request get its files as well, but for a fork's.
-  const onThePull = TRIGGERS.filter((trigger) => /_pr_|_review_/.test(trigger));
+  const onThePull = GITHUB_TRIGGERS.filter((trigger) => /_pr_|_review_/.test(trigger));
   expect(branchesGiven.filter(Boolean)).toEqual([...onThePull.map(() => "lamp"), AGENT_BRANCH]);
 });
 

@@ -86,6 +86,25 @@ export function openWorkplace(
 /** A hook that the project's setup has put there could refuse what the user is to see. */
 const WITHOUT_HOOKS = ["-c", "core.hooksPath=/dev/null"];
 
+/** For what prepares a project: with the credentials for the setup, and no program left when `work` has ended. */
+export async function inWorkplace<T>(
+  services: SourceServices,
+  workplace: Workplace,
+  signal: AbortSignal,
+  work: (sandbox: Sandbox) => Promise<T>,
+): Promise<T> {
+  const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
+  const close = () => void sandbox.close();
+  signal.addEventListener("abort", close, { once: true });
+  try {
+    await checkOutRepositories(sandbox, workplace, signal);
+    return await work(sandbox);
+  } finally {
+    signal.removeEventListener("abort", close);
+    await sandbox.close();
+  }
+}
+
 /** Runs git inside, where the files' own settings and programs can do no harm. */
 export async function gitInside(
   sandbox: Sandbox,

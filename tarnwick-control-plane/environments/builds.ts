@@ -4,14 +4,7 @@ import path from "node:path";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { newestCommit, openSource } from "../agent-runs/source.ts";
-import {
-  checkOutRepositories,
-  fetchRepositories,
-  openWorkplace,
-  placeOf,
-  runSetup,
-  type Tell,
-} from "../agent-runs/workspace.ts";
+import { fetchRepositories, inWorkplace, placeOf, runSetup, type Tell } from "../agent-runs/workspace.ts";
 import { githubAccess } from "../github/access.ts";
 import { canClose } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
@@ -137,11 +130,7 @@ async function prepare(
 
   const tell = logTo(services, build.id);
   await fetchRepositories(services, account, workplace, tell, signal);
-  const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
-  const onAbort = () => void sandbox.close();
-  signal.addEventListener("abort", onAbort, { once: true });
-  try {
-    await checkOutRepositories(sandbox, workplace, signal);
+  await inWorkplace(services, workplace, signal, async (sandbox) => {
     const [first] = spec.repos;
     if (first) {
       const cwd = placeOf(sandbox, first);
@@ -151,10 +140,7 @@ async function prepare(
     }
     const [failed] = await runSetup(sandbox, workplace, tell, signal);
     if (failed) throw failure(422, failed);
-  } finally {
-    signal.removeEventListener("abort", onAbort);
-    await sandbox.close();
-  }
+  });
   for (const part of ["repositories", "tmp"])
     await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
 }

@@ -9,13 +9,7 @@ import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { bookSpending, requireSpendingLeft } from "../agent-runs/spending.ts";
-import {
-  checkOutRepositories,
-  fetchRepositories,
-  openWorkplace,
-  placeOf,
-  type Workplace,
-} from "../agent-runs/workspace.ts";
+import { fetchRepositories, inWorkplace, placeOf, type Workplace } from "../agent-runs/workspace.ts";
 import { askForRecord } from "../models/ask.ts";
 import type { QuotedText } from "../models/quotedData.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
@@ -135,58 +129,59 @@ async function findSetup(
   const folder = folderOfBuild(services.settings, `setup-${id}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const workplace: Workplace = { folder, repos: environment.spec.repos, environment };
-  const hide = (text: string) => hideSecrets(text, environment.secrets);
+  const attempts: QuotedText[] = [];
+  const attempt = (sandbox: Sandbox) =>
+    proposeAndTry(services, account, workplace, sandbox, attempts, signal);
   try {
     await fetchRepositories(services, account, workplace, () => {}, signal);
-    const attempts: QuotedText[] = [];
     for (let number = 1; ; number++) {
       // Nothing of an earlier attempt may help this one.
       for (const part of ["home", "work", "tmp"])
         await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
-      const sandbox = await openWorkplace(services, workplace, { withBuildSecrets: true });
-      const onAbort = () => void sandbox.close();
-      signal.addEventListener("abort", onAbort, { once: true });
-      try {
-        await checkOutRepositories(sandbox, workplace, signal);
-        const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
-        requireSpendingLeft(services.db, account.tenantId);
-        const wanted = await askForRecord(services, account, {
-          system: SETUP_SYSTEM,
-          prompt: [
-            `These credentials are there as environment variables: ${environment.secrets.map(({ name }) => name).join(", ") || "none"}.`,
-            attempts.length > 0
-              ? "What was proposed before didn't work. Propose the whole setup again, with that mended."
-              : "Propose the setup.",
-          ].join("\n"),
-          data: [
-            ...(await describeProject(sandbox, place, signal)).map(({ title, text }) => ({
-              title,
-              text: hide(text),
-            })),
-            ...attempts,
-          ],
-          schema: proposal,
-          signal,
-          onCost: (usd) => void bookSpending(services.db, account.tenantId, usd),
-        });
-        const { worked, problem } = await tryOut(sandbox, place, wanted, signal);
-        const isVerified = !problem && wanted.test_command !== undefined;
-        if (!problem || number === ATTEMPTS) {
-          const notes = [wanted.notes, problem && hide(problem).slice(0, 600)].filter(Boolean).join("\n\n");
-          return { ...wanted, setup_commands: worked, notes, verified: isVerified };
-        }
-        attempts.push({
-          title: `Attempt ${number}`,
-          text: `${JSON.stringify(wanted.setup_commands)}\n${hide(problem)}`,
-        });
-      } finally {
-        signal.removeEventListener("abort", onAbort);
-        await sandbox.close();
+      const { wanted, worked, problem } = await inWorkplace(services, workplace, signal, attempt);
+      if (!problem || number === ATTEMPTS) {
+        const notes = [wanted.notes, problem?.slice(0, 600)].filter(Boolean).join("\n\n");
+        const verified = !problem && wanted.test_command !== undefined;
+        return { ...wanted, setup_commands: worked, notes, verified };
       }
+      attempts.push({
+        title: `Attempt ${number}`,
+        text: `${JSON.stringify(wanted.setup_commands)}\n${problem}`,
+      });
     }
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
+}
+
+async function proposeAndTry(
+  services: Services,
+  account: Account,
+  { repos, environment }: Workplace,
+  sandbox: Sandbox,
+  attempts: readonly QuotedText[],
+  signal: AbortSignal,
+) {
+  const secrets = environment?.secrets ?? [];
+  const hide = (text: string) => hideSecrets(text, secrets);
+  const place = placeOf(sandbox, repos[0] as Workplace["repos"][number]);
+  const project = await describeProject(sandbox, place, signal);
+  requireSpendingLeft(services.db, account.tenantId);
+  const wanted = await askForRecord(services, account, {
+    system: SETUP_SYSTEM,
+    prompt: [
+      `These credentials are there as environment variables: ${secrets.map(({ name }) => name).join(", ") || "none"}.`,
+      attempts.length > 0
+        ? "What was proposed before didn't work. Propose the whole setup again, with that mended."
+        : "Propose the setup.",
+    ].join("\n"),
+    data: [...project.map(({ title, text }) => ({ title, text: hide(text) })), ...attempts],
+    schema: proposal,
+    signal,
+    onCost: (usd) => void bookSpending(services.db, account.tenantId, usd),
+  });
+  const { worked, problem } = await tryOut(sandbox, place, wanted, signal);
+  return { wanted, worked, problem: problem && hide(problem) };
 }
 
 /** Files that say how a project is built, where they are. */

@@ -213,13 +213,19 @@ function mountContents(app: App, services: Services): void {
   });
 }
 
+type Numbered = Named & { req: { param(name: "number"): string } };
+const numberOf = (c: Numbered) => Number(c.req.param("number"));
+/** The pull request that a route names, in a repository that the account may see. */
+const pullIn =
+  ({ db }: Services) =>
+  (c: Numbered) =>
+    requirePull(db, requireRepository(db, c.var.account, c.req.param("id")), numberOf(c));
+
 function mountPulls(app: App, services: Services): void {
   const { db } = services;
   const open = repositoryOf(services);
   const pullsState = z.object({ state: z.enum(["open", "merged", "closed", "all"]).default("open") });
-  const numberOf = (c: { req: { param(name: "number"): string } }) => Number(c.req.param("number"));
-  const pullOf = (c: Named & { req: { param(name: "number"): string } }) =>
-    requirePull(db, requireRepository(db, c.var.account, c.req.param("id")), numberOf(c));
+  const pullOf = pullIn(services);
 
   app.get("/v1/core/repos/:id/pulls", valid("query", pullsState), async (c) =>
     c.json(await listCurrentPulls(db, open(c), c.req.valid("query").state)),
@@ -258,21 +264,16 @@ function mountPulls(app: App, services: Services): void {
 }
 
 function mountPullAgent(app: App, services: Services): void {
-  const { db } = services;
   definePullAgent(services);
+  const open = repositoryOf(services);
+  const pullOf = pullIn(services);
   const route = "/v1/core/repos/:id/pulls/:number/agent";
-  const pullOf = (c: Named & { req: { param(name: "number"): string } }) => {
-    const repository = repositoryOf(services)(c);
-    return { repository, pull: requirePull(db, repository, Number(c.req.param("number"))) };
-  };
-  app.get(route, (c) => c.json(pullAgentStatus(services, pullOf(c).pull)));
-  app.post(route, valid("json", newPullAgent), async (c) => {
-    const { repository, pull } = pullOf(c);
-    const wish = c.req.valid("json");
-    return c.json(await assignPullAgent(services, c.var.account, repository, pull, wish), 201);
-  });
+  app.get(route, (c) => c.json(pullAgentStatus(services, pullOf(c))));
+  app.post(route, valid("json", newPullAgent), async (c) =>
+    c.json(await assignPullAgent(services, c.var.account, open(c), pullOf(c), c.req.valid("json")), 201),
+  );
   app.delete(route, (c) => {
-    const { pull } = pullOf(c);
+    const pull = pullOf(c);
     stopPullAgent(services, c.var.account, pull);
     return c.json(pullAgentStatus(services, pull));
   });

@@ -5,6 +5,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { Socket } from "node:net";
+import { setPriority } from "node:os";
 import { openGuardedPort } from "../../system/guardedPort.ts";
 import {
   CHANNEL_FD,
@@ -20,6 +21,9 @@ const running = new Map<number, ChildProcess>();
 /** Background programs that a command left behind hold its output open. */
 const LAST_OUTPUT_MS = 300;
 const POLITE_MS = 2000;
+
+// As far as the computer can't give less to the whole sandbox.
+setPriority(10);
 
 const channel = new Socket({ fd: CHANNEL_FD });
 const tell = (message: FromKeeper, sent?: () => void) => sendRecord(channel, message, sent);

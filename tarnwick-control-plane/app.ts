@@ -1,5 +1,4 @@
 import { Hono, type MiddlewareHandler } from "hono";
-import { bodyLimit } from "hono/body-limit";
 import { except } from "hono/combine";
 import { contextStorage } from "hono/context-storage";
 import { cors } from "hono/cors";
@@ -51,6 +50,7 @@ import { runGroup } from "./run/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
+import { limitBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
 import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
@@ -100,9 +100,6 @@ export const groups: readonly Group[] = [
   siteGroup,
 ];
 
-/** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
-const MAX_BODY = 24 * 1024 * 1024;
-
 /** For people without an account, at addresses that the application knows. */
 const PUBLIC_PAGES = ["/v1/help/*"];
 
@@ -119,12 +116,7 @@ export function createApp(services: Services): App {
   mountHttpDoor(app, services);
   mountCanvasPages(app, services);
 
-  app.use(
-    bodyLimit({
-      maxSize: MAX_BODY,
-      onError: () => Promise.reject(failure(413, "The request is too large.")),
-    }),
-  );
+  app.use(limitBody);
 
   app.get("/health", (c) =>
     c.json({

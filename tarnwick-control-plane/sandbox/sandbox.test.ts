@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir, tmpdir } from "node:os";
@@ -115,6 +115,23 @@ test.runIf(canClose())(
 test("a door leads to a service of the control plane", async () => {
   const sandbox = await start("one", { doors: { models: (request, reply) => void reply.end(request.url) } });
   expect((await shell(sandbox, `curl -sS ${sandbox.doors.models}/v1/models`)).output).toBe("/v1/models");
+});
+
+test("a program can't use up the connections of the control plane", async () => {
+  const sandbox = await start("one", { doors: { models: (_, reply) => void reply.end() } });
+  const port = new URL(sandbox.doors.models ?? "").port;
+  const script = `import socket, time
+all = [socket.create_connection(("127.0.0.1", ${port})) for _ in range(600)]
+time.sleep(4)`;
+  const open = () => readdirSync("/proc/self/fd").length;
+  const before = open();
+  let most = 0;
+  const look = setInterval(() => {
+    most = Math.max(most, open() - before);
+  }, 20);
+  expect(await sandbox.run("python3", ["-c", script])).toMatchObject({ code: 0 });
+  clearInterval(look);
+  expect(most).toBeLessThan(300);
 });
 
 test("whatever was started ends with the sandbox", async () => {

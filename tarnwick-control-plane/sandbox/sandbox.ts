@@ -4,13 +4,14 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync } from "node:fs";
-import { rm, statfs } from "node:fs/promises";
+import { existsSync, mkdirSync, mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import http, { type Server } from "node:http";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
+import { roomIn } from "../shared/disk.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
@@ -55,6 +56,8 @@ const END_MS = 1000;
 const LOOK_AT_DISK_MS = 1000;
 const KEEP_FREE = 2 * 1024 ** 3;
 const NETWORK = "network";
+/** At each door. This process can hold only so many, for everybody. */
+const MOST_CONNECTIONS = 256;
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
@@ -68,6 +71,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const sockets = mkdtempSync(path.join(tmpdir(), "tarnwick-doors-"));
   const servers: Record<string, Server> = { ...(isClosed && { [NETWORK]: createEgressProxy(egress) }) };
   for (const [name, listener] of Object.entries(doors)) servers[name] = http.createServer(listener);
+  for (const server of Object.values(servers)) server.maxConnections = MOST_CONNECTIONS;
   const names = Object.keys(servers);
   await Promise.all(
     names.map((name) => once((servers[name] as Server).listen(path.join(sockets, name)), "listening")),
@@ -131,8 +135,8 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   try {
     const programs = connectPrograms(channel);
     const keepFree = options.keepFree ?? KEEP_FREE;
-    const watch = setInterval(async () => {
-      if ((await freeRoom(folder)) < keepFree)
+    const watch = setInterval(() => {
+      if (existsSync(folder) && roomIn(folder) < keepFree)
         programs.end("The computer's disk is almost full, so the run's programs were ended.");
     }, LOOK_AT_DISK_MS);
     void ended.then(() => clearInterval(watch));
@@ -149,12 +153,6 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     await close();
     throw error;
   }
-}
-
-/** In bytes. */
-async function freeRoom(folder: string): Promise<number> {
-  const found = await statfs(folder).catch(() => null);
-  return found ? found.bavail * found.bsize : Number.POSITIVE_INFINITY;
 }
 
 /** Programs know them in small or capital letters. */

@@ -1,6 +1,15 @@
 import { zValidator } from "@hono/zod-validator";
+import { bodyLimit } from "hono/body-limit";
 import type { ZodType } from "zod";
 import { failure } from "./errors.ts";
+
+/** Two screenshots in a chat request; the snapshot of thirty long transcripts. */
+const MAX_BODY = 24 * 1024 * 1024;
+
+export const limitBody = bodyLimit({
+  maxSize: MAX_BODY,
+  onError: () => Promise.reject(failure(413, "The request is too large.")),
+});
 
 /** Checks a request's JSON body, query or form; the handler reads the record with `c.req.valid(...)`. */
 export const valid = <Target extends "json" | "query" | "form", Schema extends ZodType>(

@@ -1,15 +1,13 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
+import type {
+  TestAccount,
+  TestControlPlane,
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
-import { buildSettings } from "../../../lib/buildSettings.ts";
 import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
 import type { DesignAsset, FlowGraph } from "../../../lib/design/records.ts";
-import { accountFromLogin } from "../../../services/account.ts";
+import { signIn, sockets, startPeople } from "../../testPeople.ts";
 import { listFlows } from "../client.ts";
 import { createFlowSession, type FlowSession, type FlowTools } from "./flowSession.ts";
 
@@ -17,25 +15,9 @@ let cloud: TestControlPlane;
 let ada: TestAccount;
 let bob: TestAccount;
 beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  buildSettings.controlPlaneBase = cloud.url;
-  vi.stubGlobal("WebSocket", TestSocket);
+  ({ cloud, ada, bob } = await startPeople());
 });
 afterAll(() => cloud.close());
-
-const signIn = ({ apiToken, account }: TestAccount) =>
-  accountFromLogin({ access_token: apiToken }, { email: account.email });
-
-/** All connections that were opened, to be broken. The events of Node's own sockets aren't those of the test's document. */
-const sockets: NodeSocket[] = [];
-class TestSocket extends NodeSocket {
-  constructor(url: string) {
-    super(url);
-    sockets.push(this);
-  }
-}
 
 const sessions: FlowSession[] = [];
 afterEach(() => {

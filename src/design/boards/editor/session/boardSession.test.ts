@@ -1,14 +1,12 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
+import type {
+  TestAccount,
+  TestControlPlane,
 } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
-import { buildSettings } from "../../../../lib/buildSettings.ts";
 import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
-import { accountFromLogin } from "../../../../services/account.ts";
+import { signIn, sockets, startPeople } from "../../../testPeople.ts";
 import {
   createBoard,
   getBoard,
@@ -22,25 +20,9 @@ let cloud: TestControlPlane;
 let ada: TestAccount;
 let bob: TestAccount;
 beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  buildSettings.controlPlaneBase = cloud.url;
-  vi.stubGlobal("WebSocket", TestSocket);
+  ({ cloud, ada, bob } = await startPeople());
 });
 afterAll(() => cloud.close());
-
-const signIn = ({ apiToken, account }: TestAccount) =>
-  accountFromLogin({ access_token: apiToken }, { email: account.email });
-
-/** All connections that were opened, to be broken. */
-const sockets: NodeSocket[] = [];
-class TestSocket extends NodeSocket {
-  constructor(url: string) {
-    super(url);
-    sockets.push(this);
-  }
-}
 
 const sessions: BoardSession[] = [];
 afterEach(async () => {

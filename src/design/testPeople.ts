@@ -1,0 +1,32 @@
+/** For tests of what two people edit together: their workspace, and connections that can be broken. */
+import { vi } from "vitest";
+import { WebSocket as NodeSocket } from "ws";
+import {
+  startTestControlPlane,
+  type TestAccount,
+} from "../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../lib/buildSettings.ts";
+import { accountFromLogin } from "../services/account.ts";
+
+/** All that were opened. */
+export const sockets: NodeSocket[] = [];
+
+/** The events of Node's own sockets aren't those of the test's document. */
+class TestSocket extends NodeSocket {
+  constructor(url: string) {
+    super(url);
+    sockets.push(this);
+  }
+}
+
+export async function startPeople() {
+  const cloud = await startTestControlPlane();
+  const ada = await cloud.signUp("Ada");
+  const bob = await cloud.signUp("Bob", ada);
+  buildSettings.controlPlaneBase = cloud.url;
+  vi.stubGlobal("WebSocket", TestSocket);
+  return { cloud, ada, bob };
+}
+
+export const signIn = ({ apiToken, account }: TestAccount) =>
+  accountFromLogin({ access_token: apiToken }, { email: account.email });

@@ -14,16 +14,16 @@ import { requireSandbox } from "../sandbox/consent.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
-import { keepCanvases } from "./canvases.ts";
 import { NO_CHANGES } from "./changes.ts";
+import { type AtWork, createDesk } from "./desk.ts";
 import { createFeed, type Feed } from "./feed.ts";
+import { createMessages } from "./messages.ts";
 import { createPullWatch } from "./pullWatch.ts";
 import {
   addStep,
   countSteps,
   findRun,
   isActive,
-  type Progress,
   type Run,
   type RunRequest,
   requireOwnRun,
@@ -32,7 +32,7 @@ import {
 } from "./records.ts";
 import { requireAddress } from "./source.ts";
 import { createSpending } from "./spending.ts";
-import { type RunDesk, type RunServices, workOnRun } from "./work.ts";
+import { type RunServices, workOnRun } from "./work.ts";
 
 export type EndedRun = CloudRunRecord & { cause?: RunRequest["cause"] };
 
@@ -61,12 +61,6 @@ const SWEEP = "agent-run-files";
 const FILES_KEPT_MS = 7 * 24 * 3600_000;
 const LONGEST_PROMPT = 100_000;
 
-interface AtWork {
-  say: ((text: string) => Promise<boolean>) | null;
-  readFiles: (() => Promise<Run["changes"]>) | null;
-  ended: Promise<unknown>;
-}
-
 export function createCloudRuns(services: RunServices): CloudRuns {
   const { db, clock, jobs, settings } = services;
   const top = settings.dataFolder
@@ -81,6 +75,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     addStep(db, id, step);
     feed.wake(id);
   };
+
+  const messages = createMessages(db, tellStep);
 
   const end = (id: string, state: Run["state"], step: CloudRunStep, summary: string) => {
     tellStep(id, step);
@@ -112,106 +108,11 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     for (const step of steps) tellStep(id, step);
   };
 
-  const unheardMessage = (id: string) =>
-    db.get<{ id: number; text: string }>(
-      "SELECT id, text FROM agent_run_messages WHERE run_id = ? ORDER BY id LIMIT 1",
-      id,
-    );
-  /** `before`: what the agent is at already. An agent that is interrupted is told all of it again. */
-  const messageHeard = (run: Run, { id, text }: { id: number; text: string }, before = "") => {
-    const progress: Progress = { ...run.progress, task: [before, text].filter(Boolean).join("\n\n") };
-    db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", JSON.stringify(progress), run.id);
-    db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
-    tellStep(run.id, { step: "follow_up", content: text });
-  };
-
   const addMessage = (run: Run, text: string) => {
-    db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", run.id, text);
+    messages.add(run.id, text);
     if (!isActive(run)) setGoing(run);
   };
   const pullWatch = createPullWatch(services, addMessage);
-
-  /** One after the other, so that the agent hears them in order and once. */
-  const deliveries = new Map<string, Promise<void>>();
-  const deliver = (id: string): Promise<void> => {
-    const before = deliveries.get(id) ?? Promise.resolve();
-    const next = before.then(async () => {
-      for (let message = unheardMessage(id); message; message = unheardMessage(id)) {
-        if (!(await atWork.get(id)?.say?.(message.text))) return;
-        const heard = message;
-        db.transaction(() => {
-          const run = findRun(db, id);
-          if (run) messageHeard(run, heard, run.progress.task ?? run.request.prompt);
-        });
-      }
-    });
-    deliveries.set(id, next);
-    return next;
-  };
-
-  const deskFor = (id: string, job: Job<string, null>, hide: (text: string) => string): RunDesk => {
-    const place = atWork.get(id) as AtWork;
-    const run = () => {
-      const found = findRun(db, id);
-      if (!found) throw failure(404, "This run was deleted.");
-      return found;
-    };
-    /** Throws when the run was stopped, before anything is written. */
-    const write = (change: () => void) =>
-      db.transaction(() => {
-        job.save(null);
-        change();
-      });
-    const hidden = <T>(value: T): T =>
-      JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
-    return {
-      run,
-      hide,
-      tell: (step, payload = {}, content) =>
-        write(() =>
-          tellStep(id, {
-            step,
-            payload: hidden(payload as Record<string, unknown>),
-            ...(content && { content: hide(content) }),
-          }),
-        ),
-      keep: (changes) =>
-        write(() => {
-          const { state, branch, prUrl, changes: files, artifacts } = { ...run(), ...changes };
-          db.run(
-            "UPDATE agent_runs SET state = ?, branch = ?, pr_url = ?, changes = ?, artifacts = ? WHERE id = ?",
-            state,
-            branch,
-            prUrl,
-            files && JSON.stringify(hidden(files)),
-            JSON.stringify(artifacts),
-            id,
-          );
-        }),
-      progress: (changes) =>
-        write(() => {
-          const progress = JSON.stringify({ ...run().progress, ...hidden(changes) });
-          db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
-        }),
-      answered: (text) =>
-        write(() => {
-          for (const title of keepCanvases(db, id, text))
-            tellStep(id, { step: "canvas_created", payload: { title } });
-        }),
-      nextMessage() {
-        const message = unheardMessage(id);
-        if (message) write(() => messageHeard(run(), message));
-        return message?.text ?? null;
-      },
-      async listen(say) {
-        place.say = say;
-        await (say ? deliver(id) : deliveries.get(id));
-      },
-      show(readFiles) {
-        place.readFiles = readFiles && (async () => hidden(await readFiles()));
-      },
-    };
-  };
 
   const work = async (job: Job<string, null>): Promise<void> => {
     const id = job.input;
@@ -219,7 +120,13 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     await atWork.get(id)?.ended;
     job.signal.throwIfAborted();
     const done = Promise.withResolvers<void>();
-    atWork.set(id, { say: null, readFiles: null, ended: done.promise });
+    const place: AtWork = {
+      say: null,
+      delivered: Promise.resolve(),
+      readFiles: null,
+      ended: done.promise,
+    };
+    atWork.set(id, place);
     let hide = (text: string) => text;
     try {
       const run = findRun(db, id);
@@ -229,7 +136,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const { environmentId } = run.request;
       const environment = environmentId ? environmentForRun(services, account, environmentId) : null;
       hide = (text) => hideSecrets(text, environment?.secrets ?? []);
-      const desk = deskFor(id, job, hide);
+      const desk = createDesk({ db, messages, tellStep, job, place, hide });
       desk.keep({ state: "starting" });
       const folder = path.join(top, id);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -241,7 +148,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         const isOver = db.transaction(() => {
           job.save(null);
           // Said while the last changes were pushed.
-          if (unheardMessage(id)) return false;
+          if (messages.next(id)) return false;
           if (isDone) end(id, "succeeded", { step: "finish", payload: { summary: text } }, text);
           else end(id, "failed", { step: "failed", payload: { error: text } }, text);
           return true;
@@ -257,7 +164,6 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       throw error;
     } finally {
       atWork.delete(id);
-      deliveries.delete(id);
       done.resolve();
       feed.wake(id);
     }
@@ -327,7 +233,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
         throw failure(403, "Only the person who started this run can send it follow-ups.");
       if (!text.trim()) throw failure(422, "Write something first.");
       db.transaction(() => addMessage(run, text.trim()));
-      void deliver(id);
+      const place = atWork.get(id);
+      if (place) void messages.deliver(id, place);
     },
     resume(account, id) {
       const run = requireOwnRun(db, account, id);
@@ -338,11 +245,10 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const run = requireOwnRun(db, account, id);
       if (!isActive(run)) return;
       db.transaction(() => {
-        db.run("DELETE FROM agent_run_messages WHERE run_id = ?", id);
         end(id, "cancelled", { step: "stopped" }, "Stopped.");
         if (run.jobId) jobs.stop(run.jobId);
-        // What is said next must not wait behind it.
-        db.run("DELETE FROM agent_run_messages WHERE run_id = ?", id);
+        // Whoever stops a run no longer wants what it was still to hear.
+        messages.forget(id);
       });
     },
     async remove(account, id) {

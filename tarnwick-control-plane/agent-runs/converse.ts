@@ -1,0 +1,105 @@
+/** What a run and its agent say to each other. */
+import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
+import type { RunEnvironment } from "../environments/forRun.ts";
+import type { Sandbox } from "../sandbox/sandbox.ts";
+import { runAgentTurn } from "./agent.ts";
+import { createStepTeller, type Outcome } from "./agentSteps.ts";
+import type { RunDesk } from "./desk.ts";
+import type { Run } from "./records.ts";
+import type { RunServices } from "./work.ts";
+
+const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
+
+/** The prompt and whatever the user says behind it, until there is nothing more. */
+export async function converse(
+  services: RunServices,
+  sandbox: Sandbox,
+  place: string,
+  desk: RunDesk,
+  environment: RunEnvironment | null,
+  signal: AbortSignal,
+): Promise<Outcome> {
+  const { request } = desk.run();
+  const options = await turnOptions(services, desk, environment, sandbox.isClosed);
+  if (!desk.run().progress.session) desk.tell("plan_start");
+  let message = firstMessage(desk.run(), desk.nextMessage());
+  for (;;) {
+    const teller = createStepTeller(desk.tell);
+    const { session } = desk.run().progress;
+    await runAgentTurn(sandbox, {
+      root: place,
+      models: sandbox.doors.models ?? "",
+      signal,
+      message: session
+        ? { session, continue: { ...options, message } satisfies ContinueRequest }
+        : { start: newSession(options, message, request.mode ?? "agent") },
+      onSession: (id) => desk.progress({ session: id }),
+      onEvent: teller.take,
+      onStart: (say) => void desk.listen(say),
+    });
+    await desk.listen(null);
+    const { isDone, text } = teller.outcome() ?? { isDone: false, text: "The agent ended without a word." };
+    const outcome = { isDone, text: desk.hide(text) };
+    desk.answered(outcome.text);
+    const next = desk.nextMessage();
+    if (next === null) return outcome;
+    desk.tell(outcome.isDone ? "message" : "failed_attempt", {}, outcome.text);
+    message = next;
+  }
+}
+
+function firstMessage({ request: { prompt }, progress, branch }: Run, said: string | null): string {
+  if (progress.session) return said ?? `${GO_ON}\n\n## Task\n${progress.task ?? prompt}`;
+  if (said === null) return prompt;
+  // The conversation is gone, its result isn't.
+  if (branch) return `<earlier_task>\nIts result is in the files: ${prompt}\n</earlier_task>\n\n${said}`;
+  return `${prompt}\n\n${said}`;
+}
+
+const newSession = (options: TurnOptions, goal: string, mode: "agent" | "ask"): SessionSpec => ({
+  ...options,
+  goal,
+  agents: [
+    {
+      key: "main",
+      name: "Cloud agent",
+      role: mode === "ask" ? "reader" : "worker",
+      goal,
+      depends_on: [],
+      mode: mode === "ask" ? "ask" : "build",
+    },
+  ],
+  max_concurrency: 1,
+  root: "",
+  allow: [],
+  deny: [],
+});
+
+async function turnOptions(
+  { models }: RunServices,
+  desk: RunDesk,
+  environment: RunEnvironment | null,
+  isClosed: boolean,
+): Promise<TurnOptions> {
+  const { request, progress } = desk.run();
+  const { modelClass = "auto", modelOverride } = request;
+  const { asAsked } = await models.route(modelOverride ?? modelClass, modelClass);
+  if (!asAsked) desk.tell("answered_by_auto", {}, `${modelOverride ?? modelClass} isn't available here.`);
+  const { test_command, start_command } = environment?.spec ?? {};
+  const rules = [
+    "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
+    "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
+    isClosed &&
+      "Only some hosts can be reached: those of package registries and those that the user has listed.",
+    test_command && `Prove that your change works with \`${test_command}\`.`,
+    start_command && `\`${start_command}\` starts the project.`,
+    ...(progress.setupFailures ?? []).map((text) => `A setup command failed before you began: ${text}`),
+  ];
+  return {
+    permission: "full-auto",
+    spend_chunk_usd: 0,
+    model_class: asAsked ? modelClass : "auto",
+    ...(asAsked && modelOverride && { model_override: modelOverride }),
+    wishes: { rules: rules.filter(Boolean).join("\n"), no_sign_in_wait: true },
+  };
+}

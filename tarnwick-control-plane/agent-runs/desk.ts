@@ -1,0 +1,107 @@
+/** The record of a run as its work sees it. */
+import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import type { Job } from "../jobs/jobs.ts";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { keepCanvases } from "./canvases.ts";
+import type { Listener, Messages } from "./messages.ts";
+import { findRun, type Progress, type Run } from "./records.ts";
+import type { Tell } from "./workspace.ts";
+
+/** How the work tells what became of it, and hears what its user wants. */
+export interface RunDesk {
+  run(): Run;
+  /** Without the credentials of the run's environment. */
+  hide(text: string): string;
+  tell: Tell;
+  /** Changes the record, unless the run was stopped. */
+  keep(changes: Partial<Pick<Run, "state" | "branch" | "prUrl" | "changes" | "artifacts">>): void;
+  progress(changes: Progress): void;
+  /** Keeps the canvases in an agent's last words. */
+  answered(text: string): void;
+  /** The next follow-up; it is shown as a step with that. */
+  nextMessage(): string | null;
+  /** While an agent listens. */
+  listen(say: Listener["say"]): Promise<void>;
+  /** While the files can be looked at. */
+  show(readFiles: (() => Promise<Run["changes"]>) | null): void;
+}
+
+/** What others can ask of a run while it is at work. */
+export interface AtWork extends Listener {
+  readFiles: (() => Promise<Run["changes"]>) | null;
+  ended: Promise<unknown>;
+}
+
+interface DeskOptions {
+  db: Database;
+  messages: Messages;
+  tellStep(runId: string, step: CloudRunStep): void;
+  job: Job<string, null>;
+  place: AtWork;
+  hide(text: string): string;
+}
+
+export function createDesk({ db, messages, tellStep, job, place, hide }: DeskOptions): RunDesk {
+  const id = job.input;
+  const run = () => {
+    const found = findRun(db, id);
+    if (!found) throw failure(404, "This run was deleted.");
+    return found;
+  };
+  /** Throws when the run was stopped, before anything is written. */
+  const write = (change: () => void) =>
+    db.transaction(() => {
+      job.save(null);
+      change();
+    });
+  const hidden = <T>(value: T): T =>
+    JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? hide(part) : part));
+  return {
+    run,
+    hide,
+    tell: (step, payload = {}, content) =>
+      write(() =>
+        tellStep(id, {
+          step,
+          payload: hidden(payload as Record<string, unknown>),
+          ...(content && { content: hide(content) }),
+        }),
+      ),
+    keep: (changes) =>
+      write(() => {
+        const { state, branch, prUrl, changes: files, artifacts } = { ...run(), ...changes };
+        db.run(
+          "UPDATE agent_runs SET state = ?, branch = ?, pr_url = ?, changes = ?, artifacts = ? WHERE id = ?",
+          state,
+          branch,
+          prUrl,
+          files && JSON.stringify(hidden(files)),
+          JSON.stringify(artifacts),
+          id,
+        );
+      }),
+    progress: (changes) =>
+      write(() => {
+        const progress = JSON.stringify({ ...run().progress, ...hidden(changes) });
+        db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", progress, id);
+      }),
+    answered: (text) =>
+      write(() => {
+        for (const title of keepCanvases(db, id, text))
+          tellStep(id, { step: "canvas_created", payload: { title } });
+      }),
+    nextMessage() {
+      const message = messages.next(id);
+      if (message) write(() => messages.heard(run(), message));
+      return message?.text ?? null;
+    },
+    async listen(say) {
+      place.say = say;
+      await (say ? messages.deliver(id, place) : place.delivered);
+    },
+    show(readFiles) {
+      place.readFiles = readFiles && (async () => hidden(await readFiles()));
+    },
+  };
+}

@@ -1,0 +1,61 @@
+/** What users say to a run, until its agent has heard it. */
+import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
+import type { Database } from "../shared/database.ts";
+import { findRun, type Progress, type Run } from "./records.ts";
+
+interface Message {
+  id: number;
+  text: string;
+}
+
+/** An agent at work. */
+export interface Listener {
+  /** Answers whether the agent has heard it; null while it can't. */
+  say: ((text: string) => Promise<boolean>) | null;
+  /** Settled when all that was said before is delivered. */
+  delivered: Promise<void>;
+}
+
+export interface Messages {
+  add(runId: string, text: string): void;
+  /** The oldest that nobody has heard yet. */
+  next(runId: string): Message | undefined;
+  /** `before`: what the agent is at already. An agent that is interrupted is told all of it again. */
+  heard(run: Run, message: Message, before?: string): void;
+  /** One after the other, so that the agent hears them in order and once. */
+  deliver(runId: string, listener: Listener): Promise<void>;
+  forget(runId: string): void;
+}
+
+export function createMessages(
+  db: Database,
+  tellStep: (runId: string, step: CloudRunStep) => void,
+): Messages {
+  const messages: Messages = {
+    add: (runId, text) =>
+      void db.run("INSERT INTO agent_run_messages (run_id, text) VALUES (?, ?)", runId, text),
+    next: (runId) =>
+      db.get<Message>("SELECT id, text FROM agent_run_messages WHERE run_id = ? ORDER BY id LIMIT 1", runId),
+    heard(run, { id, text }, before = "") {
+      const progress: Progress = { ...run.progress, task: [before, text].filter(Boolean).join("\n\n") };
+      db.run("UPDATE agent_runs SET progress = ? WHERE id = ?", JSON.stringify(progress), run.id);
+      db.run("DELETE FROM agent_run_messages WHERE id = ?", id);
+      tellStep(run.id, { step: "follow_up", content: text });
+    },
+    deliver(runId, listener) {
+      listener.delivered = listener.delivered.then(async () => {
+        for (let message = messages.next(runId); message; message = messages.next(runId)) {
+          if (!(await listener.say?.(message.text))) return;
+          const said = message;
+          db.transaction(() => {
+            const run = findRun(db, runId);
+            if (run) messages.heard(run, said, run.progress.task ?? run.request.prompt);
+          });
+        }
+      });
+      return listener.delivered;
+    },
+    forget: (runId) => void db.run("DELETE FROM agent_run_messages WHERE run_id = ?", runId),
+  };
+  return messages;
+}

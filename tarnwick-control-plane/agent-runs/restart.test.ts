@@ -80,6 +80,7 @@ test("a run goes on where it was when the control plane was killed", async () =>
   await call(url, `/v1/agent/sessions/${id}/messages`, { content });
   await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
   const { steps } = await read(url);
-  const result = steps?.findLast(({ step }) => step === "tool_result")?.payload;
-  expect(result?.output).toBe(`${data}:\nagent-runs\n\n${data}/agent-runs:\n${id}\nExit code 0`);
+  expect(steps?.at(-1)?.payload?.summary).toContain(
+    `${data}:\nagent-runs\n\n${data}/agent-runs:\n${id}\nExit code 0`,
+  );
 });

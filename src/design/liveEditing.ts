@@ -6,7 +6,7 @@ import { type LiveChannel, type LiveMessage, openLiveChannel } from "../services
 export interface LiveEditingOptions<Doc, Change extends object>
   extends Pick<
     LiveDocumentOptions<Doc, Change>,
-    "format" | "start" | "load" | "onChange" | "batchMs" | "patienceMs"
+    "format" | "start" | "load" | "onChange" | "onUnsaved" | "batchMs" | "patienceMs"
   > {
   requestTicket(): Promise<{ url: string }>;
   /** All that doesn't concern the content or who is there. */
@@ -62,6 +62,7 @@ export function createLiveEditing<Doc, Change extends object>({
     edit: live.edit,
     startReplacing: live.startReplacing,
     startSaving: live.startSaving,
+    catchUp: live.catchUp,
     /** "joining": others edit too, and their changes aren't all here yet. */
     connection(): "none" | "joining" | "current" {
       if (!state.get().isOpen) return "none";

@@ -205,8 +205,9 @@ class Editor {
 
   async #store(): Promise<void> {
     if (!this.live.isCurrent()) return this.saveLater();
+    const saved = await this.live.startSaving();
+    if (!this.live.isCurrent()) return this.saveLater();
     const { board } = this;
-    const saved = this.live.startSaving();
     const { versions } = this.#cloud;
     const stored = await this.#request(() => {
       if (this.#version !== versions.length) return false;

@@ -28,6 +28,8 @@ export interface LiveDocumentOptions<Doc, Change extends object> {
   send(message: { type: string }): boolean;
   /** The document changed from outside. The same change brings along what is derived from it, such as earlier states to go back to. */
   onChange(doc: Doc, change: object): void;
+  /** The user's changes were applied anew to a document that lacked them: it is to be stored again. */
+  onUnsaved?(): void;
   /** Collects the user's changes for so long. Default: each goes out at once. */
   batchMs?: number;
   /** How long to wait for the others' state, once before asking again and once before taking the stored document. */
@@ -45,13 +47,21 @@ export interface LiveDocument<Doc> {
    * of it. The answer takes the new document, or null when that failed. What the user does meanwhile stays.
    */
   startReplacing(): (doc: Doc | null) => void;
-  /** To be called before the document is stored; the answer is called when that has worked. */
-  startSaving(): () => void;
   /**
-   * All that the others did is in the document, so that it may be stored over a newer version. While a
-   * connection is open and this isn't so yet, storing waits.
+   * To be awaited before the document is stored: whoever hears of the new version must have the changes by then, or
+   * would store the document over it without them. The answer is called when storing has worked.
+   */
+  startSaving(): Promise<() => void>;
+  /**
+   * All that the others did is in the document, as far as it has arrived. While a connection is open and this isn't
+   * so yet, storing waits.
    */
   isCurrent(): boolean;
+  /**
+   * Waits for what others did until now. Answers whether all of it is in the document, so that it may be stored over
+   * their version.
+   */
+  catchUp(): Promise<boolean>;
   close(): void;
 }
 
@@ -105,6 +115,14 @@ export function createLiveDocument<Doc, Change extends object>(
   let lastNumber = 0;
   let canEdit = true;
   let replacing = 0;
+  /** Who wants to store the document waits for these to be passed on. */
+  let waiting: { change: Told<Change>; goOn(): void }[] = [];
+  const letStore = () => {
+    const isReady = ({ change }: (typeof waiting)[number]) => change.isPassedOn || phase !== "current";
+    const ready = waiting.filter(isReady);
+    waiting = waiting.filter((one) => !ready.includes(one));
+    for (const { goOn } of ready) goOn();
+  };
   /** Somebody may know more; those who come after the question don't. */
   let hasOthers = false;
   let questionsLeft = 0;
@@ -123,6 +141,11 @@ export function createLiveDocument<Doc, Change extends object>(
     told = present;
   }
 
+  async function lastPassedOn(): Promise<void> {
+    const change = own.findLast(({ isPassedOn }) => !isPassedOn);
+    if (change && phase === "current") await new Promise<void>((goOn) => waiting.push({ change, goOn }));
+  }
+
   function forgetSettled(): void {
     own = own.filter(({ isPassedOn, isStored }) => !(isPassedOn && isStored));
   }
@@ -130,6 +153,7 @@ export function createLiveDocument<Doc, Change extends object>(
   function want(): number {
     clearTimeout(patience);
     phase = "joining";
+    letStore();
     wanted = ++lastNumber;
     return wanted;
   }
@@ -188,10 +212,12 @@ export function createLiveDocument<Doc, Change extends object>(
     if (doc === undefined) return;
     if (doc !== null) {
       const untold = diff(told, present);
+      // The document may lack what the user did last, also where the others have it: that is told anew.
+      const unsettled = own.map(({ change }) => change);
       own = own.filter(({ isPassedOn }) => !isPassedOn);
       shared = doc;
       told = apply(doc, onTheirWay());
-      show(apply(told, [untold]));
+      show(apply(doc, [...unsettled, untold]));
     }
     goOn();
   }
@@ -202,6 +228,7 @@ export function createLiveDocument<Doc, Change extends object>(
     const messages = missed ?? [];
     missed = null;
     for (const message of messages) follow(message);
+    if (diff(told, present)) options.onUnsaved?.();
     tell();
   }
 
@@ -240,6 +267,7 @@ export function createLiveDocument<Doc, Change extends object>(
         passedOn.isPassedOn = true;
         shared = onTheirWay().length === 0 ? told : format.apply(shared, passedOn.change);
         forgetSettled();
+        letStore();
         break;
       }
       case "saved":
@@ -272,6 +300,7 @@ export function createLiveDocument<Doc, Change extends object>(
     disconnect() {
       clearTimeout(patience);
       phase = "offline";
+      letStore();
       missed = null;
     },
     startReplacing() {
@@ -288,20 +317,31 @@ export function createLiveDocument<Doc, Change extends object>(
         if (phase !== "offline") askOthers();
       };
     },
-    startSaving() {
+    async startSaving() {
       tell();
-      const included = [...own];
+      await lastPassedOn();
+      const included = own.filter(({ isPassedOn }) => isPassedOn || phase !== "current");
       return () => {
         for (const change of included) change.isStored = true;
         forgetSettled();
       };
     },
     isCurrent: () => phase === "current",
+    async catchUp() {
+      if (phase !== "current") return false;
+      // Nothing to apply: the receipt comes after all that was passed on before.
+      const receipt = ++lastNumber;
+      if (!send({ type: "ops", receipt })) return false;
+      own.push({ change: {} as Change, receipt, isPassedOn: false, isStored: true });
+      await lastPassedOn();
+      return phase === "current";
+    },
     close() {
       tell();
       clearTimeout(batch);
       clearTimeout(patience);
       phase = "offline";
+      letStore();
     },
   };
 }

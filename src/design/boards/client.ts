@@ -57,7 +57,12 @@ export const deleteBoard = (id: string) => boardsRequest(pathOf(id), { method: "
 /** All writes name the version that they are based on; a newer one is a `BoardConflictError`. */
 export const saveBoard = (
   id: string,
-  body: Pick<Board, "title" | "background"> & { base_version: number; nodes: readonly object[] },
+  body: Pick<Board, "title" | "background"> & {
+    base_version: number;
+    nodes: readonly object[];
+    /** The others are to load the board: they haven't got all of it over the live channel. */
+    is_news: boolean;
+  },
 ) => boardsRequest<{ version: number }>(pathOf(id), { method: "PUT", body });
 
 export const setBoardVisibility = (id: string, visibility: Visibility) =>

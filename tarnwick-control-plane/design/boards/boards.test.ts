@@ -92,7 +92,7 @@ describe("together", () => {
     return live;
   };
 
-  test("others hear of saves, comments and a replaced board; who replaced it doesn't", async () => {
+  test("all windows hear of saves, comments and a replaced board", async () => {
     const board = await newBoard();
     await share(board);
     const [first, second] = [await join(ada, board), await join(bob, board)];
@@ -100,13 +100,11 @@ describe("together", () => {
     await put(ada, board);
     await ada.json(`${PATH}/${board.id}/restore`, { version: 1 });
     await ada.json(`${PATH}/${board.id}/comments`, { body: "Nice" });
-    expect([await first.next(), await first.next()]).toEqual([
-      { type: "saved", version: 2 },
-      { type: "comments" },
-    ]);
-    expect(await second.next()).toEqual({ type: "saved", version: 2 });
-    expect(await second.next()).toMatchObject({ type: "saved", reload: true });
-    expect((await second.next()).type).toBe("comments");
+    for (const window of [first, second]) {
+      expect(await window.next()).toEqual({ type: "saved", version: 2 });
+      expect(await window.next()).toEqual({ type: "saved", reload: true, version: 3 });
+      expect(await window.next()).toEqual({ type: "comments" });
+    }
 
     await share(board, "private");
     expect(await second.closed).toBe(4403);

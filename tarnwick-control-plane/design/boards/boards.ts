@@ -164,10 +164,13 @@ export const saveBoard = (
     return write(services, account, id, content);
   });
 
-/** Changes the board as a whole, with a way back. The editors that have it open load it again. */
+/**
+ * Changes the board as a whole, with a way back. All editors that have it open load it again: the one that asked
+ * knows it by the version, but its user may have the board in another window, too.
+ */
 export function replaceBoard(
   services: Services,
-  { account, sessionId }: { account: Account; sessionId: string },
+  account: Account,
   id: string,
   change: (board: Board) => BoardContent,
 ): Board {
@@ -179,8 +182,7 @@ export function replaceBoard(
     write(services, account, id, next);
     return requireBoard(db, account, id);
   });
-  const { version } = board;
-  live.send("boards", id, { type: "saved", reload: true, version }, { exceptSession: sessionId });
+  live.send("boards", id, { type: "saved", reload: true, version: board.version });
   return board;
 }
 

@@ -40,6 +40,8 @@ const content = z.object({
   title,
   background: z.string().max(40),
   nodes: z.array(z.unknown()),
+  /** Written without a live connection: who has one doesn't know what is in it. */
+  is_news: z.boolean().default(false),
 });
 const change = z.union([
   z.object({ visibility: z.enum(["private", "workspace"]) }),
@@ -111,8 +113,9 @@ export const boardsPart: Group = {
     app.get("/v1/design/boards/:id", (c) => c.json(requireBoard(db, c.var.account, c.req.param("id"))));
     app.put("/v1/design/boards/:id", valid("json", content), (c) => {
       const id = c.req.param("id");
-      const version = saveBoard(services, c.var.account, id, c.req.valid("json"));
-      live.send("boards", id, { type: "saved", version });
+      const { is_news, ...board } = c.req.valid("json");
+      const version = saveBoard(services, c.var.account, id, board);
+      live.send("boards", id, { type: "saved", version, ...(is_news && { is_news, reload: true }) });
       return c.json({ version });
     });
     app.patch("/v1/design/boards/:id", valid("json", change), (c) => {
@@ -140,7 +143,7 @@ export const boardsPart: Group = {
     app.post("/v1/design/boards/:id/restore", valid("json", z.object({ version: z.number().int() })), (c) => {
       const id = c.req.param("id");
       const { version } = c.req.valid("json");
-      return c.json(replaceBoard(services, c.var, id, () => readBoardVersion(db, id, version)));
+      return c.json(replaceBoard(services, c.var.account, id, () => readBoardVersion(db, id, version)));
     });
 
     app.post("/v1/design/boards/:id/assist", valid("json", wish), async (c) => {
@@ -153,7 +156,7 @@ export const boardsPart: Group = {
       const wish = { board, text: instruction, role, kit, signal: c.req.raw.signal };
       const { title: _, ...answer } = await askDesigner(services, account, ASSIST_SYSTEM, wish);
       const apply = (now: Board) => applyAnswer(now, answer, styleOf(kit).body);
-      return c.json({ ...replaceBoard(services, c.var, id, apply), summary: answer.summary });
+      return c.json({ ...replaceBoard(services, c.var.account, id, apply), summary: answer.summary });
     });
 
     const requireKit = (account: Account) => {
@@ -173,7 +176,7 @@ export const boardsPart: Group = {
         requireVersion(board, c.req.valid("json").base_version);
         return checkBrand(board, kit).mended;
       };
-      return c.json(replaceBoard(services, c.var, id, mend));
+      return c.json(replaceBoard(services, c.var.account, id, mend));
     });
   },
 };

@@ -173,8 +173,9 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     try {
       if (id) await catchUp(id, session);
       if (session.signal.aborted) return;
+      const settle = live && (await live.startSaving());
+      if (session.signal.aborted) return;
       const sent = { ...get().flow, is_app: isApp };
-      const settle = live?.startSaving();
       const reply = await saveFlow(sent);
       settle?.();
       reloadQuietly();

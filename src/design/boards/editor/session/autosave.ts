@@ -13,14 +13,19 @@ export interface AutosaveOptions {
   version: number;
   start: BoardContent;
   read(): BoardContent;
-  /** Fails with a `BoardConflictError` when the stored board has another version. */
-  write(content: BoardContent, version: number): Promise<{ version: number }>;
+  /**
+   * Fails with a `BoardConflictError` when the stored board has another version. `isNews`: the others may not have
+   * got all of it over their connections, and must load it.
+   */
+  write(content: BoardContent, version: number, isNews: boolean): Promise<{ version: number }>;
   /** Own changes on top of what is stored by now, for the last save: nobody is asked any more. */
   merge(stored: BoardContent): Promise<{ content: BoardContent; version: number }>;
   /** While others edit too, "joining" means that their changes aren't all here yet. */
   connection(): "none" | "joining" | "current";
   /** Called before a write; its answer when that has worked. */
-  startSaving(): () => void;
+  startSaving(): Promise<() => void>;
+  /** Waits for what others did until now; answers whether it is all here. */
+  catchUp(): Promise<boolean>;
   /** Null when a save has worked. */
   onError(error: unknown): void;
 }
@@ -30,6 +35,8 @@ export function createAutosave(options: AutosaveOptions) {
   const { read, write, connection, onError } = options;
   const state = createState<{ save: BoardSaveState }>({ save: "saved" });
   let { version, start: stored } = options;
+  /** The newest version of the others. It counts once all that is in it has arrived here. */
+  let heard = version;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let firstUnsaved = 0;
   let running: Promise<void> | null = null;
@@ -58,12 +65,13 @@ export function createAutosave(options: AutosaveOptions) {
   async function storeNow(): Promise<void> {
     clearTimeout(timer);
     if (!is("dirty")) return;
+    const settle = await options.startSaving();
     if (connection() === "joining") return saveIn(PAUSE_MS);
+    if (connection() === "current") version = Math.max(version, heard);
     state.set({ save: "saving" });
     const content = read();
-    const settle = options.startSaving();
     try {
-      const reply = await write(content, version);
+      const reply = await write(content, version, connection() === "none");
       version = Math.max(version, reply.version);
       stored = content;
       settle();
@@ -71,9 +79,8 @@ export function createAutosave(options: AutosaveOptions) {
       onError(null);
     } catch (error) {
       const newer = error instanceof BoardConflictError ? error.version : undefined;
-      if (newer && connection() === "current") {
-        // What the others stored has reached this board by its own way.
-        version = newer;
+      if (newer && connection() !== "none") {
+        if (await options.catchUp()) heard = Math.max(heard, newer);
         state.set({ save: "dirty" });
       } else {
         state.set({ save: error instanceof BoardConflictError ? "stale" : "dirty" });
@@ -89,7 +96,7 @@ export function createAutosave(options: AutosaveOptions) {
     if (connection() === "joining") ({ content, version } = await options.merge(stored));
     for (let tries = 1; ; tries++) {
       try {
-        return void (await write(content, version));
+        return void (await write(content, version, true));
       } catch (error) {
         if (tries === LAST_TRIES || !(error instanceof BoardConflictError)) throw error;
         ({ content, version } = await options.merge(stored));
@@ -99,7 +106,7 @@ export function createAutosave(options: AutosaveOptions) {
 
   /** The page goes away: one write leaves, and nobody hears of the answer. */
   const leave = () => {
-    if (is("dirty")) void store();
+    if (is("dirty")) void write(read(), version, true).catch(() => {});
   };
   // Not "pagehide": what a page tells the shell from there on no longer arrives.
   window.addEventListener("beforeunload", leave);
@@ -114,7 +121,7 @@ export function createAutosave(options: AutosaveOptions) {
     markStale: () => state.set({ save: "stale" }),
     /** Somebody else stored what this board has, too. */
     raise(newer: unknown) {
-      if (typeof newer === "number" && newer > version) version = newer;
+      if (typeof newer === "number" && newer > heard) heard = newer;
     },
     adopt(board: BoardContent, newVersion: number) {
       clearTimeout(timer);

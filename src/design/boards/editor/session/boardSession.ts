@@ -57,14 +57,15 @@ export function openBoardSession(board: Board) {
     start,
     load,
     onChange: document.receive,
+    onUnsaved: () => saving.touch(),
     onMessage: hear,
   });
   const saving = createAutosave({
     version: board.version,
     start,
     read: document.content,
-    write: ({ nodes, title, background }, base_version) =>
-      saveBoard(id, { base_version, nodes, title: title.trim() || record.get().title, background }),
+    write: ({ nodes, title, background }, base_version, is_news) =>
+      saveBoard(id, { base_version, nodes, title: title.trim() || record.get().title, background, is_news }),
     async merge(stored) {
       const newest = await getBoard(id);
       const own = boardFormat.diff(stored, document.content());
@@ -73,14 +74,16 @@ export function openBoardSession(board: Board) {
     },
     connection: live.connection,
     startSaving: live.startSaving,
+    catchUp: live.catchUp,
     onError: report,
   });
 
-  function hear({ type, reload, version }: LiveMessage): void {
+  function hear({ type, reload, version, is_news }: LiveMessage): void {
     if (type === "hello" && saving.get().save === "stale") saving.touch();
-    else if (type === "saved" && reload === true)
-      tell("A teammate replaced the board — showing their version.");
-    else if (type === "saved") saving.raise(version);
+    else if (type === "saved" && reload === true) {
+      const isOwn = isReplacing || Number(version) <= saving.version();
+      if (!isOwn && !is_news) tell("A teammate replaced the board — showing their version.");
+    } else if (type === "saved") saving.raise(version);
     else if (type === "comments") comments.refresh();
     else if (type === "closed") {
       notices.set({ error: "This board was deleted." });
@@ -101,7 +104,14 @@ export function openBoardSession(board: Board) {
    * For all that answers another board in this one's place. What the user does until the answer is there stays.
    * A failure is the caller's to show.
    */
+  let isReplacing = false;
   async function replace<Answer extends Board>(ask: (version: number) => Promise<Answer>): Promise<Answer> {
+    // What others did just now is here, but perhaps not stored yet: the history must have it.
+    if (live.connection() === "current") {
+      saving.touch();
+      await saving.flush();
+    }
+    isReplacing = true;
     const finish = live.startReplacing();
     let answer: Answer;
     try {
@@ -110,6 +120,8 @@ export function openBoardSession(board: Board) {
       finish(null);
       if (error instanceof BoardConflictError) saving.markStale();
       throw error;
+    } finally {
+      isReplacing = false;
     }
     const stored = contentOf(answer);
     record.set(answer);

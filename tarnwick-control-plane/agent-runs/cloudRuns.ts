@@ -1,6 +1,6 @@
 /** Runs of agents on the control plane: set going, followed up, stopped, and brought to their end whatever happens. */
 import { mkdirSync, mkdtempSync } from "node:fs";
-import { readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
@@ -11,6 +11,7 @@ import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Job } from "../jobs/jobs.ts";
 import { cloudSettingsOf } from "../org/routes.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
+import { removeFolder } from "../sandbox/removeFolder.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
@@ -176,7 +177,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     },
   });
 
-  const removeFiles = (id: string) => rm(path.join(top, id), { recursive: true, force: true, maxRetries: 5 });
+  const removeFiles = (id: string) => removeFolder(path.join(top, id));
 
   clock.define(SWEEP, async () => {
     const before = new Date(Date.now() - FILES_KEPT_MS).toISOString();
@@ -190,7 +191,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   return {
     begin: () => clock.every(SWEEP, "", "0 3 * * *"),
     async pause() {
-      if (!settings.dataFolder) await rm(top, { recursive: true, force: true, maxRetries: 5 });
+      if (!settings.dataFolder) await removeFolder(top);
     },
     launch(account, request) {
       const prompt = request.prompt.trim();

@@ -1,12 +1,13 @@
 /** The sandbox of a run with everything in it that its agent needs: repositories, prepared by the setup commands. */
 import { execFile } from "node:child_process";
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
 import { hideSecrets } from "../environments/secrets.ts";
+import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
@@ -193,8 +194,7 @@ const run = promisify(execFile);
 export async function restoreSnapshot(snapshot: string, folder: string, signal: AbortSignal): Promise<void> {
   for (const part of ["home", "work"]) {
     const target = path.join(folder, part);
-    for (const name of await readdir(target))
-      await rm(path.join(target, name), { recursive: true, force: true });
+    for (const name of await readdir(target)) await removeFolder(path.join(target, name));
     // Libraries are a hundred thousand small files, which file systems can share until one is changed.
     const copy = ["--archive", "--reflink=auto", `${path.join(snapshot, part)}/.`, target];
     await run("cp", copy, { signal });

@@ -1,11 +1,12 @@
 /** Prepares environments ahead of their runs: cloned, with the setup commands done, in a folder that runs copy. */
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { newestCommit, openSource } from "../agent-runs/source.ts";
 import { fetchRepositories, inWorkplace, placeOf, runSetup, type Tell } from "../agent-runs/workspace.ts";
 import { githubAccess } from "../github/access.ts";
+import { removeFolder } from "../sandbox/removeFolder.ts";
 import { canClose } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
@@ -88,7 +89,7 @@ export function defineBuilds(services: Services): void {
       try {
         await prepare(services, account, build, signal);
       } catch (error) {
-        await rm(folderOfBuild(services.settings, id), { recursive: true, force: true, maxRetries: 5 });
+        await removeFolder(folderOfBuild(services.settings, id));
         throw error;
       }
       db.transaction(() => {
@@ -120,7 +121,7 @@ async function prepare(
     snapshot: null,
   };
   const folder = folderOfBuild(settings, build.id);
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await removeFolder(folder);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const workplace = { folder, repos: spec.repos, environment };
 
@@ -141,8 +142,7 @@ async function prepare(
     const [failed] = await runSetup(sandbox, workplace, tell, signal);
     if (failed) throw failure(422, failed);
   });
-  for (const part of ["repositories", "tmp"])
-    await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
+  for (const part of ["repositories", "tmp"]) await removeFolder(path.join(folder, part));
 }
 
 const LINES: Record<string, (payload: Record<string, unknown>) => string> = {
@@ -170,7 +170,7 @@ async function removeOldFolders({ db, settings }: Services, environmentId: strin
   const ended = listBuilds(db, environmentId).filter((build) => !isUnderWay(build));
   const kept = ended.filter(({ state }) => state === "succeeded").slice(0, KEPT_FOLDERS);
   for (const { id } of ended.filter((build) => !kept.includes(build)))
-    await rm(folderOfBuild(settings, id), { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folderOfBuild(settings, id));
 }
 
 const LOOK_AT = "*/5 * * * *";
@@ -224,6 +224,5 @@ async function isStale(
 
 /** For an environment that no run will start from any more. */
 export async function removeBuilds({ db, settings }: Services, environmentId: string): Promise<void> {
-  for (const { id } of listBuilds(db, environmentId))
-    await rm(folderOfBuild(settings, id), { recursive: true, force: true, maxRetries: 5 });
+  for (const { id } of listBuilds(db, environmentId)) await removeFolder(folderOfBuild(settings, id));
 }

@@ -2,7 +2,7 @@
  * Finds out how a project is set up: a model proposes the commands, they are tried on a fresh clone, and what went
  * wrong goes into the next proposal. Only what has run well here is called verified.
  */
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
@@ -13,6 +13,7 @@ import { fetchRepositories, inWorkplace, placeOf, type Workplace } from "../agen
 import { askForRecord } from "../models/ask.ts";
 import type { QuotedText } from "../models/quotedData.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
+import { removeFolder } from "../sandbox/removeFolder.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
 import { folderOfBuild } from "./buildRecords.ts";
@@ -136,8 +137,7 @@ async function findSetup(
     await fetchRepositories(services, account, workplace, () => {}, signal);
     for (let number = 1; ; number++) {
       // Nothing of an earlier attempt may help this one.
-      for (const part of ["home", "work", "tmp"])
-        await rm(path.join(folder, part), { recursive: true, force: true, maxRetries: 5 });
+      for (const part of ["home", "work", "tmp"]) await removeFolder(path.join(folder, part));
       const { wanted, worked, problem } = await inWorkplace(services, workplace, signal, attempt);
       if (!problem || number === ATTEMPTS) {
         const notes = [wanted.notes, problem?.slice(0, 600)].filter(Boolean).join("\n\n");
@@ -150,7 +150,7 @@ async function findSetup(
       });
     }
   } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folder);
   }
 }
 

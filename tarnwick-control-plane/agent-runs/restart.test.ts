@@ -1,12 +1,12 @@
 /** Runs that are under way when the control plane dies. */
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
+import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { createGitClient, type GitClient } from "../testing/gitClient.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 
@@ -14,33 +14,14 @@ vi.setConfig({ testTimeout: 90_000 });
 
 let data: string;
 let client: GitClient;
-const children: ChildProcess[] = [];
 beforeEach(() => {
   data = mkdtempSync(path.join(tmpdir(), "runs-"));
   client = createGitClient();
 });
 afterEach(() => {
-  for (const child of children.splice(0)) child.kill("SIGKILL");
   rmSync(data, { recursive: true, force: true, maxRetries: 5 });
   client.remove();
 });
-
-async function start() {
-  const env = {
-    ...process.env,
-    TARNWICK_CLOUD_PORT: "0",
-    TARNWICK_CLOUD_DATA: data,
-    TARNWICK_MODELS_URL: "practice",
-  };
-  const program = path.join(import.meta.dirname, "../main.ts");
-  const child = spawn(process.execPath, [program], { env, stdio: ["ignore", "pipe", "inherit"] });
-  children.push(child);
-  for await (const line of createInterface({ input: child.stdout })) {
-    const url = /listening on (\S+)/.exec(line)?.[1];
-    if (url) return { child, url };
-  }
-  throw new Error("The control plane ended by itself.");
-}
 
 test("a run goes on where it was when the control plane was killed", async () => {
   const origin = path.join(client.folder, "origin.git");
@@ -56,16 +37,18 @@ test("a run goes on where it was when the control plane was killed", async () =>
     return (await fetch(url + route, { headers, ...init })).json();
   };
 
-  const before = await start();
-  const prompt = "create b.txt with two, then run `sleep 3.25`, then create c.txt with three";
+  const before = await spawnControlPlane(data);
+  // Nobody else on this computer sleeps exactly so long.
+  const sleep = `sleep ${(3 + Math.random()).toFixed(9)}`;
+  const prompt = `create b.txt with two, then run \`${sleep}\`, then create c.txt with three`;
   const { id } = await call<{ id: string }>(before.url, "/v1/agent/sessions", { prompt, repo_url: origin });
   const read = (url: string) => call<CloudRunRecord>(url, `/v1/agent/sessions/${id}`);
-  const isSleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes("sleep 3.25");
+  const isSleeping = () => execFileSync("ps", ["-eo", "args"], { encoding: "utf8" }).includes(sleep);
   await expect.poll(isSleeping, { timeout: 30_000 }).toBe(true);
   before.child.kill("SIGKILL");
   await expect.poll(isSleeping, { timeout: 2000 }).toBe(false);
 
-  const { url } = await start();
+  const { url } = await spawnControlPlane(data);
   await expect.poll(async () => (await read(url)).state, { timeout: 40_000 }).toBe("succeeded");
   const run = await read(url);
   expect(run.steps?.filter(({ step }) => step === "cloned")).toHaveLength(1);

@@ -1,42 +1,22 @@
 /** Work that is under way when the control plane dies. */
-import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import type { ServerResponse } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { spawnControlPlane } from "../testing/controlPlaneProcess.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { branch, hire } from "../testing/team.ts";
 import { startTestControlPlane } from "../testing/testControlPlane.ts";
 import type { Task } from "./tasks/tasks.ts";
 
 let folder: string;
-const children: ChildProcess[] = [];
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), "run-"));
 });
 afterEach(() => {
-  for (const child of children.splice(0)) child.kill("SIGKILL");
   rmSync(folder, { recursive: true, force: true });
 });
-
-async function start(modelsUrl: string) {
-  const env = {
-    ...process.env,
-    TARNWICK_CLOUD_PORT: "0",
-    TARNWICK_CLOUD_DATA: folder,
-    TARNWICK_MODELS_URL: modelsUrl,
-  };
-  const program = path.join(import.meta.dirname, "../main.ts");
-  const child = spawn(process.execPath, [program], { env, stdio: ["ignore", "pipe", "inherit"] });
-  children.push(child);
-  for await (const line of createInterface({ input: child.stdout })) {
-    const url = /listening on (\S+)/.exec(line)?.[1];
-    if (url) return { child, url };
-  }
-  throw new Error("The control plane ended by itself.");
-}
 
 test("of ten running tasks none is lost and none is billed twice when the process is killed", async () => {
   const held: ServerResponse[] = [];
@@ -70,7 +50,7 @@ test("of ten running tasks none is lost and none is billed twice when the proces
   const tasksAt = async (url: string) => (await call<{ tasks: Task[] }>(url, "/v1/run/tasks")).tasks;
 
   try {
-    const { child, url } = await start(upstream.url);
+    const { child, url } = await spawnControlPlane(folder, upstream.url);
     for (let title = 1; title <= 10; title++) {
       await call(url, `/v1/run/agents/${agent.id}/tasks`, { title: `${title}`, instructions: "Do it." });
     }
@@ -87,7 +67,7 @@ test("of ten running tasks none is lost and none is billed twice when the proces
     await gone;
     isHolding = false;
 
-    const second = await start(upstream.url);
+    const second = await spawnControlPlane(folder, upstream.url);
     const tasks = await vi.waitFor(
       async () => {
         const list = await tasksAt(second.url);

@@ -1,6 +1,9 @@
+import type { Account } from "../accounts/accounts.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import type { Build } from "./buildRecords.ts";
+import { isBuildFor } from "./forRun.ts";
+import { readSpec } from "./records.ts";
 
 /** The browser that opens it sends no sign-in. */
 const LIFETIME_MS = 24 * 3600_000;
@@ -21,8 +24,17 @@ export function readBuildLog({ db, vault }: Services, secret: string): string {
   return row.log || "Nothing was printed yet.";
 }
 
+/** Setup commands print what they find in the repositories. */
+function mayReadLog(services: Services, account: Account, build: Build): boolean {
+  try {
+    return isBuildFor(services, account, build, readSpec(services.db, build.environmentId, build.version));
+  } catch {
+    return false;
+  }
+}
+
 /** As the application reads it. */
-export const toReply = (services: Services, build: Build) => ({
+export const toReply = (services: Services, account: Account, build: Build) => ({
   id: build.id,
   kind: build.kind,
   state: build.state,
@@ -31,5 +43,5 @@ export const toReply = (services: Services, build: Build) => ({
   ...(build.finishedAt && { finished_at: build.finishedAt }),
   // The rest stands in the log.
   ...(build.error && { error: build.error.split("\n")[0]?.replace(/:$/, "") }),
-  logs_url: addressOfLog(services, build.id),
+  ...(mayReadLog(services, account, build) && { logs_url: addressOfLog(services, build.id) }),
 });

@@ -32,7 +32,7 @@ async function makeProject(purpose: string, files: Record<string, string>) {
   const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name });
   const folder = cloud.services.git.folderOf(id);
   await commitFiles(folder, "main", files);
-  return { folder, url: `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}.git` };
+  return { id, folder, url: `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}.git` };
 }
 
 const makeEnvironment = async (url: string, spec: object) =>
@@ -154,4 +154,16 @@ test.each([
     return run;
   }, SOON);
   expect(proposal).toMatchObject({ setup_commands: ["npm run build"], test_command: "npm test", verified });
+});
+
+test.runIf(canClose())("what a setup printed is only for those who may read the repository", async () => {
+  const { url, id: repository } = await makeProject("Secret plans", { "plan.txt": "take over" });
+  await ada.json(`/v1/core/repos/${repository}`, { visibility: "private" }, "PATCH");
+  const id = await makeEnvironment(url, { setup_commands: ["cat plan.txt"] });
+  const { logs_url = "" } = (await build(id)) ?? {};
+  expect(await (await fetch(logs_url)).text()).toContain("take over");
+  const bob = await cloud.signUp("Bob", ada);
+  const [seen] = await bob.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
+  expect(seen).toMatchObject({ state: "succeeded" });
+  expect(seen?.logs_url).toBeUndefined();
 });

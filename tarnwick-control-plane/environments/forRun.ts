@@ -5,7 +5,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import { findPreparation, folderOfBuild } from "./buildRecords.ts";
+import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, requireEnvironment } from "./records.ts";
 import { openSecrets, type RunSecret } from "./secrets.ts";
 
@@ -39,15 +39,25 @@ export function environmentForRun(
   return { id: environment.id, name, version, spec, secrets, snapshot };
 }
 
-/** It holds the files of every repository: only for who may read them all. */
+/** It holds what is in every repository. Fails for whoever may not read one of them. */
+export function isBuildFor(
+  services: Pick<Services, "db" | "vault" | "address">,
+  account: Account,
+  build: Build,
+  { repos }: EnvironmentSpec,
+): boolean {
+  if (build.isPersonal && build.accountId !== account.id) return false;
+  for (const { url } of repos) accessForRun(services, account, url);
+  return true;
+}
+
 function snapshotFor(
   services: Pick<Services, "db" | "vault" | "settings" | "address">,
   account: Account,
   { id, spec }: CloudEnvironment,
 ): string | null {
   const build = findPreparation(services.db, id, spec);
-  if (!build || (build.isPersonal && build.accountId !== account.id)) return null;
-  for (const { url } of spec.repos) accessForRun(services, account, url);
+  if (!build || !isBuildFor(services, account, build, spec)) return null;
   const folder = folderOfBuild(services.settings, build.id);
   return existsSync(folder) ? folder : null;
 }

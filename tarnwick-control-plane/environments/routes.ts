@@ -84,7 +84,7 @@ export const environmentsGroup: Group = {
     app.get("/v1/environments/:id/audit", (c) => c.json(listActivity(db, environmentOf(c).id)));
 
     app.get("/v1/environments/:id/builds", (c) =>
-      c.json(listBuilds(db, environmentOf(c).id).map((build) => toReply(services, build))),
+      c.json(listBuilds(db, environmentOf(c).id).map((build) => toReply(services, c.var.account, build))),
     );
     app.post("/v1/environments/:id/builds", valid("json", newBuild), (c) =>
       c.json(

@@ -77,3 +77,35 @@ test("a board from a template is drawn on, taken back, kept, and then edited by 
   await ada.locator(".board-open ::-p-text(Sale)").click();
   await expect.poll(async () => (await textsOnBoard(ada)).sort()).toEqual(all);
 });
+
+test("a picture of a board has all its texts, also in scripts whose letters come from fonts of their own", async () => {
+  const { page } = people.ada;
+  await page.reload();
+  await openBoards(page);
+  await page.locator(".board-templates ::-p-text(Blank)").click();
+  await addText(page, "Привет", 0.4);
+  await addText(page, "Ελλάδα", 0.6);
+  await page.evaluate(() => {
+    const { createObjectURL } = URL;
+    URL.createObjectURL = (blob: Blob) => {
+      if (blob.type === "image/png") Object.assign(window, { exported: blob });
+      return createObjectURL(blob);
+    };
+  });
+  await page.locator('aria/Export: Export[role="button"]').click();
+  await page.locator("[role=option] ::-p-text(PNG)").click();
+  await page.waitForFunction(() => "exported" in window);
+  const linesOfText = await page.evaluate(async () => {
+    const picture = await createImageBitmap((window as unknown as { exported: Blob }).exported);
+    const { width, height } = picture;
+    const context = new OffscreenCanvas(width, height).getContext("2d");
+    context?.drawImage(picture, 0, 0);
+    const { data = [] } = context?.getImageData(0, 0, width, height) ?? {};
+    const hasInk = (row: number) =>
+      data.slice(row * width * 4, (row + 1) * width * 4).some((value, at) => at % 4 === 0 && value < 128);
+    const rows = Array.from({ length: height }, (_, row) => hasInk(row));
+    // The accent of a letter stands apart from it.
+    return rows.filter((ink, row) => ink && !rows.slice(Math.max(0, row - 20), row).includes(true)).length;
+  });
+  expect(linesOfText).toBe(2);
+});

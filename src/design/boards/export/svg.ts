@@ -39,6 +39,12 @@ export function layerPlace(layer: BoardLayer): { transform: string; opacity: num
   return { transform: `translate(${x} ${y})${turn}`, opacity: opacity < 1 ? opacity : undefined };
 }
 
+export const DEFAULT_FONT_SIZE = 32;
+
+/** Of a layer that doesn't say: lines are always seen, the edge of a shape only when it has a colour. */
+export const usualStrokeWidth = ({ type, stroke }: BoardLayer): number =>
+  type === "line" ? 2 : safeColor(stroke) === "none" ? 0 : 1;
+
 export function layerShapeToSvg(layer: BoardLayer, picture?: string): string {
   const [w, h] = [numberOr(layer.w, 0), numberOr(layer.h, 0)];
   const { type, fill, stroke_width } = layer;
@@ -46,7 +52,7 @@ export function layerShapeToSvg(layer: BoardLayer, picture?: string): string {
   const paint = {
     fill: safeColor(fill),
     stroke,
-    "stroke-width": stroke === "none" ? 0 : numberOr(stroke_width, 1),
+    "stroke-width": stroke === "none" ? 0 : numberOr(stroke_width, usualStrokeWidth(layer)),
   };
   switch (type) {
     case "text":
@@ -60,7 +66,7 @@ export function layerShapeToSvg(layer: BoardLayer, picture?: string): string {
         x2: w,
         y2: h,
         stroke: safeColor(stroke, "#111116"),
-        "stroke-width": numberOr(stroke_width, 2),
+        "stroke-width": numberOr(stroke_width, usualStrokeWidth(layer)),
         "stroke-linecap": "round",
       });
     case "image":
@@ -73,7 +79,7 @@ export function layerShapeToSvg(layer: BoardLayer, picture?: string): string {
 
 export function textLayerToSvg(layer: BoardLayer): string {
   // A field that is emptied to type another number holds 0 meanwhile.
-  const size = numberOr(layer.font_size, 0) || 32;
+  const size = numberOr(layer.font_size, 0) || DEFAULT_FONT_SIZE;
   const distance = (numberOr(layer.line_height, 0) || 1.2) * size;
   const w = numberOr(layer.w, 0);
   const [anchor, x] =

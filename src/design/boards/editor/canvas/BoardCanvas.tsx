@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { pageZoom } from "../../../../app/popup/measure.ts";
 import { useSelected } from "../../../../app/useSelected.ts";
 import { useBoardSession } from "../SessionContext.ts";
@@ -85,12 +85,34 @@ export function BoardCanvas() {
   );
 }
 
-/** Moves with the view; what it holds isn't drawn anew for that. */
+/** How long the view rests until the board is drawn in place again. */
+const REST_MS = 300;
+
+/**
+ * While the view moves, the board is a picture of its own that is only pushed about. Not always: changes in such a
+ * picture take longer to draw.
+ */
 function BoardSvg({ children }: { children: ReactNode }) {
   const { x, y, zoom, width, height } = useSelected(useBoardSession().viewport, (view) => view);
+  const [isMoving, setMoving] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is about their change
+  useEffect(() => {
+    setMoving(true);
+    const timer = setTimeout(() => setMoving(false), REST_MS);
+    return () => clearTimeout(timer);
+  }, [x, y]);
   return (
     // biome-ignore lint/a11y/noSvgWithoutTitle: the canvas around it has the name
-    <svg width={width} height={height} viewBox={`${x} ${y} ${width / zoom} ${height / zoom}`}>
+    <svg
+      width={width}
+      height={height}
+      viewBox={`0 0 ${width / zoom} ${height / zoom}`}
+      style={{
+        // Between two pixels all would be blurred.
+        transform: `translate(${Math.round(-x * zoom)}px, ${Math.round(-y * zoom)}px)`,
+        willChange: isMoving ? "transform" : undefined,
+      }}
+    >
       {children}
     </svg>
   );

@@ -14,8 +14,9 @@ import {
 } from "../../../../lib/design/layers/index.ts";
 import type { BoardLayer } from "../../../../lib/design/records.ts";
 import { withKeyNames } from "../../../../lib/keyNames.ts";
+import { DEFAULT_FONT_SIZE, usualStrokeWidth } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { ColorField, ColorPicker, NumberField } from "./fields.tsx";
+import { ColorField, ColorPicker, leaveByKey, NumberField } from "./fields.tsx";
 import { LayerFrameProps } from "./LayerFrameProps.tsx";
 import "./propertiesPanel.css";
 
@@ -96,6 +97,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
         maxLength={MAX_NAME}
         value={layer.name ?? ""}
         onChange={({ target }) => patch({ name: target.value })}
+        onKeyDown={leaveByKey}
       />
       <div className="board-fields">
         <NumberField label="X" value={layer.x} onChange={(x) => patch({ x })} />
@@ -120,17 +122,20 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
             maxLength={MAX_TEXT}
             value={layer.text ?? ""}
             onChange={({ target }) => patch({ text: target.value })}
+            onKeyDown={leaveByKey}
           />
           <TextField
             label="Font"
             maxLength={60}
             value={layer.font_family ?? "Inter"}
             onChange={({ target }) => patch({ font_family: target.value.replace(NOT_IN_FONTS, "") })}
+            onKeyDown={leaveByKey}
           />
           <div className="board-fields">
             <NumberField
               label="Size"
               value={layer.font_size}
+              otherwise={DEFAULT_FONT_SIZE}
               onChange={(font_size) => patch({ font_size })}
             />
             <ChoiceField
@@ -159,6 +164,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
             <NumberField
               label="Stroke width"
               value={layer.stroke_width}
+              otherwise={usualStrokeWidth(layer)}
               onChange={(stroke_width) => patch({ stroke_width })}
             />
             {type !== "ellipse" && type !== "line" && (

@@ -1,5 +1,5 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { memo, useRef } from "react";
+import { memo, useEffect, useRef } from "react";
 import { IconButton } from "../../../../app/controls/Button.tsx";
 import { Icon, type IconName } from "../../../../app/icons/Icon.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
@@ -40,6 +40,12 @@ export function LayersList() {
     overscan: 10,
   });
   const byId = indexLayers(layers);
+  const primary = selected.at(-1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the user may scroll away from it
+  useEffect(() => {
+    const index = layers.findIndex(({ id }) => id === primary);
+    if (index >= 0) virtual.scrollToIndex(layers.length - 1 - index);
+  }, [primary]);
   return (
     <section className="board-layers" aria-label="Layers">
       <h3>Layers</h3>

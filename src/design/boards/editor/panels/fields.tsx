@@ -1,10 +1,15 @@
 /** Fields of the panel beside the canvas. */
-import { useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import { Button } from "../../../../app/controls/Button.tsx";
 import { TextField } from "../../../../app/controls/TextField.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
 import { useBoardSession } from "../SessionContext.ts";
 import { isColor } from "../session/boardFormat.ts";
+
+/** After this the editor's own keys work again, such as the arrows that move the layer. */
+export function leaveByKey({ key, currentTarget }: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) {
+  if (key === "Escape" || (key === "Enter" && currentTarget.tagName === "INPUT")) currentTarget.blur();
+}
 
 interface NumberFieldProps {
   label: string;
@@ -31,6 +36,7 @@ export function NumberField({ label, value, otherwise = 0, step = 1, min, onChan
         onChange(Math.max(min ?? Number.NEGATIVE_INFINITY, Number(target.value) || 0));
       }}
       onBlur={() => setDraft(null)}
+      onKeyDown={leaveByKey}
     />
   );
 }
@@ -60,7 +66,7 @@ export function ColorField({ label, value, onChange }: ColorPickerProps) {
       <span className="field-label">{label}</span>
       <div className="board-colors">
         <ColorPicker label={label} value={value} onChange={onChange} />
-        <Button variant="quiet" aria-pressed={value === "none"} onClick={() => onChange("none")}>
+        <Button variant="quiet" aria-pressed={!isColor(value)} onClick={() => onChange("none")}>
           None
         </Button>
         {colors.map((color) => (

@@ -156,6 +156,7 @@ export function openBoardSession(board: Board) {
   let shownSelection = primaryId();
   const stops = [
     document.subscribe(() => pictures.need(document.layers())),
+    document.subscribe(selection.keepExisting),
     selection.subscribe(() => {
       if (shownSelection === primaryId()) return;
       shownSelection = primaryId();

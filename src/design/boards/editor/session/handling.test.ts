@@ -85,6 +85,17 @@ test("a press on a locked layer moves the view instead", () => {
   expect(viewport.get()).toMatchObject({ x: -20, y: -5 });
 });
 
+test("the whole board stays in sight as the window changes its size, until the user looks elsewhere", () => {
+  const board = { width: 1000, height: 1000 };
+  viewport.showAll(board);
+  viewport.measure(580, 580);
+  expect(viewport.get().zoom).toBe(0.5);
+  viewport.scroll(0, 100);
+  const { x, y } = viewport.get();
+  viewport.measure(1080, 1080);
+  expect(viewport.get()).toMatchObject({ x, y, zoom: 0.5 });
+});
+
 test.each([
   ["a layer", {}, [0, 0, 150, 40]],
   ["never smaller than can be grasped", { h: 5 }, [0, 0, 150, 4]],

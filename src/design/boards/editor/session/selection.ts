@@ -1,5 +1,5 @@
 import { createState } from "../../../../lib/createState.ts";
-import { type Layers, selectLayer } from "../../../../lib/design/layers/index.ts";
+import { indexLayers, type Layers, selectLayer } from "../../../../lib/design/layers/index.ts";
 import type { LayerType } from "../../../../lib/design/records.ts";
 
 export type BoardTool = "select" | Exclude<LayerType, "image">;
@@ -18,6 +18,14 @@ export function createSelection(layers: () => Layers) {
     ids: () => state.get().ids,
     set: (ids: readonly string[]) => state.set({ ids }),
     clear: () => state.set({ ids: [] }),
+    /** Lets go of layers that are no longer there. */
+    keepExisting() {
+      const { ids } = state.get();
+      if (ids.length === 0) return;
+      const existing = indexLayers(layers());
+      const left = ids.filter((id) => existing.has(id));
+      if (left.length < ids.length) state.set({ ids: left });
+    },
     /** As a press on the layer does: its whole group, and with `extend` in addition to the others. */
     press: (id: string, extend: boolean) =>
       state.set(({ ids }) => ({ ids: selectLayer(layers(), ids, id, extend) })),

@@ -78,8 +78,7 @@ export function createViewport() {
     zoomAround(at: Point, factor: number) {
       zoomTo(Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, state.get().zoom * factor)), at);
     },
-    scroll: (dx: number, dy: number) =>
-      state.set(({ x, y, zoom }) => ({ x: x + dx / zoom, y: y + dy / zoom })),
+    scroll: (dx: number, dy: number) => look(({ x, y, zoom }) => ({ x: x + dx / zoom, y: y + dy / zoom })),
     moveTo: (x: number, y: number) => look({ x, y }),
   };
 }

@@ -98,3 +98,38 @@ interface ButtonStyle {
   color: string;
   font: string;
 }
+
+/** A text, its size, and what differs from the usual look of its kind. */
+type Line = readonly [content: string, size: number, fields?: Fields];
+interface Message {
+  x: number;
+  y: number;
+  w: number;
+  gap: number;
+  /** Of all that doesn't say otherwise. */
+  color: string;
+  eyebrow?: Line;
+  headline: Line;
+  details?: Line;
+}
+
+/** What most designs come down to: a few words before, one large line, what else is to be known, and `more` below. */
+export function message(
+  { heading, body }: Style,
+  { x, y, w, gap, color, eyebrow, headline, details }: Message,
+  ...more: readonly (BoardLayer | BoardLayer[])[]
+): BoardLayer[] {
+  const write = (id: string, [content, size, fields]: Line, look: Fields) =>
+    text(id, content, size, { w, fill: color, font_family: body, ...look, ...fields });
+  const texts = [
+    eyebrow && write("eyebrow", eyebrow, { font_weight: "700" }),
+    write("headline", headline, { font_family: heading, font_weight: "800", line_height: 1.04 }),
+    details && write("details", details, { line_height: 1.35 }),
+  ];
+  return frame(
+    "message",
+    { x, y, layout: { gap } },
+    ...texts.filter((layer) => layer !== undefined),
+    ...more,
+  );
+}

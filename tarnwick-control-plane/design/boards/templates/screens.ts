@@ -1,37 +1,23 @@
-import { button, ellipse, frame, line, rect, type Style, text } from "./parts.ts";
+import { button, ellipse, frame, line, message, rect, type Style, text } from "./parts.ts";
 import type { Template } from "./templates.ts";
 
-const title = ({ ink, paper, accent, strong, soft, muted, heading, body }: Style) => ({
-  background: paper,
-  nodes: [
-    rect("side", { x: 1380, y: 0, w: 540, h: 1080, fill: accent }),
-    ellipse("circle", { x: 1160, y: 320, w: 440, h: 440, fill: soft }),
-    ...frame(
-      "message",
-      { x: 120, y: 280, layout: { gap: 40 } },
-      text("eyebrow", "TEAM OR OCCASION", 30, {
-        w: 980,
-        fill: strong,
-        font_family: body,
-        font_weight: "700",
-      }),
-      text("headline", "The title of your presentation", 124, {
-        w: 980,
-        fill: ink,
-        font_family: heading,
-        font_weight: "800",
-        line_height: 1.06,
-      }),
-      text("details", "What people will know at the end", 42, {
-        w: 980,
-        fill: muted,
-        font_family: body,
-        line_height: 1.35,
-      }),
-    ),
-    text("footer", "Speaker, date", 30, { x: 120, y: 950, w: 980, h: 36, fill: muted, font_family: body }),
-  ],
-});
+const title = (style: Style) => {
+  const { ink, paper, accent, strong, soft, muted, body } = style;
+  const texts = {
+    eyebrow: ["TEAM OR OCCASION", 30, { fill: strong }],
+    headline: ["The title of your presentation", 124],
+    details: ["What people will know at the end", 42, { fill: muted }],
+  } as const;
+  return {
+    background: paper,
+    nodes: [
+      rect("side", { x: 1380, y: 0, w: 540, h: 1080, fill: accent }),
+      ellipse("circle", { x: 1160, y: 320, w: 440, h: 440, fill: soft }),
+      ...message(style, { x: 120, y: 280, w: 980, gap: 40, color: ink, ...texts }),
+      text("footer", "Speaker, date", 30, { x: 120, y: 950, w: 980, fill: muted, font_family: body }),
+    ],
+  };
+};
 
 const points = ({ ink, paper, accent, onAccent, tint, muted, heading, body }: Style) => {
   const card = (number: number, heading_: string, content: string) =>
@@ -86,7 +72,12 @@ const points = ({ ink, paper, accent, onAccent, tint, muted, heading, body }: St
   };
 };
 
-const app = ({ ink, paper, accent, onAccent, tint, soft, muted, heading, body }: Style) => {
+const app = (style: Style) => {
+  const { ink, paper, accent, onAccent, tint, soft, muted, body } = style;
+  const texts = {
+    headline: ["Good morning", 32],
+    details: ["Here is what needs you today.", 16, { fill: muted }],
+  } as const;
   const row = (number: number, name: string, note: string) =>
     frame(
       `row-${number}`,
@@ -107,17 +98,7 @@ const app = ({ ink, paper, accent, onAccent, tint, soft, muted, heading, body }:
   return {
     background: tint,
     nodes: [
-      ...frame(
-        "top",
-        { x: 24, y: 64, layout: { gap: 8 } },
-        text("headline", "Good morning", 32, {
-          w: 342,
-          fill: ink,
-          font_family: heading,
-          font_weight: "800",
-        }),
-        text("details", "Here is what needs you today.", 16, { w: 342, fill: muted, font_family: body }),
-      ),
+      ...message(style, { x: 24, y: 64, w: 342, gap: 8, color: ink, ...texts }),
       ...frame(
         "list",
         { x: 24, y: 176, layout: { gap: 12 } },

@@ -208,16 +208,20 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
       const hosted = accessForRun(services, account, repoUrl);
       if (!hosted) requireAddress(repoUrl);
+      const others = (environment?.spec.repos ?? []).flatMap(
+        ({ url }) => accessForRun(services, account, url)?.repository.id ?? [],
+      );
       const id = newId("run");
       return db.transaction(() => {
         db.run(
-          `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, created_at)
-           VALUES (?, ?, ?, 'queued', ?, ?, ?)`,
+          `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, other_repositories, created_at)
+           VALUES (?, ?, ?, 'queued', ?, ?, ?, ?)`,
           id,
           account.tenantId,
           account.id,
           JSON.stringify({ ...request, prompt, repoUrl, environmentId: environment?.id }),
           hosted?.repository.id ?? null,
+          JSON.stringify(others),
           new Date().toISOString(),
         );
         setGoing(findRun(db, id) as Run, [{ step: "user", content: prompt }]);

@@ -18,21 +18,28 @@ vi.setConfig({ testTimeout: 90_000 });
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
+let bob: TestAccount;
 beforeAll(async () => {
   cloud = await startTestControlPlane();
   ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
 });
 afterAll(() => cloud.close());
 
-/** An environment with a repository of its own, which only Ada may read. */
-async function makeEnvironment(spec: object = {}, files: Record<string, string> = { "a.txt": "one" }) {
-  const repository = { name: crypto.randomUUID(), visibility: "private" };
+async function makeRepository(visibility: string, files: Record<string, string> = { "a.txt": "one" }) {
+  const repository = { name: crypto.randomUUID(), visibility };
   const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", repository);
   await commitFiles(cloud.services.git.folderOf(id), "main", files);
-  const url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
+  return { id, url: `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}` };
+}
+
+/** An environment with a repository of its own, which only Ada may read. */
+async function makeEnvironment(spec: object = {}, files?: Record<string, string>) {
+  const { id: repositoryId, url } = await makeRepository("private", files);
   const environment = { name: "Own", spec: { repos: [{ url }], ...spec } };
   return {
-    repositoryId: id,
+    repositoryId,
+    url,
     environment_id: (await ada.json<{ id: string }>("/v1/environments", environment)).id,
   };
 }
@@ -44,11 +51,21 @@ async function finished(id: string): Promise<CloudRunRecord> {
 }
 
 test("a run that only names its environment works on the repository there, for those who may read it", async () => {
-  const { environment_id } = await makeEnvironment();
+  const { environment_id, url } = await makeEnvironment();
   const run = await finished(await launch("create b.txt with two", environment_id));
   expect(run).toMatchObject({ state: "succeeded", pr_url: expect.stringContaining("/pulls/1") });
-  const bob = await cloud.signUp("Bob", ada);
   expect((await bob.request(`${SESSIONS}/${run.id}`)).status).toBe(404);
+
+  // Private files beside those that everybody may read.
+  const { url: open } = await makeRepository("internal");
+  const runIn = async (repos: string[]) => {
+    const environment = { name: "Both", spec: { repos: repos.map((one) => ({ url: one })) } };
+    const { id } = await ada.json<{ id: string }>("/v1/environments", environment);
+    const started = await launch("Wait", id);
+    await ada.json(`/v1/sandboxes/${started}/stop`, {});
+    return (await bob.request(`${SESSIONS}/${started}`)).status;
+  };
+  expect([await runIn([open, url]), await runIn([open])]).toEqual([404, 200]);
 });
 
 test("credentials stay out of the changes while the run works, and out of its pull request", async () => {

@@ -72,6 +72,8 @@ export const runMigrations: Migrations = {
        share_secret TEXT UNIQUE
      );
      CREATE INDEX agent_run_canvases_by_run ON agent_run_canvases (run_id);`,
+    `-- Further ones that are hosted here and lie beside the first, as a list
+     ALTER TABLE agent_runs ADD COLUMN other_repositories TEXT NOT NULL DEFAULT '[]';`,
   ],
 };
 
@@ -152,9 +154,10 @@ const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, r
   repository_id AS repositoryId, branch, pr_url AS prUrl, cost_usd AS costUsd, artifacts, progress, changes, job_id AS jobId,
   active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
 
-/** With the workspace as ?1 and the account as ?2. */
-const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR repository_id IS NULL OR repository_id IN
-  (SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2))`;
+/** With the workspace as ?1 and the account as ?2. An agent may have read out of all its repositories. */
+const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR NOT EXISTS (
+  SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
+  EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2))`;
 
 const toRun = (row: Row): Run => ({
   ...row,

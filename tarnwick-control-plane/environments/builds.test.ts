@@ -162,7 +162,7 @@ test.runIf(canClose())("what a setup printed is only for those who may read the 
   const id = await makeEnvironment(url, { setup_commands: ["cat plan.txt"] });
   const { logs_url = "" } = (await build(id)) ?? {};
   expect(await (await fetch(logs_url)).text()).toContain("take over");
-  const bob = await cloud.signUp("Bob", ada);
+  const bob = await cloud.signUp(`Bob${count}`, ada);
   const [seen] = await bob.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
   expect(seen).toMatchObject({ state: "succeeded" });
   expect(seen?.logs_url).toBeUndefined();

@@ -1,5 +1,5 @@
 /** Preparations of environments: the rows, and which of them runs start from. */
-import { tmpdir } from "node:os";
+import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Settings } from "../settings.ts";
@@ -39,7 +39,7 @@ export const isUnderWay = ({ state }: Build): boolean => state === "queued" || s
 
 /** Holds the sandbox's own folders as the setup commands have left them. */
 export const folderOfBuild = ({ dataFolder }: Pick<Settings, "dataFolder">, id: string): string =>
-  path.join(dataFolder ?? path.join(tmpdir(), "tarnwick-control-plane"), "environments", id);
+  path.join(dataFolder ?? path.join(tmpdir(), `tarnwick-${userInfo().uid}`), "environments", id);
 
 /** What decides how a prepared folder looks. */
 const setupOf = ({ repos, setup_commands, env }: EnvironmentSpec) =>

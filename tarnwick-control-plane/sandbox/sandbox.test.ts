@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { limitCommand } from "./machine.ts";
 import { canClose, canLimit, openSandbox, type Sandbox, type SandboxOptions } from "./sandbox.ts";
 
@@ -34,10 +34,13 @@ test.runIf(canClose())(
     const secret = path.join(top, "other", "work", "secret.txt");
     mkdirSync(path.dirname(secret), { recursive: true });
     writeFileSync(secret, "secret");
+    // The home itself may be seen, empty but for the way to this repository.
+    const atHome = mkdtempSync(path.join(homedir(), ".sandbox-"));
+    onTestFinished(() => rmSync(atHome, { recursive: true }));
     const sandbox = await start();
     for (const hidden of [
       secret,
-      homedir(),
+      atHome,
       "/etc/shadow",
       "/etc/ssl/private",
       "/etc/environment",
@@ -189,8 +192,8 @@ test.runIf(canClose())(
 test("whoever can't make sense of a program's output gets the failure, and the program ends", async () => {
   const sandbox = await start();
   const onOutput = (text: string) => JSON.parse(text);
-  await expect(sandbox.run("bash", ["-c", "echo nonsense; sleep 60"], { onOutput })).rejects.toThrow("JSON");
-  await expect.poll(async () => (await shell(sandbox, "ps -e")).output).not.toContain("sleep");
+  await expect(sandbox.run("bash", ["-c", "echo nonsense; sleep 615"], { onOutput })).rejects.toThrow("JSON");
+  await expect.poll(async () => (await shell(sandbox, "ps -eo args")).output).not.toContain("sleep 615");
 });
 
 test("of much output the end is kept, without holding up everything else", async () => {

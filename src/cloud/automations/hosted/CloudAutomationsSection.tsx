@@ -21,7 +21,9 @@ import {
 export const CloudAutomationsSection = () => (hasCloudToken() ? <Section /> : null);
 
 function Section() {
-  const { data, error, reload } = useCloudQuery(["automations"], listCloudAutomations);
+  const { data, error, reload } = useCloudQuery(["automations"], listCloudAutomations, {
+    refreshEvery: 20_000,
+  });
   const slack = useCloudQuery(["slack"], listSlackInstallations).data ?? [];
   const [problem, setProblem] = useState<string | null>(null);
   const [formOpen, setFormOpen] = useState(false);

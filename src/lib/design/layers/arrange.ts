@@ -1,5 +1,5 @@
 import type { BoardLayer } from "../records.ts";
-import { changeLayers, placeAt } from "./change.ts";
+import { changeLayers, placeAt, withFields } from "./change.ts";
 import { randomId } from "./randomId.ts";
 import { descendantIds } from "./tree.ts";
 import type { Layers } from "./types.ts";
@@ -39,20 +39,20 @@ export function duplicateLayer(layers: Layers, id: string): Layers {
   return layer ? layers.toSpliced(index + 1, 0, copyOf(layer)) : layers;
 }
 
-/** The copies lie on top; what was a group among the layers is a new one among the copies. */
+/** The copies lie on top. What was a group or lay in a frame among the layers is so among the copies. */
 export function duplicateLayers(layers: Layers, ids: Iterable<string>): { nodes: Layers; ids: string[] } {
   const wanted = new Set(ids);
-  const groups = new Map<string, string>();
-  const copies = layers
-    .filter(({ id }) => wanted.has(id))
-    .map((layer) => {
-      const copy = copyOf(layer);
-      if (!layer.group) return copy;
-      const group = groups.get(layer.group) ?? newGroupId();
-      groups.set(layer.group, group);
-      return { ...copy, group };
-    });
-  return { nodes: [...layers, ...copies], ids: copies.map(({ id }) => id) };
+  const originals = layers.filter(({ id }) => wanted.has(id));
+  const copies = originals.map(copyOf);
+  const frames = new Map(originals.map(({ id }, index) => [id, copies[index]?.id]));
+  const groups = new Map(originals.map(({ group }) => [group, newGroupId()]));
+  const nodes = copies.map((copy) =>
+    withFields(copy, {
+      parent: frames.get(copy.parent ?? "") ?? copy.parent,
+      group: copy.group && groups.get(copy.group),
+    }),
+  );
+  return { nodes: [...layers, ...nodes], ids: copies.map(({ id }) => id) };
 }
 
 const newGroupId = () => `g${randomId()}`;

@@ -144,6 +144,11 @@ test("one copy lies just above its layer; several lie on top, as groups of their
   expect(a.group).toBe(b.group);
   expect(a.group).not.toBe("g");
   expect(c.group).toBeUndefined();
+
+  const framed = [frame("f", { parent: "outer" }), rect("a", { parent: "f" })];
+  const [f, inner] = duplicateLayers(framed, ["a", "f"]).nodes.slice(2);
+  expect([f?.parent, inner?.parent]).toEqual(["outer", f?.id]);
+  expect(duplicateLayers(framed, ["a"]).nodes[2]?.parent).toBe("f");
 });
 
 test("a press on a grouped layer selects its group, another one with Shift leaves it", () => {

@@ -10,7 +10,7 @@ import { longestWord, textWidth, wrapText } from "./textWidth.ts";
 
 export const DEFAULT_SIZE = 32;
 const LINE_HEIGHT = 1.2;
-const SCALES = [1, 0.9, 0.8, 0.7, 0.6, 0.5, 0.4];
+const SCALES = [1, 0.95, 0.9, 0.85, 0.8, 0.7, 0.6, 0.5, 0.4];
 
 /** `isNew` says which texts were written or moved; all others stay as they are. */
 export function fitTexts(
@@ -26,12 +26,11 @@ export function fitTexts(
     const room = frame?.layout ? layer.w : Math.max(1, Math.min(layer.w, width - layer.x));
     return fitParagraph({ ...layer, w: room }, scale);
   };
-  const texts = new Set(layers.filter((layer) => layer.type === "text" && isNew(layer)).map(({ id }) => id));
-  if (texts.size === 0) return normalizeLayers(layers);
+  if (!layers.some((layer) => layer.type === "text" && isNew(layer))) return normalizeLayers(layers);
   let best: { layers: Layers; faults: number } | undefined;
   for (const scale of SCALES) {
     const fitted = normalizeLayers(changeLayers(layers, (layer) => fitLayer(layer, scale)));
-    const faults = countFaults(fitted, texts, width, height);
+    const faults = countFaults(fitted, new Set(layers), width, height);
     if (!best || faults < best.faults) best = { layers: fitted, faults };
     if (faults === 0) break;
   }
@@ -62,12 +61,17 @@ const heightOf = (lines: number, size: number, { line_height = LINE_HEIGHT }: Bo
 const sizeOf = ({ font_size = DEFAULT_SIZE }: BoardLayer, scale: number) =>
   Math.max(1, Math.round(font_size * scale));
 
-/** New texts that leave the board or lie on another text. */
-function countFaults(layers: Layers, texts: ReadonlySet<string>, width: number, height: number): number {
+/** New texts, and those that they pushed away, that leave the board or lie on another text. */
+function countFaults(
+  layers: Layers,
+  unchanged: ReadonlySet<BoardLayer>,
+  width: number,
+  height: number,
+): number {
   const visible = layers.filter(({ type, hidden }) => type === "text" && !hidden);
   let faults = 0;
   for (const layer of visible) {
-    if (!texts.has(layer.id)) continue;
+    if (unchanged.has(layer)) continue;
     const { x, y, w, h } = layer;
     if (x < 0 || y < 0 || x + w > width + 1 || y + h > height + 1) faults += 1;
     faults += visible.filter((other) => other !== layer && overlap(layer, other)).length;

@@ -159,7 +159,8 @@ test.runIf(canClose())(
     const { installations } = await ada.json("/v1/slack/installation");
     expect(installations).toEqual([{ team_id: "T1", team_name: "Acme" }]);
 
-    await create({ trigger: "slack_reaction", filters: { agent_mode: "ask", emoji: "robot_face" } });
+    const prompt = "Search for <!channel>";
+    await create({ trigger: "slack_reaction", prompt, filters: { agent_mode: "ask", emoji: "robot_face" } });
     const send = (user: string, reaction: string, secret = "signing") => {
       const item = { type: "message", channel: "C1", ts: "1.5" };
       const event = { type: "reaction_added", user, reaction, item };
@@ -179,7 +180,9 @@ test.runIf(canClose())(
       expect((await send(user, emoji)).status).toBe(200);
     const answers = () => slackCalls.filter(({ method }) => method === "chat.postMessage");
     await expect.poll(() => answers().length, WAIT).toBe(1);
-    expect(answers()[0]?.fields).toMatchObject({ channel: "C1", thread_ts: "1.5" });
+    // Nobody is called by what a file or a message holds.
+    const text = expect.stringContaining("&lt;!channel&gt;");
+    expect(answers()[0]?.fields).toMatchObject({ channel: "C1", thread_ts: "1.5", text });
     expect((await prompts()).filter((prompt) => prompt.includes("login is broken"))).toHaveLength(1);
   },
 );

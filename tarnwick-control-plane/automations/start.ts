@@ -1,5 +1,6 @@
 /** Starts the runs of automations, each once for what happened, and brings their results to who waits for them. */
 
+import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
@@ -129,8 +130,9 @@ export function defineDelivery(services: Services): void {
         return;
       }
       const { teamId, channel, thread } = answer;
+      // As it stands, “<!channel>” would call everybody.
       for (const part of splitText(text, MAX_SLACK_TEXT)) {
-        const message = { channel, thread_ts: thread, text: part };
+        const message = { channel, thread_ts: thread, text: escapeHtmlText(part) };
         await callSlackTeam(services, { tenantId, teamId }, "chat.postMessage", message);
       }
     },

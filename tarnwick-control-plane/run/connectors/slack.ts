@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { escapeHtmlText } from "../../../src/lib/escapeHtml.ts";
 import { failure } from "../../shared/errors.ts";
 import { requireFromSlack } from "../../slack/signature.ts";
 import { type ChatApp, callService, splitText } from "./chatApp.ts";
@@ -79,8 +80,9 @@ export const slack = (api = "https://slack.com/api"): ChatApp => ({
   },
   async send({ bot_token = "" }, replyTo, text) {
     const [channel, thread_ts] = replyTo.split(" ");
+    // As it stands, “<!channel>” would call everybody.
     for (const part of splitText(text, MAX_TEXT)) {
-      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: part });
+      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: escapeHtmlText(part) });
     }
   },
 });

@@ -1,5 +1,5 @@
 import { applyLayerOps } from "../../../src/lib/design/boardOps.ts";
-import { type Layers, MAX_LAYERS } from "../../../src/lib/design/layers/index.ts";
+import { type Layers, MAX_LAYERS, MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
 import type { Board, BoardSummary, BoardTemplate, Visibility } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { addItem, levelOf, READABLE_ITEMS, reaches, removeItem, shareItem } from "../../rights/items.ts";
@@ -96,7 +96,6 @@ export function requireVersion({ version }: Pick<Board, "version">, base: number
 
 /** Twice what goes over a live channel at once would be more than anybody can open. */
 const MAX_BYTES = 8 * 1024 * 1024;
-const MAX_TITLE = 120;
 
 /** What others can read of the layers; too many or too much is refused, since cutting a board would lose work. */
 function checkLayers(nodes: readonly unknown[]): Layers {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
 import type { Board } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { documentMessages } from "../../live/room.ts";
@@ -32,7 +33,7 @@ import { listBoardVersions, readBoardVersion } from "./history.ts";
 import { styleOf } from "./templates/parts.ts";
 import { BLANK, type BoardStart, drawTemplate, TEMPLATES } from "./templates/templates.ts";
 
-const title = z.string().max(120, "The title is too long.");
+const title = z.string().max(MAX_TITLE, "The title is too long.");
 const base_version = z.number().int();
 const role = z.enum(PERSONA_IDS).default("designer").catch("designer");
 const content = z.object({

@@ -1,5 +1,6 @@
 /** How a board is drawn, on the canvas as in its files. */
 
+import { isColor } from "../../../lib/color.ts";
 import type { Board, BoardLayer } from "../../../lib/design/records.ts";
 import { escapeHtmlAttr } from "../../../lib/escapeHtml.ts";
 
@@ -9,8 +10,7 @@ const NO_XML = /[\0-\x08\x0b\x0c\x0e-\x1f\ufffe\uffff]/g;
 
 export const escapeXml = (text: string): string => escapeHtmlAttr(text.toWellFormed().replace(NO_XML, ""));
 
-export const safeColor = (value: unknown, fallback = "none"): string =>
-  typeof value === "string" && /^#[\da-f]{6}$/i.test(value) ? value : fallback;
+export const safeColor = (value: unknown, fallback = "none"): string => (isColor(value) ? value : fallback);
 
 type Attributes = Record<string, string | number | undefined>;
 

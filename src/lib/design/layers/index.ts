@@ -9,4 +9,4 @@ export { normalizeLayers } from "./normalize.ts";
 export { randomId } from "./randomId.ts";
 export * from "./select.ts";
 export { descendantIds, frameAtPoint, indexChildren, indexLayers, layerDepth } from "./tree.ts";
-export { type Layers, MAX_LAYERS, MAX_NAME, MAX_TEXT } from "./types.ts";
+export { type Layers, MAX_LAYERS, MAX_NAME, MAX_TEXT, MAX_TITLE } from "./types.ts";

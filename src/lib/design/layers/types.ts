@@ -9,3 +9,6 @@ export const MAX_LAYERS = 500;
 /** Characters that names and texts of layers may have. */
 export const MAX_NAME = 80;
 export const MAX_TEXT = 5000;
+
+/** The same for the name of a board. */
+export const MAX_TITLE = 120;

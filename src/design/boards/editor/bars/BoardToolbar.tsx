@@ -1,12 +1,12 @@
 import { Button, IconButton } from "../../../../app/controls/Button.tsx";
 import { LivePresence } from "../../../../app/suite/LivePresence.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
+import { MAX_TITLE } from "../../../../lib/design/layers/index.ts";
 import { CommentsButton } from "../../../comments/CommentsButton.tsx";
 import { setBoardTemplate, setBoardVisibility } from "../../client.ts";
 import { PEER_LIGHTNESS } from "../canvas/PeerMarks.tsx";
 import { useBoardSession } from "../SessionContext.ts";
 import type { BoardSaveState } from "../session/autosave.ts";
-import { MAX_TITLE } from "../session/boardFormat.ts";
 import { BrandCheckButton } from "./BrandCheckButton.tsx";
 import { ExportMenu } from "./ExportMenu.tsx";
 import { VersionsButton } from "./VersionsButton.tsx";

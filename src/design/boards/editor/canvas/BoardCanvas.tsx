@@ -1,8 +1,8 @@
 import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { pageZoom } from "../../../../app/popup/measure.ts";
 import { useSelected } from "../../../../app/useSelected.ts";
+import { isColor } from "../../../../lib/color.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { isColor } from "../session/boardFormat.ts";
 import type { Point } from "../session/viewport.ts";
 import { BoardLayers } from "./BoardLayers.tsx";
 import { CommentPins } from "./CommentPins.tsx";
@@ -34,7 +34,7 @@ export function BoardCanvas() {
 
   useEffect(() => {
     const element = canvas.current;
-    const onWheel = (event: WheelEvent) => {
+    const onBoardWheel = (event: WheelEvent) => {
       event.preventDefault();
       if (event.metaKey || event.ctrlKey) {
         const factor = event.deltaY < 0 ? WHEEL_ZOOM : 1 / WHEEL_ZOOM;
@@ -42,11 +42,11 @@ export function BoardCanvas() {
       } else viewport.scroll(event.deltaX, event.deltaY);
     };
     // React's own listener couldn't keep the page from being zoomed.
-    element?.addEventListener("wheel", onWheel, { passive: false });
-    return () => element?.removeEventListener("wheel", onWheel);
+    element?.addEventListener("wheel", onBoardWheel, { passive: false });
+    return () => element?.removeEventListener("wheel", onBoardWheel);
   }, [viewport]);
 
-  const press = (event: PointerEvent<HTMLElement>) => {
+  const onBoardPointerDown = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return;
     const target = event.target as Element;
     const place = placeOf(event, event.currentTarget);
@@ -64,7 +64,7 @@ export function BoardCanvas() {
       // Takes the focus from text fields, whose keys are their own.
       tabIndex={-1}
       className={`board-canvas ${isDrawing || isPlacing ? "is-drawing" : ""}`}
-      onPointerDown={press}
+      onPointerDown={onBoardPointerDown}
       onPointerMove={(event) => pointer.move(placeOf(event, event.currentTarget))}
       onPointerUp={pointer.up}
       onPointerCancel={pointer.up}

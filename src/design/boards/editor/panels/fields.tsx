@@ -3,8 +3,8 @@ import { type KeyboardEvent, useState } from "react";
 import { Button } from "../../../../app/controls/Button.tsx";
 import { TextField } from "../../../../app/controls/TextField.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
+import { isColor } from "../../../../lib/color.ts";
 import { useBoardSession } from "../SessionContext.ts";
-import { isColor } from "../session/boardFormat.ts";
 
 /** After this the editor's own keys work again, such as the arrows that move the layer. */
 export function leaveByKey({ key, currentTarget }: KeyboardEvent<HTMLInputElement | HTMLTextAreaElement>) {

@@ -1,5 +1,6 @@
+import { isColor } from "../../../../lib/color.ts";
 import { applyLayerOps, type BoardOp, diffLayers } from "../../../../lib/design/boardOps.ts";
-import type { Layers } from "../../../../lib/design/layers/index.ts";
+import { type Layers, MAX_TITLE } from "../../../../lib/design/layers/index.ts";
 import type { Board } from "../../../../lib/design/records.ts";
 import type { LiveFormat } from "../../../../lib/liveDocument.ts";
 
@@ -21,10 +22,6 @@ export interface BoardChange {
   /** Only what has changed. */
   doc?: { title?: string; background?: string };
 }
-
-export const MAX_TITLE = 120;
-export const isColor = (value: unknown): value is string =>
-  typeof value === "string" && /^#[0-9a-f]{6}$/i.test(value);
 
 /** How the edits of a board go to others and come back; what comes may be anything. */
 export const boardFormat: LiveFormat<BoardContent, BoardChange> = {

@@ -58,7 +58,7 @@ export function openBoardSession(board: Board) {
     load,
     onChange: document.receive,
     onUnsaved: () => saving.touch(),
-    onMessage: hear,
+    onMessage: handleBoardLiveMessage,
   });
   const saving = createAutosave({
     version: board.version,
@@ -78,7 +78,7 @@ export function openBoardSession(board: Board) {
     onError: report,
   });
 
-  function hear({ type, reload, version, is_news }: LiveMessage): void {
+  function handleBoardLiveMessage({ type, reload, version, is_news }: LiveMessage): void {
     if (type === "hello" && saving.get().save === "stale") saving.touch();
     else if (type === "saved" && reload === true) {
       const isOwn = isReplacing || Number(version) <= saving.version();
@@ -147,7 +147,7 @@ export function openBoardSession(board: Board) {
 
   const primaryId = () => selection.ids().at(-1) ?? null;
 
-  const fit = () => viewport.showAll(record.get());
+  const fit = () => viewport.fitBoardToView(record.get());
   const follow = ({ visibility }: { visibility: Visibility }) =>
     visibility === "workspace" ? live.share() : live.unshare();
   follow(board);

@@ -30,7 +30,7 @@ function open(nodes: Layers): void {
   viewport = createViewport();
   // One pixel of the canvas is one of the board.
   viewport.measure(1080, 1080);
-  viewport.showAll({ width: 1000, height: 1000 });
+  viewport.fitBoardToView({ width: 1000, height: 1000 });
   viewport.moveTo(0, 0);
   pointer = createPointer({
     document,
@@ -87,7 +87,7 @@ test("a press on a locked layer moves the view instead", () => {
 
 test("the whole board stays in sight as the window changes its size, until the user looks elsewhere", () => {
   const board = { width: 1000, height: 1000 };
-  viewport.showAll(board);
+  viewport.fitBoardToView(board);
   viewport.measure(580, 580);
   expect(viewport.get().zoom).toBe(0.5);
   viewport.scroll(0, 100);

@@ -75,11 +75,11 @@ export function listenToKeys(document: BoardDocument, selection: Selection): () 
     if (tool) selection.use(tool[0]);
     return false;
   };
-  const onKey = (event: KeyboardEvent) => {
+  const onBoardKeyDown = (event: KeyboardEvent) => {
     const isTaken = event.defaultPrevented || event.altKey || event.isComposing;
     if (isTaken || (event.target instanceof Element && event.target.closest(OWN_KEYS))) return;
     if (handle(event)) event.preventDefault();
   };
-  window.addEventListener("keydown", onKey);
-  return () => window.removeEventListener("keydown", onKey);
+  window.addEventListener("keydown", onBoardKeyDown);
+  return () => window.removeEventListener("keydown", onBoardKeyDown);
 }

@@ -4,7 +4,7 @@ import type { BoardDocument } from "./boardDocument.ts";
 import type { Selection } from "./selection.ts";
 import type { BoardView, Point, Viewport } from "./viewport.ts";
 
-type Gesture =
+type PointerGesture =
   | { kind: "pan"; from: Point; view: BoardView }
   | { kind: "move"; from: Point; ids: readonly string[] }
   | { kind: "resize"; from: Point; layer: BoardLayer };
@@ -53,7 +53,7 @@ function resize({ x, y, w, h, rotation = 0, type }: BoardLayer, dx: number, dy: 
 /** Turns presses and moves on the canvas into drawing, moving, resizing and panning, with one change a frame. */
 export function createPointer(options: PointerOptions) {
   const { document, selection, viewport } = options;
-  let gesture: Gesture | null = null;
+  let gesture: PointerGesture | null = null;
   let latest: Point | null = null;
   let frame = 0;
   let drawnText: string | null = null;

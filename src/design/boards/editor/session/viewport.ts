@@ -43,7 +43,7 @@ export function createViewport() {
       zoom,
     }));
 
-  function showAll(board: Size): void {
+  function fitBoardToView(board: Size): void {
     const { width, height } = state.get();
     const room = Math.min((width - 2 * MARGIN) / board.width, (height - 2 * MARGIN) / board.height);
     const zoom = Math.min(1, Math.max(MIN_ZOOM, room));
@@ -59,10 +59,10 @@ export function createViewport() {
     subscribe: state.subscribe,
     get: state.get,
     /** Shows all of the board, but never larger than it is. */
-    showAll,
+    fitBoardToView,
     measure(width: number, height: number) {
       state.set({ width: width || ASSUMED.width, height: height || ASSUMED.height });
-      if (fitted) showAll(fitted);
+      if (fitted) fitBoardToView(fitted);
     },
     /** `place` is in pixels from the canvas's top left corner. */
     toBoard(place: Point): Point {

@@ -19,7 +19,7 @@ interface AssetCardProps {
 }
 
 export function AssetCard({ asset, act }: AssetCardProps) {
-  const { id, prompt, model, served_by, license, visibility, file_id } = asset;
+  const { id, prompt, model, served_by, license = "internal", visibility, file_id, is_own = true } = asset;
   const isPrivate = visibility === "private";
   return (
     <li>
@@ -28,33 +28,43 @@ export function AssetCard({ asset, act }: AssetCardProps) {
         waitingText={(status) => (status === "scanning" || status === "clean" ? "Checking…" : status)}
       />
       <p data-tip={model ? `${model} via ${served_by}` : undefined}>{prompt}</p>
-      <Dropdown
-        label="Usage rights"
-        title="How this image may be used"
-        groups={toOptions(ASSET_LICENSES)}
-        value={license ?? "internal"}
-        onChange={(next) => void act(() => setAssetLicense(id, next as DesignAsset["license"]))}
-      />
+      {is_own ? (
+        <Dropdown
+          label="Usage rights"
+          title="How this image may be used"
+          groups={toOptions(ASSET_LICENSES)}
+          value={license}
+          onChange={(next) => void act(() => setAssetLicense(id, next as DesignAsset["license"]))}
+        />
+      ) : (
+        <span className="library-rights" data-tip="How this image may be used">
+          {ASSET_LICENSES.find(([value]) => value === license)?.[1]}
+        </span>
+      )}
       <footer>
         {file_id && (
           <button type="button" onClick={() => void act(() => downloadAsset(asset))}>
             Download
           </button>
         )}
-        <button
-          type="button"
-          onClick={() => void act(() => setAssetVisibility(id, isPrivate ? "workspace" : "private"))}
-        >
-          {isPrivate ? "Share" : "Make private"}
-        </button>
-        <button
-          type="button"
-          onClick={() => {
-            if (window.confirm("Delete this image?")) void act(() => deleteDesignAsset(id));
-          }}
-        >
-          Delete
-        </button>
+        {is_own && (
+          <>
+            <button
+              type="button"
+              onClick={() => void act(() => setAssetVisibility(id, isPrivate ? "workspace" : "private"))}
+            >
+              {isPrivate ? "Share" : "Make private"}
+            </button>
+            <button
+              type="button"
+              onClick={() => {
+                if (window.confirm("Delete this image?")) void act(() => deleteDesignAsset(id));
+              }}
+            >
+              Delete
+            </button>
+          </>
+        )}
       </footer>
     </li>
   );

@@ -137,6 +137,8 @@ export interface DesignAsset {
   visibility: Visibility;
   /** "<width>x<height>" */
   size: string;
+  /** Of the one who asks: only they decide about it. */
+  is_own?: boolean;
 }
 
 export interface BrandKit {

@@ -31,8 +31,10 @@ export const assetMigrations: Migrations = {
   ],
 };
 
-const ASSET = `SELECT a.id, a.kind, a.prompt, a.file_id, f.status, a.tool, a.model, a.served_by, a.parent_id,
-  a.license, a.visibility, a.size FROM design_assets a JOIN files f ON f.id = a.file_id`;
+const FIELDS = `a.id, a.kind, a.prompt, a.file_id, f.status, a.tool, a.model, a.served_by, a.parent_id,
+  a.license, a.visibility, a.size`;
+const FROM = "FROM design_assets a JOIN files f ON f.id = a.file_id";
+const ASSET = `SELECT ${FIELDS} ${FROM}`;
 
 export type NewAsset = Pick<DesignAsset, "file_id" | "size"> &
   Partial<Pick<DesignAsset, "kind" | "prompt" | "tool" | "model" | "served_by" | "parent_id">>;
@@ -82,14 +84,22 @@ export const findAssetOfFile = (db: Database, fileId: string): DesignAsset | und
   db.get<DesignAsset>(`${ASSET} WHERE a.file_id = ? AND a.is_deleted = 0`, fileId);
 
 /** The newest first. */
-export const listAssets = (db: Database, { id, tenantId }: Account, scope: "mine" | "workspace") =>
-  scope === "mine"
-    ? db.all<DesignAsset>(`${ASSET} WHERE a.owner_id = ? AND a.is_deleted = 0 ORDER BY a.rowid DESC`, id)
-    : db.all<DesignAsset>(
-        `${ASSET} WHERE a.tenant_id = ? AND a.visibility = 'workspace' AND a.is_deleted = 0
-         ORDER BY a.rowid DESC`,
-        tenantId,
-      );
+export function listAssets(
+  db: Database,
+  { id, tenantId }: Account,
+  scope: "mine" | "workspace",
+): DesignAsset[] {
+  const [listed, whose] =
+    scope === "mine" ? ["a.owner_id = ?", id] : ["a.tenant_id = ? AND a.visibility = 'workspace'", tenantId];
+  return db
+    .all<Omit<DesignAsset, "is_own"> & { is_own: number }>(
+      `SELECT ${FIELDS}, a.owner_id = ? AS is_own ${FROM}
+       WHERE ${listed} AND a.is_deleted = 0 ORDER BY a.rowid DESC`,
+      id,
+      whose,
+    )
+    .map((asset) => ({ ...asset, is_own: asset.is_own === 1 }));
+}
 
 /** Only who made it decides about it. */
 export function requireOwnAsset(db: Database, account: Account, id: string): void {

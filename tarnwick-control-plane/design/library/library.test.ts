@@ -49,6 +49,14 @@ test("teammates see the files of what is shared with them; a deleted one stays a
   expect(services.files.find(file_id)).toBeUndefined();
 });
 
+test("an asset says whose it is, so that teammates are offered only what they may do", async () => {
+  const { id } = await makeAsset(ada);
+  await ada.json(`/v1/design/assets/${id}`, { visibility: "workspace" }, "PATCH");
+  const list = (who: TestAccount) => who.json("/v1/design/assets?scope=workspace");
+  expect(await list(ada)).toMatchObject({ assets: [{ id, is_own: true }] });
+  expect(await list(bob)).toMatchObject({ assets: [{ id, is_own: false }] });
+});
+
 test("there is one default kit at most, and only managers change kits", async () => {
   const kit = { name: "Acme", colors: ["#0b1f3a"], fonts: ["Inter"], voice: "calm", is_default: true };
   const first = await ada.json<BrandKit>("/v1/design/brand-kits", kit);

@@ -43,6 +43,8 @@ it("makes a practice picture, goes on with it, and shows it as a 3D model", asyn
   await press("Hide compare");
   await press("Relief");
   await press("Run");
+  // Here is no graphics card, so it waits to be asked for.
+  await press("Show 3D model");
   await page.waitForFunction(
     () => (document.querySelector("model-viewer") as (Element & { loaded?: boolean }) | null)?.loaded,
     { timeout: 60_000 },

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import type { PreviewSize } from "../../src/lib/filePreviews.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -14,6 +15,7 @@ import type { Piece } from "../shared/fileReply.ts";
 import type { Services } from "../shared/group.ts";
 import type { Background } from "../shared/lease.ts";
 import { checkFile } from "./check.ts";
+import { createPreviews } from "./previews.ts";
 import {
   addFile,
   endCheck,
@@ -67,6 +69,8 @@ export interface FileStore extends Background {
   isSigned(id: string, until: string, signature: string): boolean;
   rename(id: string, name: string): void;
   open(id: string, piece?: Piece): Readable;
+  /** A picture no larger than that, as WebP. Fails for what is no picture. */
+  preview(id: string, size: PreviewSize): Promise<Buffer>;
   remove(id: string): void;
 }
 
@@ -91,10 +95,12 @@ export function createFileStore({
   const arriving = new Map<string, Promise<void>>();
   let closing = new AbortController();
   const pathOf = (id: string) => path.join(folder, id);
+  const previews = createPreviews(pathOf);
 
   const remove = (id: string) => {
     // In this order, so that no bytes are left without a record when the process dies in between.
     rmSync(pathOf(id), { force: true });
+    previews.remove(id);
     db.run("DELETE FROM files WHERE id = ?", id);
   };
 
@@ -238,6 +244,7 @@ export function createFileStore({
       vault.isSigned(signedText(id, until), signature) && Number(until) > Date.now(),
     rename: (id, name) => renameFile(db, id, name),
     open: (id, piece) => createReadStream(pathOf(id), piece),
+    preview: previews.read,
     remove,
     begin() {
       closing = new AbortController();

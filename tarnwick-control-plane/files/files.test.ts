@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import sharp from "sharp";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import {
   startTestControlPlane,
@@ -130,6 +131,37 @@ test("nothing that was uploaded runs in the name of the control plane", async ()
   expect(disguised.headers.get("content-disposition")).toMatch(/^attachment/);
   const picture = await fetch(await urlOf(await upload(PNG, { content_type: "image/png" })));
   expect(picture.headers.get("content-disposition")).toMatch(/^inline/);
+});
+
+test("a picture has previews, made once, under the same signature, and removed with it", async () => {
+  const photo = await sharp({ create: { width: 3000, height: 1500, channels: 3, background: "#3070a0" } })
+    .withMetadata({ orientation: 6 })
+    .jpeg()
+    .toBuffer();
+  const file = await upload(photo, { name: "a.jpg", content_type: "image/jpeg" });
+  const url = await urlOf(file);
+  const load = async (size: string) => {
+    const reply = await fetch(`${url}&preview=${size}`);
+    expect(reply.headers.get("cache-control")).toContain("max-age=86400");
+    const { format, width, height } = await sharp(await reply.arrayBuffer()).metadata();
+    return { format, width, height };
+  };
+  const card = { format: "webp", width: 320, height: 640 };
+  expect(await Promise.all(["card", "card", "large", "huge"].map(load))).toEqual([
+    card,
+    card,
+    { format: "webp", width: 1024, height: 2048 },
+    { format: "jpeg", width: 3000, height: 1500 },
+  ]);
+  const kept = path.join(dataFolder, "files", `${file.id}.card.webp`);
+  const made = statSync(kept).ino;
+  expect([await load("card"), statSync(kept).ino]).toEqual([card, made]);
+  expect((await fetch(`${url.replace(/signature=./, "signature=")}&preview=card`)).status).toBe(404);
+
+  cloud.services.files.remove(file.id);
+  expect(filesOnDisk().filter((name) => name.startsWith(file.id))).toEqual([]);
+  const text = await upload("no picture");
+  expect((await fetch(`${await urlOf(text)}&preview=card`)).status).toBe(422);
 });
 
 describe("an upload that isn't what was announced leaves nothing behind", () => {

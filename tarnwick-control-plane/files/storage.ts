@@ -1,4 +1,5 @@
 import { cors } from "hono/cors";
+import { PREVIEW_SIDES, type PreviewSize } from "../../src/lib/filePreviews.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
 import type { App, Services } from "../shared/group.ts";
@@ -24,23 +25,32 @@ export function mountStorage(app: App, { files }: Pick<Services, "files">): void
     return c.body(null, 204);
   });
 
-  app.get("/storage/:id", (c) => {
+  app.get("/storage/:id", async (c) => {
     const id = c.req.param("id");
-    const { until = "", signature = "" } = c.req.query();
+    const { until = "", signature = "", preview = "" } = c.req.query();
     const file = files.isSigned(id, until, signature) ? files.find(id) : undefined;
     if (file?.status !== "clean")
       throw failure(404, "This address has expired. Open the file again in Tarnwick.");
     const disposition = SHOWN.test(file.contentType) ? "inline" : "attachment";
-    return fileReply(c.req, file.sizeBytes, (piece) => files.open(id, piece), {
-      "content-type": file.contentType,
+    const headers = {
       "content-disposition": `${disposition}; filename*=UTF-8''${encodeFileName(file.name)}`,
       "content-security-policy": POLICY,
       "x-content-type-options": "nosniff",
       "referrer-policy": "no-referrer",
       "cache-control": "private, max-age=86400, immutable",
+    };
+    if (isPreviewSize(preview)) {
+      const picture = await files.preview(id, preview);
+      return c.body(new Uint8Array(picture), 200, { ...headers, "content-type": "image/webp" });
+    }
+    return fileReply(c.req, file.sizeBytes, (piece) => files.open(id, piece), {
+      ...headers,
+      "content-type": file.contentType,
     });
   });
 }
+
+const isPreviewSize = (text: string): text is PreviewSize => Object.hasOwn(PREVIEW_SIDES, text);
 
 const encodeFileName = (name: string) =>
   encodeURIComponent(name).replace(/['()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);

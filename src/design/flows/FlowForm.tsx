@@ -33,7 +33,7 @@ export function FlowForm({ session }: { session: FlowSession }) {
       {made.size > 0 && (
         <section className="flow-results" aria-label="Results">
           {[...made].map((id) => (
-            <AssetThumb key={id} id={id} />
+            <AssetThumb key={id} id={id} size="large" />
           ))}
         </section>
       )}

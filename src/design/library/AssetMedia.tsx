@@ -1,5 +1,7 @@
 import { Icon } from "../../app/icons/Icon.tsx";
 import type { DesignAsset } from "../../lib/design/records.ts";
+import type { PreviewSize } from "../../lib/filePreviews.ts";
+import { previewUrl } from "../../services/cloud/files.ts";
 import { ModelViewer3D } from "./ModelViewer3D.tsx";
 import { useAssetFile } from "./useAssetFile.ts";
 import "./assetMedia.css";
@@ -7,12 +9,15 @@ import "./assetMedia.css";
 interface AssetMediaProps {
   asset: Pick<DesignAsset, "kind" | "prompt" | "file_id" | "status">;
   className?: string;
+  /** Of a picture. */
+  size?: PreviewSize;
   /** Said until the file can be shown; a function is told how far the check is. */
   waitingText?: string | ((status: string) => string);
 }
 
 /** A picture, or a player for what is no picture. */
-export function AssetMedia({ asset, className = "", waitingText = "Preparing…" }: AssetMediaProps) {
+export function AssetMedia(props: AssetMediaProps) {
+  const { asset, className = "", size = "card", waitingText = "Preparing…" } = props;
   const { url, status } = useAssetFile(asset);
   const classes = `asset-media ${className}`;
   if (!url)
@@ -39,7 +44,7 @@ export function AssetMedia({ asset, className = "", waitingText = "Preparing…"
       return (
         <img
           className={classes}
-          src={url}
+          src={previewUrl(url, size)}
           alt={asset.prompt}
           draggable={false}
           loading="lazy"

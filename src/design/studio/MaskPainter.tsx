@@ -1,6 +1,7 @@
 import { type PointerEvent, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import type { DesignAsset } from "../../lib/design/records.ts";
+import { previewUrl } from "../../services/cloud/files.ts";
 import { useAssetFileUrl } from "../library/useAssetFile.ts";
 import { type MaskStyle, maskOf } from "./mask.ts";
 import { RangeField } from "./ToolParamsFields.tsx";
@@ -14,8 +15,6 @@ interface MaskPainterProps {
 }
 
 const PAINT = "rgba(255, 64, 96, 0.55)";
-/** Painting on every pixel of a large photo would take seconds for a stroke, and no model sees that many. */
-const LONGEST_SIDE = 2048;
 
 /** The picture with a sheet over it, on which the user paints what is to change. */
 export function MaskPainter({ asset, style, onChange }: MaskPainterProps) {
@@ -73,14 +72,14 @@ export function MaskPainter({ asset, style, onChange }: MaskPainterProps) {
     <div className="mask">
       <div className="mask-picture">
         <img
-          src={url}
+          // Painting on every pixel of a large photo would take seconds for a stroke, and no model sees that many.
+          src={previewUrl(url, "large")}
           alt={asset.prompt}
           draggable={false}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
             if (!sheet.current) return;
-            const scale = Math.min(1, LONGEST_SIDE / Math.max(naturalWidth, naturalHeight));
-            sheet.current.width = Math.round(naturalWidth * scale);
-            sheet.current.height = Math.round(naturalHeight * scale);
+            sheet.current.width = naturalWidth;
+            sheet.current.height = naturalHeight;
           }}
         />
         <canvas

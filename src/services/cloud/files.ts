@@ -2,6 +2,7 @@
  * Files in the cloud: registered, posted to the storage address that the registration hands out, completed,
  * and used once the malware scan has passed them.
  */
+import type { PreviewSize } from "../../lib/filePreviews.ts";
 import { wait } from "../../lib/wait.ts";
 import { controlPlaneToken } from "../account.ts";
 import { CloudError, type CloudRequest, moduleRequest } from "./client.ts";
@@ -78,6 +79,13 @@ export const getFileRecord = (id: string): Promise<FileRecord> => filesApiReques
 /** Serves images, players and the system's browser without a sign-in. */
 export const getFileDownloadUrl = async (id: string): Promise<string> =>
   (await filesApiRequest<{ url: string }>(`${filePath(id)}/download`)).url;
+
+/** Where a picture can be loaded no larger than that, from its own download address. */
+export function previewUrl(fileUrl: string, size: PreviewSize): string {
+  const url = new URL(fileUrl);
+  url.searchParams.set("preview", size);
+  return url.href;
+}
 
 const isBeingScanned = ({ status }: FileRecord) => status === "pending" || status === "scanning";
 

@@ -2,7 +2,8 @@
 import sharp from "sharp";
 import type { Size } from "../../models/media/mediaServer.ts";
 import { failure } from "../../shared/errors.ts";
-import { cropTo, openPicture, sizeOf } from "./pictures.ts";
+import { openPicture, sizeOf } from "../../shared/pictures.ts";
+import { cropTo } from "./pictures.ts";
 import { makeRelief } from "./relief.ts";
 
 const LONGEST_SIDE = 8192;

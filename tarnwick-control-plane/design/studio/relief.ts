@@ -1,5 +1,5 @@
 /** A picture as a 3D model: a plate on which bright parts stand out. In the binary form of glTF. */
-import { openPicture, sizeOf } from "./pictures.ts";
+import { openPicture, sizeOf } from "../../shared/pictures.ts";
 
 /** Points along the longer side. */
 const POINTS = 220;

@@ -4,7 +4,7 @@
  */
 import sharp from "sharp";
 import type { Size } from "../../models/media/mediaServer.ts";
-import { openPicture, sizeOf } from "./pictures.ts";
+import { openPicture, sizeOf } from "../../shared/pictures.ts";
 
 export interface Retouch {
   /** For the model: PNG in its size, and where it may change the picture, if not everywhere. */

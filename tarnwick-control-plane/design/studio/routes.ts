@@ -3,11 +3,12 @@ import { z } from "zod";
 import type { BrandKit } from "../../../src/lib/design/records.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Group } from "../../shared/group.ts";
+import { sizeOf } from "../../shared/pictures.ts";
 import { valid } from "../../shared/validation.ts";
 import { addAsset, findAssetOfFile } from "../library/assets.ts";
 import { requireKit } from "../library/brandKits.ts";
 import { ASPECTS, readCatalog } from "./catalog.ts";
-import { sizeOf, sizeText } from "./pictures.ts";
+import { sizeText } from "./pictures.ts";
 import { createStudioRuns } from "./runs.ts";
 
 const studioRun = z.object({

@@ -7,9 +7,10 @@ import type { Size } from "../../models/media/mediaServer.ts";
 import { type MediaKind, openMediaMeter } from "../../models/media/mediaUse.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
+import { openPicture, sizeOf } from "../../shared/pictures.ts";
 import { addAsset, findAsset, type NewAsset } from "../library/assets.ts";
 import { LOCAL_TOOLS } from "./localTools.ts";
-import { cropTo, openPicture, readAspect, sizeOf, sizeText } from "./pictures.ts";
+import { cropTo, readAspect, sizeText } from "./pictures.ts";
 import { growPicture, prepareRetouch, readMask } from "./retouch.ts";
 import { instructionOf, marginsIn, TOOLS } from "./tools.ts";
 

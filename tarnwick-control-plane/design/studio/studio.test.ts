@@ -6,9 +6,9 @@ import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
 import type { DesignAsset, StudioCatalog, StudioRequest } from "../../../src/lib/design/records.ts";
 import type { UploadTicket } from "../../files/fileStore.ts";
+import { sizeOf } from "../../shared/pictures.ts";
 import { startImageServer } from "../../testing/imageServer.ts";
 import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
-import { sizeOf } from "./pictures.ts";
 import { readMask } from "./retouch.ts";
 
 type Settings = Parameters<typeof startTestControlPlane>[0];

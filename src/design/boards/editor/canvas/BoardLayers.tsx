@@ -1,6 +1,8 @@
 import { memo } from "react";
 import { useSelected } from "../../../../app/useSelected.ts";
 import type { BoardLayer } from "../../../../lib/design/records.ts";
+import { PREVIEW_SIDES } from "../../../../lib/filePreviews.ts";
+import { previewUrl } from "../../../../services/cloud/files.ts";
 import { layerPlace, layerShapeToSvg } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
 
@@ -16,7 +18,7 @@ export function BoardLayers() {
 
 /** Layers that haven't changed are the same objects; of one that is moved only the place is written. */
 const LayerShape = memo(({ layer, picture }: { layer: BoardLayer; picture: string }) => {
-  const shape = layerShapeToSvg(layer, picture);
+  const shape = layerShapeToSvg(layer, picture && pictureFor(layer, picture));
   return (
     <g
       data-layer={layer.id}
@@ -26,6 +28,10 @@ const LayerShape = memo(({ layer, picture }: { layer: BoardLayer; picture: strin
     />
   );
 });
+
+/** The preview as long as it is sharp on a dense screen, too. Exports have the original. */
+const pictureFor = ({ w, h }: BoardLayer, url: string): string =>
+  Math.max(w, h) * 2 <= PREVIEW_SIDES.large ? previewUrl(url, "large") : url;
 
 /** Thin lines can be grasped, too. */
 const gripOf = ({ w, h }: BoardLayer) => `<path class="board-grip" d="M0 0L${Number(w)} ${Number(h)}"/>`;

@@ -9,7 +9,8 @@ import { initialsFor } from "../lib/format/person.ts";
 import { getAccount, signOut } from "../services/account.ts";
 import { webAppBase } from "../services/cloud/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
-import { SETTINGS_NAV, SETTINGS_PAGES, type SettingsPageProps } from "./settingsPages.ts";
+import { SETTINGS_ENTRIES, SETTINGS_NAV } from "./navigation.ts";
+import { SETTINGS_PAGES, type SettingsPageProps } from "./settingsPages.ts";
 import "./settingsWindow.css";
 
 interface SettingsWindowProps {
@@ -34,7 +35,8 @@ export function SettingsWindow({
   const side = useRef<HTMLDivElement>(null);
   useSearchKeys(side);
   const isSearching = search.trim() !== "";
-  const shown = SETTINGS_PAGES.find(({ id }) => id === page) ?? SETTINGS_PAGES[0];
+  const shown = SETTINGS_ENTRIES.find(({ id }) => id === page)?.id ?? "general";
+  const Page = SETTINGS_PAGES[shown];
   const actions: SettingsPageProps = {
     onManageModels,
     onBrowseMarketplace,
@@ -69,7 +71,7 @@ export function SettingsWindow({
           {SETTINGS_NAV.map((group) => (
             <div key={group[0]?.id} className="settings-group">
               {group.map(({ id, label, icon }) => {
-                const isCurrent = !isSearching && id === shown?.id;
+                const isCurrent = !isSearching && id === shown;
                 return (
                   <button
                     key={id}
@@ -100,13 +102,11 @@ export function SettingsWindow({
       {isSearching ? (
         <SearchResults query={search} actions={actions} />
       ) : (
-        shown && (
-          <div key={shown.id} className="settings-content">
-            <div className="settings-page">
-              <shown.Page {...actions} />
-            </div>
+        <div key={shown} className="settings-content">
+          <div className="settings-page">
+            <Page {...actions} />
           </div>
-        )
+        </div>
       )}
     </Modal>
   );
@@ -131,13 +131,16 @@ const SearchResults = ({ query, actions }: { query: string; actions: SettingsPag
   <div className="settings-content">
     <div className="settings-found">
       <SettingsFilter query={query}>
-        {SETTINGS_PAGES.map(({ id, label, Page }) => (
-          <SettingsFilter key={id} heading={label}>
-            <div className="settings-page">
-              <Page {...actions} />
-            </div>
-          </SettingsFilter>
-        ))}
+        {SETTINGS_ENTRIES.map(({ id, label }) => {
+          const Page = SETTINGS_PAGES[id];
+          return (
+            <SettingsFilter key={id} heading={label}>
+              <div className="settings-page">
+                <Page {...actions} />
+              </div>
+            </SettingsFilter>
+          );
+        })}
       </SettingsFilter>
       <p className="settings-none" role="status">
         No settings match “{query.trim()}”.

@@ -3,7 +3,7 @@ import { type AgentSession, useFleet } from "../agents/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useStored } from "../app/useStored.ts";
-import { openConnect } from "../connect/index.ts";
+import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
 import { AgentsHome } from "../home/AgentsHome.tsx";
 import { isCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";

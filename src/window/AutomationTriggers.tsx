@@ -1,19 +1,23 @@
 import { useEffect } from "react";
 import { useFleet } from "../agents/index.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { followLater } from "./followLater.ts";
 
 /** Draws nothing; starts the user's automations when they are due. */
 export function AutomationTriggers() {
   const fleet = useLatest(useFleet());
-  useEffect(() => {
-    let stops: (() => void)[] | null = [];
-    void import("../cloud/automations/local/triggers.ts").then(({ followSaves, followSchedules }) => {
-      if (stops) stops = [followSaves(() => fleet.current), followSchedules(() => fleet.current)];
-    });
-    return () => {
-      for (const stop of stops ?? []) stop();
-      stops = null;
-    };
-  }, [fleet]);
+  useEffect(
+    () =>
+      followLater(async () => {
+        const { followSaves, followSchedules } = await import("../cloud/automations/local/triggers.ts");
+        return () => {
+          const stops = [followSaves(() => fleet.current), followSchedules(() => fleet.current)];
+          return () => {
+            for (const stop of stops) stop();
+          };
+        };
+      }),
+    [fleet],
+  );
   return null;
 }

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import type { AgentSession } from "../agents/index.ts";
 import { useStored } from "../app/useStored.ts";
 import { cloudRunIdOf, toCloudSessionId } from "../home/cloudRuns/cloudRunSession.ts";
@@ -6,11 +6,10 @@ import { useCloudRunNotices, useCloudRuns } from "../home/cloudRuns/useCloudRuns
 import { markSessionRead, sessionActivityTime } from "../home/sessions/activity.ts";
 import { createState } from "../lib/createState.ts";
 import { requestOpenAgent } from "../services/buses.ts";
+import { whenOpened } from "./whenOpened.tsx";
 
-const CloudLaunchModal = lazy(async () => ({
-  default: (await import("../cloud/runs/index.ts")).CloudLaunchModal,
-}));
-const CloudRunView = lazy(async () => ({ default: (await import("../cloud/runs/index.ts")).CloudRunView }));
+const CloudLaunchModal = whenOpened(async () => (await import("../cloud/runs/index.ts")).CloudLaunchModal);
+const CloudRunView = whenOpened(async () => (await import("../cloud/runs/index.ts")).CloudRunView);
 
 const launch = createState<{ task: string | null }>({ task: null });
 
@@ -26,11 +25,7 @@ const openRun = (runId: string) => requestOpenAgent(toCloudSessionId(runId));
 export function CloudRuns() {
   const { task } = useStored(launch.subscribe, launch.get);
   useCloudRunNotices();
-  return (
-    <Suspense>
-      {task !== null && <CloudLaunchModal task={task} onClose={close} onLaunched={openRun} />}
-    </Suspense>
-  );
+  return task !== null && <CloudLaunchModal task={task} onClose={close} onLaunched={openRun} />;
 }
 
 /** The run of an entry of the session list. */
@@ -39,9 +34,5 @@ export function CloudRun({ sessionId }: { sessionId: string }) {
   const news = entry && sessionActivityTime(entry);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what happens while it is shown is read as well
   useEffect(() => markSessionRead(sessionId), [sessionId, news]);
-  return (
-    <Suspense>
-      <CloudRunView key={sessionId} runId={cloudRunIdOf(sessionId)} />
-    </Suspense>
-  );
+  return <CloudRunView key={sessionId} runId={cloudRunIdOf(sessionId)} />;
 }

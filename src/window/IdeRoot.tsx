@@ -3,7 +3,7 @@ import { sessionDisplayTitle } from "../agents/session/record.ts";
 import { listSessions, onSessionsPersisted } from "../agents/storage/sessionFiles.ts";
 import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
-import { followOrgMcpPolicy, openConnect } from "../connect/index.ts";
+import { openConnect } from "../connect/openConnect.ts";
 import { CloudSpendLimitModal } from "../home/dialogs/CloudSpendLimitModal.tsx";
 import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
@@ -22,7 +22,6 @@ import {
   onWorkspaceModelChanged,
   restoreWorkspace,
 } from "../services/workspace/index.ts";
-import { LanguageModelsModal, SettingsWindow } from "../settings/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
 import { AgentsWindow } from "./AgentsWindow.tsx";
 import { AutomationTriggers } from "./AutomationTriggers.tsx";
@@ -30,9 +29,16 @@ import { ChangedFileDialog } from "./ChangedFileDialog.tsx";
 import { CloudRuns } from "./CloudRuns.tsx";
 import { takeDroppedPaths } from "./droppedPaths.ts";
 import { EditorView } from "./editorLayout/EditorView.tsx";
+import { followLater } from "./followLater.ts";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
+import { whenOpened } from "./whenOpened.tsx";
+
+const LanguageModelsModal = whenOpened(
+  async () => (await import("../settings/index.ts")).LanguageModelsModal,
+);
+const SettingsWindow = whenOpened(async () => (await import("../settings/index.ts")).SettingsWindow);
 
 /** What lies over the window; one at a time. */
 type Panel =
@@ -64,7 +70,10 @@ export function IdeRoot() {
   useEffect(followViewKey, []);
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
-  useEffect(followOrgMcpPolicy, []);
+  useEffect(
+    () => followLater(async () => (await import("../connect/policy/enforce.ts")).followOrgMcpPolicy),
+    [],
+  );
   useEffect(followTrayIcon, []);
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);

@@ -1,6 +1,5 @@
 /** What each command of the shell does in this window. */
 import { resetZoom } from "../app/theme/zoom.ts";
-import { installMcpFromLink } from "../connect/index.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import {
   publishComposerCommand,
@@ -54,9 +53,11 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     if (!isModuleVisible(id)) throw new Error(`There is no module “${id}” here, or it is switched off.`);
     requestOpenModule(id);
   },
-  "install-mcp": (arg) => {
+  "install-mcp": async (arg) => {
     const name = textOf(arg, "name");
-    return name && installMcpFromLink(name, (arg as { def: McpServerDef }).def);
+    if (!name) return;
+    const { installMcpFromLink } = await import("../connect/server/installLink.ts");
+    return installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
   "reset-zoom": () => resetZoom(),
   settings: (_arg, views) => views.showSettings(),

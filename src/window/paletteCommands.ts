@@ -5,7 +5,7 @@ import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
 import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
-import { openConnect } from "../connect/index.ts";
+import { openConnect } from "../connect/openConnect.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
 import { isMac } from "../lib/keyNames.ts";
 import { getAccount } from "../services/account.ts";
@@ -27,7 +27,7 @@ import { openExternalUrl } from "../services/openExternal.ts";
 import { getSelectedRepo } from "../services/repos/index.ts";
 import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
-import { SETTINGS_PAGES } from "../settings/index.ts";
+import { SETTINGS_ENTRIES } from "../settings/navigation.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
 import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
@@ -410,7 +410,7 @@ const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteComman
     keywords: "custom add hide picker cost context",
     run: showLanguageModels,
   },
-  ...SETTINGS_PAGES.map(
+  ...SETTINGS_ENTRIES.map(
     ({ id, label, icon }): PaletteCommand => ({
       id: `settings-${id}`,
       title: `Settings: ${label}`,

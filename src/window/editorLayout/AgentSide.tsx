@@ -1,5 +1,5 @@
 import { useStored } from "../../app/useStored.ts";
-import { openConnect } from "../../connect/index.ts";
+import { openConnect } from "../../connect/openConnect.ts";
 import { isCloudSessionId } from "../../home/cloudRuns/cloudRunSession.ts";
 import { AgentPanel } from "../../home/sidePane/AgentPanel.tsx";
 import { reviewChanges } from "../../scm/panel/shownWorktree.ts";

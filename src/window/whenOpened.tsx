@@ -1,0 +1,13 @@
+import { type ComponentType, lazy, Suspense } from "react";
+
+/** Its code is loaded when it is opened first; what is around it stays meanwhile. */
+export function whenOpened<Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+): ComponentType<Props> {
+  const Content = lazy(async () => ({ default: await load() }));
+  return (props) => (
+    <Suspense>
+      <Content {...props} />
+    </Suspense>
+  );
+}

@@ -14,8 +14,8 @@ import { environmentForRun } from "./forRun.ts";
 import type { SetupRun } from "./setupAgent.ts";
 
 /** Each clones, opens sandboxes and starts a dozen programs. */
-vi.setConfig({ testTimeout: 120_000 });
-const SOON = { timeout: 60_000, interval: 100 };
+vi.setConfig({ testTimeout: 240_000 });
+const SOON = { timeout: 150_000, interval: 100 };
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

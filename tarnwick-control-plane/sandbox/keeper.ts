@@ -23,7 +23,7 @@ const LAST_OUTPUT_MS = 300;
 const POLITE_MS = 2000;
 
 // As far as the computer can't give less to the whole sandbox.
-setPriority(10);
+setPriority(5);
 
 const channel = new Socket({ fd: CHANNEL_FD });
 const tell = (message: FromKeeper, sent?: () => void) => sendRecord(channel, message, sent);

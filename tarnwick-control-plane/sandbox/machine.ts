@@ -31,7 +31,7 @@ type Holder = (limits: MachineLimits, command: readonly string[]) => LimitedComm
 
 const GB = 1024 ** 3;
 /** In percent of what any other program gets: whoever sits at the computer comes first. */
-const CPU_WEIGHT = 10;
+const CPU_WEIGHT = 25;
 
 /** The user's own part of a computer that systemd manages. */
 const askSystemd: Holder = ({ processors, memoryGb }, command) => {

@@ -1,6 +1,7 @@
 /** What GitHub sends to a control plane with a public address, and which automations it starts. */
 import { createHash, createHmac } from "node:crypto";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { canClose } from "../../sandbox/walls.ts";
 import { type GithubServer, startGithubServer } from "../../testing/githubServer.ts";
 import {
   startTestControlPlane,
@@ -11,6 +12,8 @@ import { TRIGGERS } from "../records.ts";
 import { answerAtGithub, OWN_MARK } from "./answer.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
+/** A server with a public address starts no runs where their programs can't be closed off. */
+const test = it.runIf(canClose());
 
 const SECRET = "hook secret";
 const REPOSITORY = "engines/core";

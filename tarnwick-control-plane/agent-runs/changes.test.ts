@@ -4,6 +4,7 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
 import { readChanges } from "./changes.ts";
+import { ignoreSetupFiles } from "./prepare.ts";
 import { commitWork } from "./publish.ts";
 import { gitInside } from "./workspace.ts";
 
@@ -51,5 +52,14 @@ test("a hook of the project doesn't keep its changes from being committed", asyn
   await shell(
     "echo 'exit 1' | tee .git/hooks/{pre-commit,prepare-commit-msg}; chmod +x .git/hooks/*; echo one > a",
   );
-  expect(await commitWork(sandbox, sandbox.work, "Add a", new AbortController().signal)).toBe(true);
+  const { signal } = new AbortController();
+  await commitWork({ sandbox, place: sandbox.work, folder, secrets: [], signal }, "Add a");
+  expect(await git("log", "-1", "--format=%s")).toBe("Add a");
+});
+
+test("only what the setup has made is left out of the change, whatever it is called", async () => {
+  await shell("mkdir '[id]'; touch '[id]/made' '*' 'a b' '!c' '#d' 'back\\\\slash'");
+  await ignoreSetupFiles(sandbox, sandbox.work, new AbortController().signal);
+  await shell("touch i new");
+  expect(await git("status", "--porcelain")).toBe("?? i\n?? new");
 });

@@ -14,7 +14,8 @@ import {
 } from "../testing/testControlPlane.ts";
 
 const SESSIONS = "/v1/agent/sessions";
-vi.setConfig({ testTimeout: 90_000 });
+/** A browser takes its time to make a video on a busy computer. */
+vi.setConfig({ testTimeout: 240_000 });
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -5,33 +5,27 @@ import path from "node:path";
 import { findBrowser } from "../../system/findBrowser.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
-import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
 import type { Artifacts } from "./records.ts";
 import { readHandedOut } from "./source.ts";
+import type { Site } from "./workspace.ts";
 
 const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
 const LARGEST = 200 * 1024 * 1024;
 const TYPES: Record<string, string> = { ".png": "image/png", ".webm": "video/webm" };
-export const RUN_FILES = "agent-runs";
+const RUN_FILES = "agent-runs";
 
 /** Null when the environment doesn't tell how to start the project and where its page is. */
 export async function takePictures(
   { files }: Pick<Services, "files">,
   account: Account,
   { spec }: RunEnvironment,
-  {
-    sandbox,
-    place,
-    folder,
-    signal,
-  }: { sandbox: Sandbox; place: string; folder: string; signal: AbortSignal },
+  { sandbox, place, folder, signal }: Site,
 ): Promise<Artifacts | null> {
   const { start_command: command, preview_url: address } = spec;
   if (!command?.trim() || !address?.trim()) return null;
   // No folder of their own: the project could put a link in its place, which leads to pictures of this computer.
   const outside = path.join(folder, "tmp");
-  const inside = sandbox.isClosed ? "/tmp" : outside;
   const prefix = `pictures-${randomUUID()}-`;
   const done = new AbortController();
   const ends = AbortSignal.any([signal, done.signal]);
@@ -46,7 +40,7 @@ export async function takePictures(
     const url = /^https?:\/\//.test(address) ? address : `http://${address}`;
     const { code, output } = await sandbox.run(
       process.execPath,
-      [CAMERA, findBrowser(), url, `${inside}/${prefix}`],
+      [CAMERA, findBrowser(), url, `${sandbox.tmp}/${prefix}`],
       {
         signal,
       },

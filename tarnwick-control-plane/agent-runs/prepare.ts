@@ -1,6 +1,7 @@
 /** A run's files, made ready for its agent. */
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { splitRecords } from "../hosted-git/git.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { RunDesk } from "./desk.ts";
@@ -59,10 +60,18 @@ export async function prepareFiles(
 }
 
 /** What the setup has made and the project doesn't ignore isn't part of the change. */
-async function ignoreSetupFiles(sandbox: Sandbox, place: string, signal: AbortSignal): Promise<void> {
-  const script = `git ls-files --others --exclude-standard --directory -z | while IFS= read -r -d '' name; do
-    printf '/%s\\n' "$name"; done >> .git/info/exclude`;
-  await sandbox.run("bash", ["-c", script], { cwd: place, signal });
+export async function ignoreSetupFiles(sandbox: Sandbox, place: string, signal: AbortSignal): Promise<void> {
+  const list = ["ls-files", "--others", "--exclude-standard", "--directory", "-z"];
+  const names = splitRecords(await gitInside(sandbox, place, list, signal));
+  const lines = names.map((name) => `/${name.replace(/[\\*?[ ]/g, "\\$&")}\n`);
+  await sandbox.run("sh", ["-c", "cat >> .git/info/exclude"], {
+    cwd: place,
+    signal,
+    onStart(write) {
+      write(lines.join(""));
+      write(null);
+    },
+  });
 }
 
 /** Others may have pushed since the run ended: to its branch, which is merged, and to the one that it started from. */

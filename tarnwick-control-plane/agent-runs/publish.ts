@@ -5,11 +5,10 @@ import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { githubFetch } from "../github/access.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
-import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
 import type { Run } from "./records.ts";
 import { openSource, pushCommits, receiveCommits, type Source, type SourceServices } from "./source.ts";
-import { gitInside } from "./workspace.ts";
+import { gitInside, type Site } from "./workspace.ts";
 
 const LONGEST_TITLE = 72;
 
@@ -37,18 +36,11 @@ export function newBranchName(prompt: string, runId: string): string {
   ].join("-")}`;
 }
 
-/** Whatever the agent left in the files. False when there was nothing new. */
-export async function commitWork(
-  sandbox: Sandbox,
-  place: string,
-  message: string,
-  signal: AbortSignal,
-): Promise<boolean> {
+/** Whatever the agent left in the files. */
+export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
   await git("add", "--all");
-  if (!(await git("status", "--porcelain"))) return false;
-  await git("commit", "--quiet", "-m", message);
-  return true;
+  if (await git("status", "--porcelain")) await git("commit", "--quiet", "-m", message);
 }
 
 const PACKED = "commits.bundle";
@@ -58,31 +50,17 @@ export async function pushWork(
   services: SourceServices,
   account: Account,
   run: Run,
-  {
-    sandbox,
-    place,
-    folder,
-    signal,
-    secrets,
-  }: {
-    sandbox: Sandbox;
-    place: string;
-    folder: string;
-    signal: AbortSignal;
-    /** Of the run's environment. */
-    secrets?: readonly RunSecret[] | undefined;
-  },
+  { sandbox, place, folder, signal, secrets }: Site,
 ): Promise<boolean> {
   const { branch, base } = run.progress;
   if (!branch || !base) return false;
   const known = ["--not", "--remotes=origin"];
   const count = await gitInside(sandbox, place, ["rev-list", "--count", "HEAD", ...known], signal);
   if (count === "0") return false;
-  const temporary = sandbox.isClosed ? "/tmp" : path.join(folder, "tmp");
   await gitInside(
     sandbox,
     place,
-    ["bundle", "create", "--quiet", `${temporary}/${PACKED}`, "HEAD", ...known],
+    ["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, "HEAD", ...known],
     signal,
   );
   await receiveCommits(folder, path.join(folder, "tmp", PACKED));

@@ -15,7 +15,7 @@ import { prepareFiles, takeOverPushes } from "./prepare.ts";
 import { commitWork, openPullRequest, pushWork, titleOf } from "./publish.ts";
 import { copiesIn, isSameRepository, openSource } from "./source.ts";
 import type { Spending } from "./spending.ts";
-import { fetchRepositories, openWorkplace, placeOf, type Workplace } from "./workspace.ts";
+import { fetchRepositories, openWorkplace, placeOf, type Site, type Workplace } from "./workspace.ts";
 
 export type RunServices = Omit<Services, "runs">;
 
@@ -89,11 +89,10 @@ export async function workOnRun(
     });
     desk.show(null);
     if (request.mode !== "ask") {
-      const secrets = environment?.secrets;
-      await publish(services, account, { sandbox, place, folder, signal, secrets }, desk, outcome);
+      const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
+      await publish(services, account, site, desk, outcome);
       desk.keep({ changes: await look() });
-      if (request.record && outcome.isDone)
-        await showResult(services, account, environment, { sandbox, place, folder, signal }, desk);
+      if (request.record && outcome.isDone) await showResult(services, account, environment, site, desk);
     }
     return outcome;
   } finally {
@@ -105,15 +104,15 @@ export async function workOnRun(
 async function publish(
   services: RunServices,
   account: Account,
-  place: Parameters<typeof pushWork>[3],
+  site: Site,
   desk: RunDesk,
   outcome: Outcome,
 ): Promise<void> {
   const { tell } = desk;
   const { request, progress } = desk.run();
   const title = titleOf(request.prompt);
-  await commitWork(place.sandbox, place.place, title, place.signal);
-  if (await pushWork(services, account, desk.run(), place)) {
+  await commitWork(site, title);
+  if (await pushWork(services, account, desk.run(), site)) {
     tell("pushed", { branch: progress.branch });
     desk.keep({ branch: progress.branch ?? null });
   }
@@ -121,18 +120,18 @@ async function publish(
   const target = progress.base?.branch;
   if (!branch || opened || request.ownBranch === false || !target) return;
   try {
-    const source = await openSource(services, account, request.repoUrl, place.secrets);
+    const source = await openSource(services, account, request.repoUrl, site.secrets);
     const body = outcome.isDone ? outcome.text : "";
     const prUrl = await openPullRequest(
       services,
       account,
       source,
       { title, body, source: branch, target },
-      place.secrets,
+      site.secrets,
     );
     if (prUrl) desk.keep({ prUrl });
   } catch (error) {
-    place.signal.throwIfAborted();
+    site.signal.throwIfAborted();
     tell("no_pull_request", {}, messageOf(error));
   }
 }
@@ -142,11 +141,11 @@ async function showResult(
   services: RunServices,
   account: Account,
   environment: RunEnvironment | null,
-  place: Parameters<typeof takePictures>[3],
+  site: Site,
   desk: RunDesk,
 ): Promise<void> {
   try {
-    const artifacts = environment && (await takePictures(services, account, environment, place));
+    const artifacts = environment && (await takePictures(services, account, environment, site));
     if (!artifacts) {
       desk.tell("not_recorded", {}, "It takes an environment with a start command and a preview address.");
       return;
@@ -154,7 +153,7 @@ async function showResult(
     desk.keep({ artifacts });
     desk.tell("video_recorded");
   } catch (error) {
-    place.signal.throwIfAborted();
+    site.signal.throwIfAborted();
     desk.tell("not_recorded", {}, messageOf(error));
   }
 }

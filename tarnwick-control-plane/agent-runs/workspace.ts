@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
-import { hideSecrets } from "../environments/secrets.ts";
+import { hideSecrets, type RunSecret } from "../environments/secrets.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
 import { servesOneUser } from "../settings.ts";
@@ -24,6 +24,18 @@ export interface Workplace {
   /** The first is the one that is worked on. */
   repos: readonly { url: string; branch: string; path: string }[];
   environment: RunEnvironment | null;
+}
+
+/** An open sandbox with the repository that is worked on. */
+export interface Site {
+  sandbox: Sandbox;
+  /** Of the repository, inside. */
+  place: string;
+  /** Of the sandbox, outside. */
+  folder: string;
+  /** Of the run's environment. */
+  secrets: readonly RunSecret[];
+  signal: AbortSignal;
 }
 
 export const folderName = (url: string): string =>

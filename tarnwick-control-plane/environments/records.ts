@@ -227,7 +227,7 @@ export function archiveEnvironment(db: Database, account: Account, id: string): 
   noteActivity(db, account, environment, "archived");
 }
 
-export const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
+const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
   db
     .all<{ name: string; hint: string; build_only: number }>(
       "SELECT name, hint, build_only FROM environment_secrets WHERE environment_id = ? ORDER BY name",

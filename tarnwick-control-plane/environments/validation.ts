@@ -49,7 +49,7 @@ async function checkRepository(
   }
 }
 
-export function checkSpec({ spec, secrets }: Pick<CloudEnvironment, "spec" | "secrets">): Finding[] {
+function checkSpec({ spec, secrets }: Pick<CloudEnvironment, "spec" | "secrets">): Finding[] {
   const findings: Finding[] = [];
   const add = (level: Finding["level"], field: string, message: string) =>
     findings.push({ level, field, message });

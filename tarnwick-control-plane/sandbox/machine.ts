@@ -6,12 +6,12 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
 
-export interface MachineLimits {
+interface MachineLimits {
   processors: number;
   memoryGb: number;
 }
 
-export const MACHINES: Record<MachineSize, MachineLimits> = {
+const MACHINES: Record<MachineSize, MachineLimits> = {
   small: { processors: 1, memoryGb: 2 },
   medium: { processors: 2, memoryGb: 4 },
   large: { processors: 4, memoryGb: 8 },

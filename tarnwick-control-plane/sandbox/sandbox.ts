@@ -44,6 +44,7 @@ export interface Sandbox {
   /** Folders as the programs inside name them. */
   home: string;
   work: string;
+  tmp: string;
   /** Where the doors are inside, as "http://127.0.0.1:<port>". */
   doors: Record<string, string>;
   run(program: string, args: readonly string[], options?: RunOptions): Promise<RunResult>;
@@ -66,6 +67,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const placeOf = (name: keyof typeof INSIDE, outside: string) => (isClosed ? INSIDE[name] : outside);
   const home = placeOf("home", path.join(folder, "home"));
   const work = placeOf("work", path.join(folder, "work"));
+  const tmp = placeOf("tmp", path.join(folder, "tmp"));
 
   // Not below the folder: the name of a socket can't be long.
   const sockets = mkdtempSync(path.join(tmpdir(), "tarnwick-doors-"));
@@ -88,7 +90,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
       path.dirname(process.execPath),
     ].join(":"),
     LANG: "C.UTF-8",
-    TMPDIR: placeOf("tmp", path.join(folder, "tmp")),
+    TMPDIR: tmp,
     USER: "agent",
     [MARK_VARIABLE]: path.basename(sockets),
   };
@@ -148,7 +150,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
     const variables = { ...base, ...(proxy && proxyVariables(proxy)), ...environment };
     const run: Sandbox["run"] = (program, args, { cwd = work, environment: own, ...others } = {}) =>
       programs.run(program, args, { ...others, cwd, environment: { ...variables, ...own } });
-    return { isClosed, home, work, doors: inner, run, close };
+    return { isClosed, home, work, tmp, doors: inner, run, close };
   } catch (error) {
     await close();
     throw error;

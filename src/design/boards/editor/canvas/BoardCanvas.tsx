@@ -85,33 +85,37 @@ export function BoardCanvas() {
   );
 }
 
-/** How long the view rests until the board is drawn in place again. */
+/** How long the view rests until the board is drawn anew. */
 const REST_MS = 300;
 
-/**
- * While the view moves, the board is a picture of its own that is only pushed about. Not always: changes in such a
- * picture take longer to draw.
- */
+/** While the view moves, the board is pushed about as it was drawn last. */
 function BoardSvg({ children }: { children: ReactNode }) {
-  const { x, y, zoom, width, height } = useSelected(useBoardSession().viewport, (view) => view);
-  const [isMoving, setMoving] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it is about their change
+  const view = useSelected(useBoardSession().viewport, (state) => state);
+  const [drawn, setDrawn] = useState(view);
+  const { x, y, zoom, width, height } = view;
+  const isSameScale = drawn.zoom === zoom;
+  const start = isSameScale ? drawn : view;
+  const isMoved = start.x !== x || start.y !== y;
   useEffect(() => {
-    setMoving(true);
-    const timer = setTimeout(() => setMoving(false), REST_MS);
+    const timer = setTimeout(() => setDrawn(view), isSameScale ? REST_MS : 0);
     return () => clearTimeout(timer);
-  }, [x, y]);
+  }, [view, isSameScale]);
   return (
     // biome-ignore lint/a11y/noSvgWithoutTitle: the canvas around it has the name
     <svg
       width={width}
       height={height}
-      viewBox={`0 0 ${width / zoom} ${height / zoom}`}
-      style={{
-        // Between two pixels all would be blurred.
-        transform: `translate(${Math.round(-x * zoom)}px, ${Math.round(-y * zoom)}px)`,
-        willChange: isMoving ? "transform" : undefined,
-      }}
+      viewBox={`${start.x} ${start.y} ${width / zoom} ${height / zoom}`}
+      style={
+        isMoved
+          ? {
+              // Between two pixels all would be blurred.
+              transform: `translate(${Math.round((start.x - x) * zoom)}px, ${Math.round((start.y - y) * zoom)}px)`,
+              willChange: "transform",
+              overflow: "visible",
+            }
+          : undefined
+      }
     >
       {children}
     </svg>

@@ -32,6 +32,7 @@ const OWN_KEYS =
 export function listenToKeys(document: BoardDocument, selection: Selection): () => void {
   const withCommand: Record<string, (shift: boolean) => void> = {
     z: (shift) => (shift ? document.redo() : document.undo()),
+    y: () => document.redo(),
     a: () =>
       selection.set(
         document
@@ -80,6 +81,18 @@ export function listenToKeys(document: BoardDocument, selection: Selection): () 
     if (isTaken || (event.target instanceof Element && event.target.closest(OWN_KEYS))) return;
     if (handle(event)) event.preventDefault();
   };
+  /** From the window's Edit menu. */
+  const onMenuCommand = (event: InputEvent) => {
+    if (event.target instanceof Element && event.target.closest(OWN_KEYS)) return;
+    if (event.inputType === "historyUndo") document.undo();
+    else if (event.inputType === "historyRedo") document.redo();
+    else return;
+    event.preventDefault();
+  };
   window.addEventListener("keydown", onBoardKeyDown);
-  return () => window.removeEventListener("keydown", onBoardKeyDown);
+  window.addEventListener("beforeinput", onMenuCommand);
+  return () => {
+    window.removeEventListener("keydown", onBoardKeyDown);
+    window.removeEventListener("beforeinput", onMenuCommand);
+  };
 }

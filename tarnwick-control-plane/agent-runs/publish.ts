@@ -63,7 +63,7 @@ export async function pushWork(
     ["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, "HEAD", ...known],
     signal,
   );
-  await receiveCommits(folder, path.join(folder, "tmp", PACKED));
+  await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
   const source = await openSource(services, account, run.request.repoUrl, secrets);
   await pushCommits(source, folder, branch, run.request.ownBranch !== false, signal);
   await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);

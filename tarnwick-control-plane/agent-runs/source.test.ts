@@ -1,10 +1,13 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import { openSource } from "./source.ts";
+import { openSource, transfer } from "./source.ts";
 
 let own: TestControlPlane;
 let team: TestControlPlane;
@@ -25,4 +28,13 @@ test("a repository may lie on the computer or in the network only of whoever own
   for (const cloud of [own, team])
     for (const address of ["--upload-pack=id", "my totals", "totals"])
       await expect(open(cloud, address)).rejects.toThrow("is no address of a repository");
+});
+
+test("a host that never answers isn't taken for one with nothing to give", async () => {
+  const silent = createServer(() => {});
+  await new Promise<void>((resolve) => silent.listen(0, "127.0.0.1", resolve));
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/a.git`;
+  await expect(transfer(tmpdir(), ["ls-remote", url], { timeoutMs: 500 })).rejects.toThrow("took too long");
+  silent.closeAllConnections();
+  silent.close();
 });

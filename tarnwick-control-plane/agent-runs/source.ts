@@ -13,7 +13,7 @@ import { pipeline } from "node:stream/promises";
 import type { Account } from "../accounts/accounts.ts";
 import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { type GithubRepository, githubAccess } from "../github/access.ts";
-import { type Environment, type GitOptions, git, gitLine } from "../hosted-git/git.ts";
+import { type Environment, type GitOptions, type GitOutput, git, gitLine } from "../hosted-git/git.ts";
 import type { Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
@@ -134,19 +134,21 @@ export const copyOf = (runFolder: string, index = 0): string =>
 /** The commit that the sandbox has handed back last. */
 const RECEIVED = "refs/run/received";
 
-const withTransport = ({ environment }: Source, signal: AbortSignal): GitOptions => ({
-  environment,
-  signal,
-  timeoutMs: CLONE_MS,
-});
+/** A transfer that time has cut off has brought nothing whole. */
+export async function transfer(
+  folder: string,
+  args: readonly string[],
+  options: Pick<GitOptions, "environment" | "signal" | "answers" | "timeoutMs">,
+): Promise<GitOutput> {
+  const output = await git(folder, args, { timeoutMs: CLONE_MS, ...options });
+  if (output.isCut) throw failure(504, `git ${args[0]} took too long.`);
+  return output;
+}
 
 export async function cloneSource(source: Source, copy: string, signal: AbortSignal): Promise<void> {
   await rm(copy, { recursive: true, force: true });
-  await git(
-    path.dirname(copy),
-    ["clone", "--quiet", "--bare", "--", source.url, copy],
-    withTransport(source, signal),
-  );
+  const clone = ["clone", "--quiet", "--bare", "--", source.url, copy];
+  await transfer(path.dirname(copy), clone, { environment: source.environment, signal });
 }
 
 /** The newest commit of a branch where it is kept, or of the default one; null when there is none. */
@@ -156,8 +158,9 @@ export async function newestCommit(
   signal: AbortSignal,
 ): Promise<string | null> {
   const ref = branch ? `refs/heads/${branch}` : "HEAD";
-  const line = await gitLine(tmpdir(), ["ls-remote", "--", source.url, ref], withTransport(source, signal));
-  return /^[0-9a-f]+/.exec(line)?.[0] ?? null;
+  const ask = ["ls-remote", "--", source.url, ref];
+  const { text } = await transfer(tmpdir(), ask, { environment: source.environment, signal });
+  return /^[0-9a-f]+/.exec(text)?.[0] ?? null;
 }
 
 /** Null for a repository without a commit. */
@@ -179,8 +182,9 @@ export async function fetchBranch(
   signal: AbortSignal,
 ): Promise<boolean> {
   const ref = `refs/heads/${branch}`;
-  const options = { ...withTransport(source, signal), answers: [0, 128] };
-  const { code } = await git(copyOf(runFolder), ["fetch", "--quiet", source.url, `+${ref}:${ref}`], options);
+  const options = { environment: source.environment, signal, answers: [0, 128] };
+  const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
+  const { code } = await transfer(copyOf(runFolder), fetch, options);
   return code === 0;
 }
 
@@ -196,11 +200,11 @@ export async function readHandedOut(place: string, mostBytes: number): Promise<R
 const MOST_COMMITS = 4 * 1024 ** 3;
 
 /** Takes over the commits that the sandbox has packed into a file. */
-export async function receiveCommits(runFolder: string, packed: string): Promise<void> {
+export async function receiveCommits(runFolder: string, packed: string, signal: AbortSignal): Promise<void> {
   const received = path.join(runFolder, "received.bundle");
   try {
     await pipeline(await readHandedOut(packed, MOST_COMMITS), createWriteStream(received, { mode: 0o600 }));
-    await git(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`]);
+    await transfer(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`], { signal });
   } finally {
     await rm(received, { force: true });
   }
@@ -220,6 +224,6 @@ export async function pushCommits(
   // An agent may have mended its earlier commit. Only what was seen before is replaced.
   const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
   const push = ["push", "--quiet", ...options, source.url, `${RECEIVED}:${ref}`];
-  await git(copy, push, withTransport(source, signal));
+  await transfer(copy, push, { environment: source.environment, signal });
   await git(copy, ["update-ref", ref, RECEIVED]);
 }

@@ -25,8 +25,19 @@ export const startGit = (
   folder: string,
   args: readonly string[],
   environment: Environment = {},
+  /** In a process group of its own. */
+  detached = false,
 ): ChildProcessWithoutNullStreams =>
-  spawn("git", [...TRUSTED, ...args], { cwd: folder, env: { ...ENVIRONMENT, ...environment } });
+  spawn("git", [...TRUSTED, ...args], { cwd: folder, env: { ...ENVIRONMENT, ...environment }, detached });
+
+/** With the programs that it has started: one that waits for a silent host would go on, and be waited for. */
+function killGit({ pid }: ChildProcessWithoutNullStreams): void {
+  try {
+    if (pid) process.kill(-pid, "SIGKILL");
+  } catch {
+    // It has ended.
+  }
+}
 
 export interface GitOptions {
   input?: string;
@@ -65,14 +76,14 @@ export async function git(
   }: GitOptions = {},
 ): Promise<GitOutput> {
   signal?.throwIfAborted();
-  const child = startGit(folder, args, environment);
+  const child = startGit(folder, args, environment, true);
   const pieces: Buffer[] = [];
   let length = 0;
   let complaint = "";
   let isCut = false;
   const cut = () => {
     isCut = true;
-    child.kill("SIGKILL");
+    killGit(child);
   };
   const timer = setTimeout(cut, timeoutMs);
   signal?.addEventListener("abort", cut, { once: true });

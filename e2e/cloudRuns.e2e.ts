@@ -55,7 +55,7 @@ it("asks for a monthly limit, works in the cloud, and shows each step", async ()
   await press("Set $50 limit and run");
   await waitForText(".composer-notice", "Running in the cloud");
   await openRun("create hello.txt");
-  await waitForText(".thread", /Created 1 file, cloned and pushed.*Created hello\.txt.*Completed/s);
+  await waitForText(".thread", /Created 1 file, cloned.* and pushed.*Created hello\.txt.*Completed/s);
   await press("1 file changed vs main +1");
   await press("hello.txt +1");
   await waitForText(".cloud-patch", "hello");

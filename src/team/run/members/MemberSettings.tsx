@@ -40,7 +40,6 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
           choices={[["", "Nobody (top of the team)"], ...others.map(({ id, name }) => [id, name] as const)]}
           onChange={(id) => change({ reports_to: id || null })}
         />
-        <CodeRepositories key={member.id} member={member} act={act} />
         <div>
           <CheckField
             checked={member.review_required}
@@ -50,6 +49,7 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
           </CheckField>
           {reports.length > 0 && <p className="suite-hint">Can delegate to {reports.join(", ")}</p>}
         </div>
+        <CodeRepositories key={member.id} member={member} act={act} />
       </div>
       {showsHistory && <MemberHistory member={member} act={act} />}
     </>

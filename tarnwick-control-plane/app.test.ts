@@ -139,7 +139,7 @@ test("feedback reaches the owner as a notification, which can be read once", asy
 test("what the application shows whole is a plain sentence", async () => {
   const reply = await ada.request("/v1/feedback", { message: " " });
   expect(reply.status).toBe(422);
-  expect(await reply.text()).toBe("message: Write a message first.");
+  expect(await reply.text()).toBe("Write a message first.");
 });
 
 test("the owner decides on modules, MCP servers and the cloud limit", async () => {

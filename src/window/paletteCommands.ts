@@ -181,6 +181,11 @@ function pageCommands(frame: Frame): PaletteCommand[] {
     ...toolCommand("automations", "schedule loop cron"),
     ...moduleCommand("connect", "customize plugins skills mcp marketplace connect integrations"),
     ...moduleCommand("core", "repository repo git hosting clone pull request review"),
+    ...moduleCommand("run", "team hire agents tasks workflows"),
+    ...moduleCommand("design", "picture image board flow studio library brand"),
+    ...moduleCommand("spaces", "messages channels drive documents calendar"),
+    ...moduleCommand("manage", "dashboards sales finance people projects data"),
+    ...moduleCommand("varo", "assistant ask workspace"),
     {
       id: "open-cloud",
       title: "Cloud Agent Settings",

@@ -19,6 +19,8 @@ export const valid = <Target extends "json" | "query" | "form", Schema extends Z
   zValidator(target, schema, (result) => {
     if (result.success) return;
     const issue = result.error.issues[0];
-    const place = issue?.path.join(".");
-    throw failure(422, `${place ? `${place}: ` : ""}${issue?.message ?? "Invalid request."}`);
+    const message = issue?.message ?? "Invalid request.";
+    // Messages of our own are sentences, meant for people; the library's say nothing without the field's name.
+    const place = message.endsWith(".") ? "" : issue?.path.join(".");
+    throw failure(422, place ? `${place}: ${message}` : message);
   });

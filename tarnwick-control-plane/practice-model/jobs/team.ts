@@ -1,6 +1,7 @@
 import type { QuotedText } from "../../models/quotedData.ts";
 import { CHAT_SYSTEM } from "../../run/chat.ts";
 import { COMBINE_SYSTEM, REVISE_SYSTEM, readPrompt, TASK_SYSTEM } from "../../run/tasks/brief.ts";
+import { type Instruction, parseInstructions } from "../instructions.ts";
 import type { ModuleJob } from "./modules.ts";
 
 const ITEM = /^\s*(?:[-*•]|\d+[.)])\s+(.+)$/gm;
@@ -15,10 +16,15 @@ function pointsOf(text: string): string[] {
 const withoutLabels = (text: string) => text.replace(/\n+\*Made by the practice model[^*]*\*/g, "").trim();
 const quote = ({ title, text }: QuotedText) => `**${title}:** ${text.slice(0, 500)}`;
 
+const isChange = ({ do: kind }: Instruction) => ["create", "replace", "append"].includes(kind);
+
 function doTask(prompt: string, data: QuotedText[]): string | object {
-  const { brief, colleagues } = readPrompt(prompt);
+  const { brief, colleagues, repositories } = readPrompt(prompt);
   // What stands in brackets says how to answer.
   const [title = "", ...rest] = brief.split("\n\n").filter((part) => !/^\(.*\)$/s.test(part));
+  const [repository] = repositories;
+  if (repository && parseInstructions(brief).some(isChange))
+    return { code: { repository, instructions: brief } };
   const points = pointsOf(rest.join("\n\n"));
   if (colleagues.length > 0 && points.length > 1) {
     const parts = points.slice(0, 8).map((point, index) => ({

@@ -66,11 +66,23 @@ export function questionFor(
   };
 }
 
-/** Takes a prompt apart again: the task, and the names of those who may do parts of it. */
-export function readPrompt(prompt: string): { brief: string; colleagues: string[] } {
+interface TaskPrompt {
+  brief: string;
+  /** Names of those who may do parts of the task. */
+  colleagues: string[];
+  repositories: string[];
+}
+
+/** Takes a prompt apart again. */
+export function readPrompt(prompt: string): TaskPrompt {
   const [task = "", team = ""] = prompt.split(`\n\n${HANDOVER}\n`);
-  const [brief = ""] = task.split(`\n\n${CODE}\n`);
-  return { brief, colleagues: [...team.matchAll(/^- (.*?): /gm)].map(([, name = ""]) => name) };
+  const [brief = "", code = ""] = task.split(`\n\n${CODE}\n`);
+  const namesIn = (list: string, name: RegExp) => [...list.matchAll(name)].map(([, found = ""]) => found);
+  return {
+    brief,
+    colleagues: namesIn(team, /^- (.*?): /gm),
+    repositories: namesIn(code, /^- (.*)$/gm),
+  };
 }
 
 const MOST_PARTS = 8;

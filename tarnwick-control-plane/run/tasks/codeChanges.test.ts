@@ -65,3 +65,21 @@ test("an agent can't have code changed where it isn't allowed", async () => {
   const task = await taskWith(ada, id, "done");
   expect(task.progress.map(({ stage }) => stage)).not.toContain("building");
 });
+
+test("the practice model has the code changed that a plain instruction asks for", async () => {
+  const practice = await startTestControlPlane();
+  try {
+    const eva = await practice.signUp("Eva");
+    const { id: repoId, slug } = await eva.json<{ id: string; slug: string }>("/v1/core/repos", {
+      name: "a",
+    });
+    await commitFiles(practice.services.git.folderOf(repoId), "main", { "a.txt": "a" });
+    const { id: agentId } = await hire(eva, "Cora");
+    const build_repos = [`${eva.account.tenantId}/${slug}`];
+    await eva.json(`/v1/run/agents/${agentId}`, { build_repos }, "PATCH");
+    const { id } = await handOffTo(eva, agentId, "create greet.txt with hello");
+    expect((await taskWith(eva, id, "done")).result).toContain("[Pull request](http");
+  } finally {
+    await practice.close();
+  }
+});

@@ -55,6 +55,7 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
   if (hidden) return null;
   const text = (name: keyof Fields, placeholder: string) => (
     <TextField
+      autoFocus={name === "name"}
       aria-label={placeholder}
       placeholder={placeholder}
       value={fields[name]}

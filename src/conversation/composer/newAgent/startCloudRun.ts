@@ -11,7 +11,11 @@ import {
 export async function startCloudRun(prompt: string, modelId: string): Promise<string> {
   if (!hasCloudToken()) throw new Error("Sign in to run agents in the cloud.");
   const repoUrl = await getOriginRepoId();
-  if (!repoUrl) throw new Error("This folder has no remote, so there is nothing for a cloud agent to clone.");
+  if (!repoUrl) {
+    throw new Error(
+      "This folder has no remote, so there is nothing for a cloud agent to clone. Make a repository in Core and push the folder to it.",
+    );
+  }
   try {
     await launchCloudSession({ prompt, repoUrl, modelId });
   } catch (error) {

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
@@ -59,6 +60,11 @@ export function RoleCatalog({ roles, onChoose }: RoleCatalogProps) {
           </li>
         ))}
       </ul>
+      {found.length === 0 && (
+        <EmptyState icon="search" title="No role matches">
+          Try another word, or choose a department to see all of its roles.
+        </EmptyState>
+      )}
     </>
   );
 }

@@ -4,6 +4,7 @@ import { defineConfig } from "vite";
 import { canvasLibraries } from "./scripts/canvasLibraries.ts";
 import { connectorMarks } from "./scripts/connectorMarks.ts";
 import { fileIcons } from "./scripts/fileIcons.ts";
+import { startChunk } from "./scripts/startChunk.ts";
 
 export default defineConfig({
   root: "src",
@@ -25,7 +26,10 @@ export default defineConfig({
     emptyOutDir: true,
     target: "chrome120",
     chunkSizeWarningLimit: 4096,
-    // Whoever starts the application reads the build's output.
-    rolldownOptions: { checks: { pluginTimings: false } },
+    rolldownOptions: {
+      output: { codeSplitting: { groups: [{ name: startChunk() }] } },
+      // Whoever starts the application reads the build's output.
+      checks: { pluginTimings: false, ineffectiveDynamicImport: false },
+    },
   },
 });

@@ -93,13 +93,13 @@ test("one environment is the default, until it is archived", async () => {
 });
 
 test.each([
-  [{ url: "--upload-pack=touch /tmp/x" }, "repos.0.url"],
-  [{ url: "https://example.com/a.git", branch: "-f" }, "repos.0.branch"],
-  [{ url: "https://example.com/a.git", path: "../other-run" }, "repos.0.path"],
-  [{ url: "https://example.com/a.git", path: "/etc" }, "repos.0.path"],
-])("%j isn't taken", async (repository, place) => {
+  [{ url: "--upload-pack=touch /tmp/x" }, "An address can't begin with a hyphen."],
+  [{ url: "https://example.com/a.git", branch: "-f" }, "A branch can't begin with a hyphen."],
+  [{ url: "https://example.com/a.git", path: "../other-run" }, "Give a folder inside the workspace."],
+  [{ url: "https://example.com/a.git", path: "/etc" }, "Give a folder inside the workspace."],
+])("%j isn't taken", async (repository, reason) => {
   const reply = await ada.request("/v1/environments", { name: "Bad", spec: { repos: [repository] } });
-  expect([reply.status, await reply.text()]).toEqual([422, expect.stringContaining(place)]);
+  expect([reply.status, await reply.text()]).toEqual([422, expect.stringContaining(reason)]);
 });
 
 test("what programs print is shown without the secrets", () => {

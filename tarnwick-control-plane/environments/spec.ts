@@ -4,11 +4,12 @@ import { MACHINE_SIZES } from "../../src/lib/cloudRuns/records.ts";
 
 const command = z.string().max(20_000, "The command is too long.");
 /** Whatever begins with a hyphen would be an option of git. */
-const gitWord = z
-  .string()
-  .trim()
-  .max(1000)
-  .regex(/^(?!-)[^\p{Cc}]*$/u, "This can't be given to git.");
+const gitWord = (what: string) =>
+  z
+    .string()
+    .trim()
+    .max(1000)
+    .regex(/^(?!-)[^\p{Cc}]*$/u, `${what} can't begin with a hyphen.`);
 /** Everything that a run clones lies beside each other in the run's own folder. */
 const folder = z
   .string()
@@ -20,8 +21,8 @@ const folder = z
   );
 
 const repository = z.looseObject({
-  url: gitWord.min(1, "Give the repository's address."),
-  branch: gitWord.default(""),
+  url: gitWord("An address").min(1, "Give the repository's address."),
+  branch: gitWord("A branch").default(""),
   path: folder.default(""),
 });
 const host = z

@@ -16,6 +16,8 @@ export interface ControlPlaneOptions {
 const programOf = (root: string) => path.join(root, "tarnwick-control-plane", "main.ts");
 
 function isManaged(base: string, root: string): boolean {
+  // Whoever runs one by hand and starts it again must find its port free.
+  if (process.env.TARNWICK_NO_CLOUD_SPAWN === "1") return false;
   const url = new URL(base);
   return url.protocol === "http:" && isLoopback(url) && existsSync(programOf(root));
 }

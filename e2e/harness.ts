@@ -75,6 +75,7 @@ export async function startTarnwick(options: StartOptions = {}): Promise<Tarnwic
     TARNWICK_DEBUG_PORT: String(debugPort),
     TARNWICK_ORCHESTRATOR_URL: orchestratorUrl,
     TARNWICK_CONTROL_PLANE_URL: controlPlaneUrl,
+    ...(options.controlPlaneUrl && { TARNWICK_NO_CLOUD_SPAWN: "1" }),
     ...options.env,
   };
   const entry = options.entry ?? path.join(ROOT, "desktop", "main.js");

@@ -67,6 +67,8 @@ it("takes a project, shows it, and tells of a conflict before it is merged", asy
     await shows(`+exports.total = "${branch}";`);
     await press("All pull requests");
   }
+  // A row that comes in above moves the others.
+  await shows(/In euros.*In cents/s);
   await choose(".core-row", "In cents");
   await press("Merge pull request");
   await shows(/merged as \w{7}/);

@@ -89,7 +89,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     );
     const run = findRun(db, id);
     if (!run) return;
-    if (state === "succeeded") pullWatch.begin(run);
+    if (state !== "cancelled") pullWatch.begin(run);
     const { cause } = run.request;
     for (const listen of listeners)
       listen({ ...toRecord(services, run, run.accountId), ...(cause && { cause }) }, summary);

@@ -16,7 +16,7 @@ export function createModelDoor(
   account: Account,
   run: Run,
   spending: Spending,
-  onLimit: () => void,
+  onLimit: (error: LimitReached) => void,
 ): RequestListener {
   const app = new Hono();
   app.onError(answerError);
@@ -41,7 +41,7 @@ export function createModelDoor(
       return new Response(body && (Readable.toWeb(body) as ReadableStream), reply);
     } catch (error) {
       if (!(error instanceof LimitReached)) throw error;
-      onLimit();
+      onLimit(error);
       throw failure(402, error.message);
     }
   });

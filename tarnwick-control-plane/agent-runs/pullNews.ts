@@ -1,6 +1,7 @@
 /** What a run's pull request still needs: failed checks, what reviewers say, conflicts with its target. */
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
+import { githubTokenIn, openSecrets } from "../environments/secrets.ts";
 import { githubFetch, githubRepository } from "../github/access.ts";
 import { listPullComments, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
@@ -27,7 +28,7 @@ export function readPullNews(services: RunServices, account: Account, run: Run):
   const number = Number(/\/pulls?\/(\d+)$/.exec(run.prUrl ?? "")?.[1]);
   return run.repositoryId
     ? readHosted(services, account, run.repositoryId, number)
-    : readGithub(services, account, run.request.repoUrl, number, run.createdAt);
+    : readGithub(services, account, run, number);
 }
 
 async function readHosted(
@@ -67,6 +68,8 @@ const commentsReply = z.array(
     body: z.string().nullish(),
     path: z.string().nullish(),
     line: z.number().nullish(),
+    /** Of a review. */
+    state: z.string().nullish(),
     author_association: z.string().default("NONE"),
     user: z.object({ type: z.string().default("User") }).nullish(),
   }),
@@ -75,21 +78,26 @@ const commentsReply = z.array(
 const FAILED = ["failure", "timed_out"];
 /** On a public repository anybody may comment; the agent listens to those who belong to it. */
 const HEARD = ["OWNER", "MEMBER", "COLLABORATOR"];
+const isHeard = ({ author_association, user }: z.infer<typeof commentsReply>[number]) =>
+  HEARD.includes(author_association) && user?.type !== "Bot";
 
 async function readGithub(
   services: RunServices,
   account: Account,
-  repoUrl: string,
+  { request, createdAt: since }: Run,
   number: number,
-  since: string,
 ): Promise<PullNews> {
-  const repository = githubRepository(services, repoUrl);
+  const repository = githubRepository(services, request.repoUrl);
   if (!repository) return { isOpen: false, items: [] };
+  const { environmentId } = request;
+  const ownToken = environmentId ? githubTokenIn(openSecrets(services, environmentId)) : undefined;
   const ask = async <T>(path: string, form: z.ZodType<T>): Promise<T> => {
     const reply = await githubFetch(
       services,
       account,
       `/repos/${repository.owner}/${repository.name}${path}`,
+      {},
+      ownToken,
     );
     if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
     return form.parse(await reply.json());
@@ -97,10 +105,11 @@ async function readGithub(
   const pull = await ask(`/pulls/${number}`, pullReply);
   const recent = new URLSearchParams({ per_page: "100", since });
   if (pull.state !== "open") return { isOpen: false, items: [] };
-  const [{ check_runs }, said, reviewed] = await Promise.all([
+  const [{ check_runs }, said, remarks, reviews] = await Promise.all([
     ask(`/commits/${pull.head.sha}/check-runs?per_page=100`, checksReply),
     ask(`/issues/${number}/comments?${recent}`, commentsReply),
     ask(`/pulls/${number}/comments?${recent}`, commentsReply),
+    ask(`/pulls/${number}/reviews?per_page=100`, commentsReply),
   ]);
   const checks = check_runs
     .filter(({ conclusion }) => FAILED.includes(conclusion ?? ""))
@@ -108,9 +117,13 @@ async function readGithub(
       key: `check ${id}`,
       text: [`The check “${name}” failed.`, output?.title, output?.summary].filter(Boolean).join("\n"),
     }));
-  const comments = [...said, ...reviewed]
-    .filter((comment) => HEARD.includes(comment.author_association) && comment.user?.type !== "Bot")
+  const comments = [...said, ...remarks]
+    .filter(isHeard)
     .map(({ id, body, path, line }) => ({ key: `comment ${id}`, text: placeOf(path, line) + (body ?? "") }));
+  const verdicts = reviews
+    // Its author sees a review before it is sent.
+    .filter((review) => isHeard(review) && review.body && review.state !== "PENDING")
+    .map(({ id, body }) => ({ key: `review ${id}`, text: body ?? "" }));
   const conflicts = pull.mergeable === false ? [conflict(pull.base.ref, pull.base.sha)] : [];
-  return { isOpen: true, items: [...conflicts, ...checks, ...comments] };
+  return { isOpen: true, items: [...conflicts, ...checks, ...comments, ...verdicts] };
 }

@@ -80,6 +80,8 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
     { id: 2, body: "create d.txt with four", author_association: "OWNER" },
   ];
 
+  github.answers[`GET ${place}/pulls/7/reviews`] = [];
+
   const id = await launch(`${github.settings.host}/ada-gh/totals`);
   const { branch, pr_url } = await settled(id, 0);
   expect(pr_url).toContain("/pull/7");
@@ -94,4 +96,60 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
   await later();
   await settled(id, 1);
+});
+
+test("with the environment's own access a run hears of reviews, also after it has failed", async () => {
+  github.users.robot = { id: 2, login: "robot" };
+  const bob = await cloud.signUp("Bob");
+  const origin = await github.addRepository("robot/lamps");
+  await client.git("", "clone", "-q", origin, "lamps");
+  await client.push("lamps", "main", { "a.txt": "one\n" });
+  const place = "/repos/robot/lamps";
+  github.answers[`POST ${place}/pulls`] = { html_url: `https://${github.settings.host}/robot/lamps/pull/3` };
+  github.answers[`GET ${place}/pulls/3`] = {
+    state: "open",
+    head: { sha: "abc" },
+    base: { ref: "main", sha: "def" },
+  };
+  github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
+  for (const kind of ["issues", "pulls"]) github.answers[`GET ${place}/${kind}/3/comments`] = [];
+  const review = { state: "CHANGES_REQUESTED", author_association: "MEMBER" };
+  const reviews = [
+    { ...review, id: 1, body: "" },
+    { ...review, id: 2, body: "create stranger.txt with three", author_association: "NONE" },
+  ];
+  github.answers[`GET ${place}/pulls/3/reviews`] = reviews;
+
+  const url = `${github.settings.host}/robot/lamps`;
+  const environment = await bob.json<{ id: string }>("/v1/environments", {
+    name: "Lamps",
+    spec: { repos: [{ url }] },
+  });
+  const secret = { name: "GITHUB_TOKEN", value: "robot" };
+  await bob.json(`/v1/environments/${environment.id}/secrets`, secret, "PUT");
+  const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", {
+    prompt: "create b.txt with one",
+    repo_url: url,
+    environment_id: environment.id,
+    subscribe: true,
+  });
+  const find = () => bob.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
+  const ends = (state: string) =>
+    expect.poll(async () => (await find()).state, { timeout: 40_000 }).toBe(state);
+  await ends("succeeded");
+  const { db } = cloud.services;
+  const archive = (archived: number) =>
+    db.run("UPDATE environments SET archived = ? WHERE id = ?", archived, environment.id);
+
+  archive(1);
+  reviews.push({ ...review, id: 3, body: "create c.txt with two" });
+  await later();
+  await ends("failed");
+  archive(0);
+  reviews.push({ ...review, id: 4, body: "create d.txt with four" });
+  await later();
+  await ends("succeeded");
+  const run = await find();
+  expect(await fileAt("lamps", run, "d.txt")).toBe("four");
+  expect(JSON.stringify(run.steps)).not.toContain("stranger");
 });

@@ -12,7 +12,7 @@ const LONGEST_WATCH_MS = 30 * 24 * 3600_000;
 const LONGEST_TEXT = 20_000;
 
 export interface PullWatch {
-  /** For every run that has ended well; does nothing for those that nobody wants watched. */
+  /** For every run that has ended by itself; does nothing for those that nobody wants watched. */
   begin(run: Run): void;
 }
 
@@ -33,15 +33,17 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
     const account = findAccount(db, accountId);
     const before = findRun(db, id);
     if (!account || !before || isActive(before)) return;
+    const isOver =
+      (before.progress.watch?.fixes ?? 0) >= MOST_FIXES ||
+      Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now();
+    if (isOver) return clock.cancel(KIND, id);
     const { isOpen, items } = await readPullNews(services, account, before);
     db.transaction(() => {
       save(null);
       const run = findRun(db, id);
       if (!run || isActive(run)) return;
+      if (!isOpen) return clock.cancel(KIND, id);
       const { fixes, seen } = run.progress.watch ?? { fixes: 0, seen: [] };
-      const isOver =
-        !isOpen || fixes >= MOST_FIXES || Date.parse(run.createdAt) + LONGEST_WATCH_MS < Date.now();
-      if (isOver) return clock.cancel(KIND, id);
       const fresh = items.filter(({ key }) => !seen.includes(key));
       if (fresh.length === 0) return;
       const watch = { fixes: fixes + 1, seen: items.map(({ key }) => key) };

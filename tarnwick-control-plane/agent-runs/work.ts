@@ -1,6 +1,7 @@
 /** The work of one run, from the first clone to the pull request. Goes on where it was when the process died. */
 import { existsSync } from "node:fs";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
 import { identityOf } from "../hosted-git/review.ts";
@@ -43,12 +44,8 @@ export async function workOnRun(
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
   if (isNew) await fetchRepositories(services, account, workplace, desk.tell, signal);
-  let isExhausted = false;
   const turnEnd = new AbortController();
-  const models = createModelDoor(services, account, desk.run(), spending, () => {
-    isExhausted = true;
-    turnEnd.abort(new Error("The monthly limit for cloud runs is reached."));
-  });
+  const models = createModelDoor(services, account, desk.run(), spending, (error) => turnEnd.abort(error));
   const open = async (withBuildSecrets: boolean) => {
     const sandbox = await openWorkplace(services, workplace, {
       doors: { models },
@@ -73,7 +70,9 @@ export async function workOnRun(
     desk.keep({ state: "running" });
     const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
     const { base } = desk.run().progress;
-    const look = () => (base ? readChanges(sandbox, place, base) : Promise.resolve(null));
+    // Looks share an index file, which git locks.
+    const serial = createSerial();
+    const look = () => serial(place, async () => (base ? readChanges(sandbox, place, base) : null));
     desk.show(look);
     const outcome = await converse(
       services,
@@ -83,7 +82,7 @@ export async function workOnRun(
       environment,
       AbortSignal.any([signal, turnEnd.signal]),
     ).catch((error: unknown): Outcome => {
-      if (!isExhausted || signal.aborted) throw error;
+      if (!turnEnd.signal.aborted || signal.aborted) throw error;
       desk.tell("budget_exhausted");
       return { isDone: false, text: messageOf(error) };
     });

@@ -32,6 +32,13 @@ export const listBuilds = (db: Database, environmentId: string, limit = 50): Bui
     limit,
   );
 
+/** What the environment's first repository was at when it was cloned last. */
+export const newestBuiltCommit = (db: Database, environmentId: string): string | undefined =>
+  db.get<Build>(
+    `${BUILD} WHERE environment_id = ? AND commit_sha IS NOT NULL ORDER BY created_at DESC, rowid DESC`,
+    environmentId,
+  )?.commit ?? undefined;
+
 export const findBuild = (db: Database, id: string): Build | undefined =>
   db.get<Build>(`${BUILD} WHERE id = ?`, id);
 

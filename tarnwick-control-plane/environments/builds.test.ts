@@ -117,6 +117,36 @@ test.runIf(canClose())("a failed build says why and keeps the one before", async
   expect(await builds(id)).toHaveLength(2);
 });
 
+test.runIf(canClose())("a push is still noticed after a clone has failed, but not at once", async () => {
+  const { db } = cloud.services;
+  const { folder, url } = await makeProject("unreachable", { "a.txt": "one" });
+  const id = await makeEnvironment(url, { rebuild_on_push: true });
+  const first = await build(id, "snapshot");
+  const age = (build: string, hours: number) =>
+    db.run(
+      "UPDATE environment_builds SET created_at = ? WHERE id = ?",
+      new Date(Date.now() - hours * 3600_000).toISOString(),
+      build,
+    );
+  age(first?.id ?? "", 3);
+  await commitFiles(folder, "main", { "a.txt": "two" });
+  const failed = `failed-${id}`;
+  db.run(
+    `INSERT INTO environment_builds (id, environment_id, kind, state, version, account_id, created_at)
+     VALUES (?, ?, 'snapshot', 'failed', 1, ?, ?)`,
+    failed,
+    id,
+    ada.account.id,
+    new Date().toISOString(),
+  );
+  await refreshBuilds(cloud.services);
+  expect(await builds(id)).toHaveLength(2);
+  age(failed, 2);
+  await refreshBuilds(cloud.services);
+  expect(await builds(id)).toHaveLength(3);
+  expect(await settled(id)).toMatchObject({ state: "succeeded" });
+});
+
 test("the check finds what can't be reached", async () => {
   const { url } = await makeProject("checked", { "a.txt": "one" });
   const id = await makeEnvironment(url, {

@@ -11,7 +11,14 @@ import { canClose } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
-import { type Build, findBuild, folderOfBuild, isUnderWay, listBuilds } from "./buildRecords.ts";
+import {
+  type Build,
+  findBuild,
+  folderOfBuild,
+  isUnderWay,
+  listBuilds,
+  newestBuiltCommit,
+} from "./buildRecords.ts";
 import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
 import { openSecrets } from "./secrets.ts";
 
@@ -215,11 +222,13 @@ async function isStale(
   const age = Date.now() - Date.parse(last.createdAt);
   if (hours && age >= hours * HOUR_MS) return true;
   const [first] = spec.repos;
-  // Where even the clone failed there is nothing to compare with.
-  if (!spec.rebuild_on_push || !first || !last.commit) return false;
+  const built = newestBuiltCommit(services.db, id);
+  if (!spec.rebuild_on_push || !first || !built) return false;
+  // Where even the clone failed, the next one soon after would too.
+  if (!last.commit && age < HOUR_MS) return false;
   const source = await openSource(services, account, first.url, openSecrets(services, id));
   const newest = await newestCommit(source, first.branch, AbortSignal.timeout(60_000));
-  return newest !== null && newest !== last.commit;
+  return newest !== null && newest !== built;
 }
 
 /** For an environment that no run will start from any more. */

@@ -25,6 +25,12 @@ const tokens = new Map<string, { token: string; until: number }>();
 /** A push that begins with a token must also end with it. */
 const SPARE_MS = 10 * 60_000;
 
+/** A limit on requests is also told with 403, and passes. */
+const isOutOfReach = ({ status, headers }: Response) =>
+  status === 404 ||
+  status === 422 ||
+  (status === 403 && headers.get("x-ratelimit-remaining") !== "0" && !headers.has("retry-after"));
+
 /** For one repository of an installation, or for all that it covers; null when it doesn't reach there. */
 export async function installationToken(
   settings: GithubSettings,
@@ -39,7 +45,9 @@ export async function installationToken(
     method: "POST",
     body: JSON.stringify(repository ? { repositories: [repository] } : {}),
   });
-  if (!reply.ok) return null;
+  if (isOutOfReach(reply)) return null;
+  if (!reply.ok)
+    throw failure(502, `${settings.github.host} refuses this control plane's GitHub App (${reply.status}).`);
   const { token, expires_at } = (await reply.json()) as { token: string; expires_at: string };
   tokens.set(key, { token, until: Date.parse(expires_at) });
   return token;

@@ -8,6 +8,7 @@ import {
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import { githubAccess, githubFetch, githubRepository } from "./access.ts";
+import { installationToken } from "./app.ts";
 
 let github: GithubServer;
 let cloud: TestControlPlane;
@@ -153,6 +154,20 @@ test("where no installation reaches, a person's own access does, for them alone"
   expect(stored?.token).not.toContain("ada");
   await ada.request("/v1/github/account", undefined, "DELETE");
   await expect(read(ada)).rejects.toThrow("Connect GitHub for cloud runs first");
+});
+
+test.each([
+  [404, {}, true],
+  [422, {}, true],
+  [403, {}, true],
+  [403, { "x-ratelimit-remaining": "0" }, false],
+  [403, { "retry-after": "60" }, false],
+  [500, {}, false],
+])("GitHub's answer %i %j means that the app doesn't reach there: %s", async (status, headers, expected) => {
+  github.answers["POST /app/installations/99/access_tokens"] = new Response(null, { status, headers });
+  const asked = installationToken(cloud.services.settings, 99, "core");
+  if (expected) expect(await asked).toBeNull();
+  else await expect(asked).rejects.toThrow(`(${status})`);
 });
 
 test("without a GitHub App nothing is offered", async () => {

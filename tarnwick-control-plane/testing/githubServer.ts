@@ -68,6 +68,8 @@ export async function startGithubServer(): Promise<GithubServer> {
     const opened = tokens.get(token);
     const [, kind, first = "", second, third] = place.split("/");
     if (kind === "app") {
+      const refusal = answers[`${method} ${place}`];
+      if (refusal) return refusal;
       const installation = isApp(token) && installations.find(({ id }) => id === Number(second));
       if (!installation) return null;
       if (third !== "access_tokens") return installation;
@@ -137,7 +139,8 @@ export async function startGithubServer(): Promise<GithubServer> {
     calls.push(`${request.method} ${url.pathname.replace("/api/v3", "")}`);
     const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
     const found = answer(request.method ?? "", url, token, await text(request));
-    if (found instanceof Response) return void reply.writeHead(found.status).end("{}");
+    if (found instanceof Response)
+      return void reply.writeHead(found.status, [...found.headers].flat()).end("{}");
     const body = JSON.stringify(found ?? { message: "Not Found" });
     const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
     const isKnown = request.headers["if-none-match"] === etag;

@@ -18,14 +18,12 @@ export async function embedPictures(
   layers: readonly BoardLayer[],
   urls: Readonly<Record<string, string>>,
 ): Promise<EmbeddedPictures> {
-  const shown = layers.filter(
-    ({ type, hidden, file_id = "" }) => type === "image" && !hidden && urls[file_id],
-  );
+  const shown = layers.filter(({ type, hidden, file_id }) => type === "image" && !hidden && file_id);
   const pictures = new Map<string, string>();
   let failures = 0;
   for (const [file, places] of Map.groupBy(shown, ({ file_id = "" }) => file_id)) {
     try {
-      pictures.set(file, await embedPicture(urls[file] ?? "", places));
+      pictures.set(file, await embedPicture(urls[file], places));
     } catch {
       failures += places.length;
     }
@@ -33,7 +31,8 @@ export async function embedPictures(
   return { pictures, failures };
 }
 
-async function embedPicture(url: string, places: readonly BoardLayer[]): Promise<string> {
+async function embedPicture(url: string | undefined, places: readonly BoardLayer[]): Promise<string> {
+  if (!url) throw new Error("Nobody knows where this picture is.");
   const reply = await fetch(url);
   if (!reply.ok) throw new Error(`${reply.status}`);
   const blob = await reply.blob();

@@ -7,13 +7,13 @@ import { useBoardSession } from "../SessionContext.ts";
 
 /** Colours and fonts that aren't those of the brand kit, and a way to mend all of them. */
 export function BrandCheckButton() {
-  const { id, attempt, replace, saving, tell } = useBoardSession();
+  const { id, attempt, replace, requireSaved, saving, tell } = useBoardSession();
   const isSaved = useSelected(saving, ({ save }) => save === "saved");
   const [result, setResult] = useState<BrandCheckResult | null>(null);
   const check = () =>
     attempt(async () => {
       // The cloud looks at what it has.
-      await saving.flush();
+      await requireSaved("checked");
       setResult(await checkBoardBrand(id));
     });
   const fix = () =>

@@ -7,12 +7,12 @@ import { useBoardSession } from "../SessionContext.ts";
 
 /** Earlier states of the board as they were saved, to go back to. */
 export function VersionsButton() {
-  const { id, attempt, replace, saving } = useBoardSession();
+  const { id, attempt, replace, requireSaved } = useBoardSession();
   const [versions, setVersions] = useState<BoardVersion[] | null>(null);
   const restore = ({ version }: BoardVersion) =>
     attempt(async () => {
       // What is restored can then be taken back, too.
-      await saving.flush();
+      await requireSaved("restored");
       await replace(() => restoreBoardVersion(id, version));
       setVersions(null);
     });

@@ -104,6 +104,9 @@ test("of two windows with a private board, the later one is out of date and keep
   expect(await second.saving.flush()).toBe(false);
   expect(second.saving.get().save).toBe("stale");
   expect(second.notices.get().error).toBe("Someone else changed this board. Reload to see their changes.");
+  await expect(second.requireSaved("restored")).rejects.toThrow(
+    "Your last changes aren't saved yet, so nothing was restored.",
+  );
   await second.reload();
   expect(idsOf(second.document.layers())).toEqual([theirs, mine]);
 

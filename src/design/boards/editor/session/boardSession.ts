@@ -193,6 +193,11 @@ export function openBoardSession(board: Board) {
         return undefined;
       }
     },
+    /** For actions on the stored board, which must have all of the user's work. `undone`: what else doesn't happen. */
+    async requireSaved(undone: string): Promise<void> {
+      if (await saving.flush()) return;
+      throw new Error(`Your last changes aren't saved yet, so nothing was ${undone}.`);
+    },
     setVisibility(visibility: Visibility) {
       record.set({ visibility });
       follow({ visibility });

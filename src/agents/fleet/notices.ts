@@ -19,6 +19,8 @@ export interface SessionNotice {
   title: string;
   body: string;
   sessionId?: string;
+  /** Tells apart events that read the same; without it the same words are shown once. */
+  occasion?: string;
 }
 
 export const isWindowFocused = () => document.visibilityState === "visible" && document.hasFocus();
@@ -36,12 +38,13 @@ export async function showSessionNotification({
   title,
   body,
   sessionId,
+  occasion = "",
 }: SessionNotice): Promise<boolean> {
   const notify = getDesktopBridge()?.notify;
   const settings = loadSettings();
   if (!notify || !settings.systemNotifications || isWindowFocused()) return false;
   if (kind === "warning" && !settings.warningNotifications) return false;
-  const key = `${sessionId ?? "_"}:${kind}:${clip(body, 64)}`;
+  const key = `${sessionId ?? "_"}:${kind}:${clip(body, 64)}:${occasion}`;
   if (shown.has(key)) return false;
   shown.add(key);
   return notify

@@ -6,7 +6,7 @@ import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_TYPES } from "../../lib/design/flowGraph/graph.ts";
 import type { FlowNode, StudioCatalog } from "../../lib/design/records.ts";
 import { ToolParamsFields } from "../studio/ToolParamsFields.tsx";
-import { ASPECT_LABELS, defaultToolParams, TOOL_PROMPT_HINTS, toolModelList } from "../studio/tools.ts";
+import { ASPECT_LABELS, defaultToolParams, TOOL_PROMPT_HINTS, toolOptions } from "../studio/tools.ts";
 import { ImageField } from "./ImageField.tsx";
 import type { FlowSession } from "./session/flowSession.ts";
 
@@ -72,26 +72,25 @@ interface ToolSettingsProps {
   onChange(change: FlowNode["data"]): void;
 }
 
-function ToolSettings({ catalog, tool: { id, group }, data, onChange }: ToolSettingsProps) {
-  const ownModels = toolModelList(catalog, id);
-  const models = ownModels?.length ? ownModels : catalog.image_models;
-  const isMade = group === "create" || group === "edit";
+function ToolSettings({ catalog, tool, data, onChange }: ToolSettingsProps) {
+  const { id, images } = tool;
+  const { models, hasAuto, choosesModel, aspects: shapes } = toolOptions(catalog, tool, images[0] > 0);
   const aspects = catalog.aspects.length > 0 ? catalog.aspects : ["1:1"];
-  const model = ownModels?.find((one) => one.id === data.model) ?? ownModels?.[0];
+  const model = models.find((one) => one.id === data.model) ?? (hasAuto ? undefined : models[0]);
   return (
     <>
-      {(isMade || Boolean(ownModels?.length)) && (
+      {choosesModel && (
         <ChoiceField
           label="Model"
           choices={[
-            ...(ownModels ? [] : [["", "Auto"] as const]),
+            ...(hasAuto ? [["", "Auto"] as const] : []),
             ...models.map((one) => [one.id, one.label] as const),
           ]}
           value={data.model || (model?.id ?? "")}
           onChange={(chosen) => onChange({ model: chosen })}
         />
       )}
-      {(isMade || id === "video") && (
+      {shapes.length > 0 && (
         <ChoiceField
           label="Shape"
           choices={aspects.map((aspect) => [aspect, ASPECT_LABELS[aspect] ?? aspect])}

@@ -62,6 +62,8 @@ async function runTool({ type, data }: FlowNode, { text, assetIds }: { text: str
 function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: string | null }) {
   const labelOf = ({ type }: Pick<FlowNode, "type">) =>
     [...INPUTS.tools, ...catalog.tools].find(({ id }) => id === type)?.label ?? type;
+  // Nobody paints while a flow runs.
+  const usable = catalog.tools.filter(({ mask }) => !mask);
   const latest = useLatest({ labelOf });
   const [session] = useState(() =>
     createFlowSession({ runTool, labelOf: (node) => latest.current.labelOf(node) }),
@@ -85,7 +87,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
           <>
             <ToolList
               label="Add a node"
-              groups={[INPUTS, ...toolGroupsOf(catalog.tools)]}
+              groups={[INPUTS, ...toolGroupsOf(usable)]}
               onChoose={session.graph.addNode}
             />
             <FlowCanvas session={session} labelOf={labelOf} />

@@ -1,6 +1,7 @@
 /** What was made or uploaded, and the brand kits. */
 import type { BrandKit, DesignAsset, Visibility } from "../../lib/design/records.ts";
 import { designRequest } from "../client.ts";
+import { assetsOf, type StudioReply } from "../studio/client.ts";
 
 export type AssetScope = "mine" | "workspace";
 
@@ -46,5 +47,5 @@ export interface ImageGenerationRequest {
 /** Several pictures may take minutes, longer than the shell waits. */
 export async function generateImages(body: ImageGenerationRequest): Promise<DesignAsset[]> {
   const request = { method: "POST", body, transport: fetch } as const;
-  return (await designRequest<{ assets: DesignAsset[] }>("/images", request)).assets;
+  return assetsOf(await designRequest<StudioReply>("/images", request));
 }

@@ -5,14 +5,22 @@ import { designRequest } from "../client.ts";
 
 export const getStudioCatalog = (): Promise<StudioCatalog> => designRequest("/studio");
 
+/** What takes long goes on as a job. */
+export interface StudioReply {
+  job?: string;
+  assets?: DesignAsset[];
+}
+
 /** Several pictures may take minutes, longer than the shell waits. */
-export const runStudioTool = (body: StudioRequest): Promise<{ job?: string; assets?: DesignAsset[] }> =>
+export const runStudioTool = (body: StudioRequest): Promise<StudioReply> =>
   designRequest("/studio/run", { method: "POST", body, transport: fetch });
 
 interface StudioJob {
   /** "done", "failed", or anything else while it goes on. */
   status: string;
   asset?: DesignAsset;
+  /** All of them, where there are several. */
+  assets?: DesignAsset[];
   /** Why it failed. */
   error?: string;
 }
@@ -23,18 +31,19 @@ const LOOK_AGAIN_MS = 4000;
 /** Twelve minutes. */
 const MOST_LOOKS = 180;
 
-export async function waitForStudioJob(id: string): Promise<DesignAsset> {
+export async function waitForStudioJob(id: string): Promise<DesignAsset[]> {
   for (let look = 0; look < MOST_LOOKS; look++) {
-    const { status, asset, error } = await getStudioJob(id);
-    if (status === "done" && asset) return asset;
+    const { status, asset, assets, error } = await getStudioJob(id);
+    if (status === "done" && asset) return assets ?? [asset];
     if (status === "failed") throw new Error(error ?? "That one didn't finish — try again.");
     await wait(LOOK_AGAIN_MS);
   }
   throw new Error("Still working — check your library later.");
 }
 
-/** The same to its end, however long it takes. */
-export async function makeAssets(request: StudioRequest): Promise<DesignAsset[]> {
-  const { job, assets = [] } = await runStudioTool(request);
-  return job ? [await waitForStudioJob(job)] : assets;
-}
+export const assetsOf = async ({ job, assets = [] }: StudioReply): Promise<DesignAsset[]> =>
+  job ? waitForStudioJob(job) : assets;
+
+/** A run to its end, however long it takes. */
+export const makeAssets = async (request: StudioRequest): Promise<DesignAsset[]> =>
+  assetsOf(await runStudioTool(request));

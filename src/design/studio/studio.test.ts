@@ -2,6 +2,7 @@
 import { act, renderHook } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { DesignAsset, StudioCatalog, StudioModel, StudioTool } from "../../lib/design/records.ts";
+import { generateImages } from "../library/client.ts";
 import { parseHexColors } from "../library/kitFields.ts";
 import { estimateCost } from "./tools.ts";
 import { useStudio } from "./useStudio.ts";
@@ -81,6 +82,13 @@ test("runs overlap; each adds what it made, and a failed one says why", async ()
   expect(studio.current).toMatchObject({ pending: 1, results: [b] });
   await act(async () => replies[0]?.(Response.json({ detail: "Too fast." }, { status: 429 })));
   expect(studio.current).toMatchObject({ pending: 0, results: [b], error: "Too fast." });
+});
+
+test("pictures that go on as a job all reach the library", async () => {
+  const replies = [{ job: "1" }, { status: "done", asset: a, assets: [a, b] }];
+  vi.stubGlobal("fetch", async () => Response.json(replies.shift()));
+  const request = { prompt: "a fox", size: "1024x1024", n: 2, brand_kit_id: null } as const;
+  expect(await generateImages({ ...request, use_default_kit: false })).toEqual([a, b]);
 });
 
 test.each([

@@ -63,9 +63,29 @@ export function toolModelList(catalog: StudioCatalog, toolId: string): StudioMod
   return lists[toolId] ?? null;
 }
 
+/** More shapes than these would crowd the panel. */
+const OFFERED_ASPECTS = 5;
+
+/** What can be chosen for a tool. */
+export function toolOptions(catalog: StudioCatalog, { id, group, price }: StudioTool, hasInputs: boolean) {
+  const ownModels = toolModelList(catalog, id);
+  const imageModels = catalog.image_models.filter(({ edits }) => edits || !hasInputs);
+  const models = ownModels ?? (id === "voiceover" ? [] : imageModels);
+  const isShaped = id === "generate" || id === "video" || group === "edit";
+  return {
+    models,
+    /** The service may choose. */
+    hasAuto: ownModels === null,
+    choosesModel:
+      price === null && models.length > 0 && (ownModels !== null || group === "create" || group === "edit"),
+    aspects: isShaped ? (id === "video" ? VIDEO_ASPECTS : catalog.aspects.slice(0, OFFERED_ASPECTS)) : [],
+  };
+}
+
 /** How the mask painter draws what was painted. */
 export const maskStyleOf = (toolId: string): "alpha" | "white" => (toolId === "erase" ? "white" : "alpha");
 
+/** Where no price is set. */
 const VOICEOVER_PRICE_PER_CHAR = 0.015 / 750;
 
 interface Estimated {
@@ -78,7 +98,9 @@ interface Estimated {
 
 /** US dollars; 0 where nothing is known. */
 export function estimateCost(tool: StudioTool, { text, params, count, model }: Estimated): number {
-  if (tool.id === "voiceover") return text.length * VOICEOVER_PRICE_PER_CHAR;
+  if (tool.id === "voiceover") {
+    return text.length * (tool.price_per_character ?? VOICEOVER_PRICE_PER_CHAR);
+  }
   if (tool.price !== null) return tool.price;
   if (tool.id === "video") return (model?.price_per_second ?? 0) * Number(params.duration ?? 6);
   return (model?.price ?? 0) * count;

@@ -1,11 +1,8 @@
 import { useState } from "react";
-import type { DesignAsset, StudioCatalog, StudioTool } from "../../lib/design/records.ts";
+import type { DesignAsset, StudioCatalog } from "../../lib/design/records.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { makeAssets } from "./client.ts";
-import { defaultToolParams, estimateCost, toolModelList, VIDEO_ASPECTS } from "./tools.ts";
-
-/** More shapes than these would crowd the panel. */
-const OFFERED_ASPECTS = 5;
+import { defaultToolParams, estimateCost, toolOptions } from "./tools.ts";
 
 /** What is set for the next run, what runs, and what came of it in this visit. */
 export function useStudio(catalog: StudioCatalog) {
@@ -26,7 +23,7 @@ export function useStudio(catalog: StudioCatalog) {
   const [known, setKnown] = useState<ReadonlyMap<string, DesignAsset>>(new Map());
 
   const tool = catalog.tools.find(({ id }) => id === toolId) ?? null;
-  const options = tool && optionsOf(catalog, tool, inputs.length > 0);
+  const options = tool && toolOptions(catalog, tool, inputs.length > 0);
   const model = options?.models.find(({ id }) => id === modelId) ?? options?.models[0];
   const n = toolId === "generate" ? count : 1;
   const isComplete =
@@ -119,19 +116,3 @@ export function useStudio(catalog: StudioCatalog) {
   };
 }
 export type Studio = ReturnType<typeof useStudio>;
-
-/** What can be chosen for a tool. */
-function optionsOf(catalog: StudioCatalog, { id, group, price }: StudioTool, hasInputs: boolean) {
-  const ownModels = toolModelList(catalog, id);
-  const imageModels = catalog.image_models.filter(({ edits }) => edits || !hasInputs);
-  const models = ownModels ?? (id === "voiceover" ? [] : imageModels);
-  const isShaped = id === "generate" || id === "video" || group === "edit";
-  return {
-    models,
-    /** The service may choose. */
-    hasAuto: ownModels === null,
-    choosesModel:
-      price === null && models.length > 0 && (ownModels !== null || group === "create" || group === "edit"),
-    aspects: isShaped ? (id === "video" ? VIDEO_ASPECTS : catalog.aspects.slice(0, OFFERED_ASPECTS)) : [],
-  };
-}

@@ -161,6 +161,8 @@ export interface StudioTool {
   needs_text: boolean;
   mask: boolean;
   price: number | null;
+  /** US dollars for what is read aloud, where a price is set. */
+  price_per_character?: number;
 }
 
 export interface StudioModel {

@@ -27,15 +27,17 @@ export function readFlowPrompt(prompt: string): { tools: OfferedTool[]; descript
   return { tools: JSON.parse(prompt.slice(0, at)), description: prompt.slice(at + REQUEST.length) };
 }
 
+/** They fail until the user has set something, and a drafted step has only a text. */
+const NEED_SETTINGS = ["outpaint", "search_replace", "recolor"];
+
 export async function buildFlow(
   services: Services,
   account: Account,
   description: string,
   signal: AbortSignal,
 ): Promise<{ name: string; graph: FlowGraph; note?: string | undefined }> {
-  // Where to paint isn't known before the flow runs.
   const tools = (await readCatalog(services)).tools
-    .filter(({ mask }) => !mask)
+    .filter(({ id, mask }) => !mask && !NEED_SETTINGS.includes(id))
     .map(({ id, label, summary, images, needs_text }) => ({ id, label, summary, images, needs_text }));
   const step = z.object({
     id: z.string().regex(/^[A-Za-z0-9_-]{1,40}$/),

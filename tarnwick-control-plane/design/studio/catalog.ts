@@ -1,5 +1,4 @@
 import type { StudioCatalog } from "../../../src/lib/design/records.ts";
-import type { FoundMedia } from "../../models/media/mediaGateway.ts";
 import { mediaPrice } from "../../models/media/mediaUse.ts";
 import type { Services } from "../../shared/group.ts";
 import { TOOLS } from "./tools.ts";
@@ -36,14 +35,18 @@ const STYLES = [
 /** How many pictures may be sent along with a prompt. */
 const MOST_REFERENCES = 4;
 
-/** Only what works: with the server that is connected now, or without any. */
+/** Only what works with the server that is connected now, or without any. */
 export async function readCatalog({
   media,
   settings,
 }: Pick<Services, "media" | "settings">): Promise<StudioCatalog> {
-  const { server, isPractice }: FoundMedia = await media.current();
-  const canEdit = server.images.some(({ edits }) => edits);
-  const can = { draw: server.images.length > 0, edit: canEdit, voice: server.voice !== null };
+  // While the server doesn't answer, every tool stays: those that need it say so when they run.
+  const found = await media.current().catch(() => null);
+  const images = found?.server.images ?? [];
+  const voice = found?.server.voice;
+  const canEdit = !found || images.some(({ edits }) => edits);
+  const can = { draw: !found || images.length > 0, edit: canEdit, voice: voice !== null };
+  const voicePrice = voice ? mediaPrice(settings, voice, "voice") : null;
   return {
     tools: TOOLS.filter(({ needs }) => needs === null || can[needs]).map(
       ({ needs, mask = false, instruction: _, ...tool }) => ({
@@ -52,11 +55,12 @@ export async function readCatalog({
         images: tool.id === "generate" && canEdit ? [0, MOST_REFERENCES] : tool.images,
         // A fixed price also says that there is no model to choose.
         price: needs === null ? 0 : null,
+        ...(needs === "voice" && voicePrice !== null && { price_per_character: voicePrice / 1e6 }),
       }),
     ),
-    image_models: server.images.map(({ id, edits }) => ({
+    image_models: images.map(({ id, edits }) => ({
       id,
-      label: isPractice ? "Practice pictures" : id,
+      label: found?.isPractice ? "Practice pictures" : id,
       price: mediaPrice(settings, id, "image"),
       edits,
     })),

@@ -26,7 +26,15 @@ export interface StudioRuns {
     run: StudioRun,
     patienceMs?: number,
   ): Promise<{ assets: DesignAsset[] } | { job: string }>;
-  find(account: Account, job: string): { status: string; asset?: DesignAsset; error?: string };
+  find(
+    account: Account,
+    job: string,
+  ): {
+    status: string;
+    asset?: DesignAsset;
+    assets?: DesignAsset[];
+    error?: string;
+  };
 }
 
 /** What is done here doesn't wait for a slow server. */
@@ -85,8 +93,9 @@ export function createStudioRuns(services: Services): StudioRuns {
       }
       const { status, result, error } = job;
       if (status === "failed" || status === "stopped") return { status: "failed", ...(error && { error }) };
-      const [asset] = status === "done" ? (result as string[]) : [];
-      return asset ? { status, asset: findAsset(services, account, asset) } : { status: "running" };
+      const ids = status === "done" ? (result as string[]) : [];
+      const assets = ids.map((asset) => findAsset(services, account, asset));
+      return assets[0] ? { status, asset: assets[0], assets } : { status: "running" };
     },
   };
 }

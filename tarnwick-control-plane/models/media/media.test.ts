@@ -41,6 +41,18 @@ test("the chat models' server makes pictures too, where it can", async () => {
   ]);
 });
 
+test("a chat server that doesn't answer for a moment isn't replaced by practice pictures", async () => {
+  const server = await startImageServer();
+  await server.close();
+  const cloud = await startTestControlPlane({ models: { url: server.url } });
+  onTestFinished(() => cloud.close());
+  const ada = await cloud.signUp("Ada");
+  const { tools } = await ada.json<{ tools: { id: string }[] }>("/v1/design/studio");
+  expect(tools.map(({ id }) => id)).toEqual(expect.arrayContaining(["generate", "crop"]));
+  const run = await ada.request("/v1/design/studio/run", { tool: "generate", text: "a fox" });
+  expect([run.status, await run.text()]).toEqual([503, expect.stringContaining("doesn't answer")]);
+});
+
 const drawing = { model: "painter", prompt: "a fox", size: { width: 9, height: 9 }, n: 1 };
 const connect = (url: string) =>
   connectMediaServer({ url, key: "k", imageModel: drawing.model, voiceModel: "" });
@@ -53,6 +65,19 @@ test("a picture may come from an address that the server names, by a detour as w
   });
   const [picture] = await (await connect(url)).draw(drawing, AbortSignal.timeout(9000));
   expect(String(picture)).toBe("a picture");
+});
+
+test("pictures that came before a failure are kept", async () => {
+  let asked = 0;
+  const { url } = await startServer((path, reply) => {
+    if (!path.endsWith("/generations")) reply.writeHead(404).end();
+    else if (++asked > 1) reply.writeHead(500).end();
+    else reply.end(JSON.stringify({ data: [{ b64_json: btoa("a picture") }] }));
+  });
+  const server = await connect(url);
+  const draw = () => server.draw({ ...drawing, n: 3 }, AbortSignal.timeout(9000));
+  expect((await draw()).map(String)).toEqual(["a picture"]);
+  await expect(draw()).rejects.toThrow("500");
 });
 
 test("a server's answer can't lead to what only this computer reaches", async () => {

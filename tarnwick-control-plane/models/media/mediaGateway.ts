@@ -1,4 +1,6 @@
+import { HTTPException } from "hono/http-exception";
 import type { Settings } from "../../settings.ts";
+import { failure } from "../../shared/errors.ts";
 import { connectMediaServer, type MediaServer } from "./mediaServer.ts";
 import { practiceMedia } from "./practiceMedia.ts";
 
@@ -40,6 +42,11 @@ export function createMediaGateway(settings: Settings): MediaGateway {
   };
 }
 
+const isSilence = (error: unknown) =>
+  error instanceof HTTPException
+    ? error.status === 503
+    : error instanceof Error && error.name === "TimeoutError";
+
 /** The configured server, else the chat models' if it makes pictures, else the practice pictures. */
 async function findMediaServer({ models }: Settings): Promise<FoundMedia> {
   const { media } = models;
@@ -49,7 +56,13 @@ async function findMediaServer({ models }: Settings): Promise<FoundMedia> {
     return { server, isPractice: false };
   }
   if (models.url && models.url !== "practice") {
-    const server = await connectMediaServer({ url: models.url, key: models.key, ...names }).catch(() => null);
+    const server = await connectMediaServer({ url: models.url, key: models.key, ...names }).catch(
+      (error: unknown) => {
+        // One that can't be reached may make pictures; one that answers, but lists no models, makes none.
+        if (!isSilence(error)) return null;
+        throw failure(503, `The model server ${new URL(models.url).host} doesn't answer.`);
+      },
+    );
     if (server && (server.images.length > 0 || server.voice)) return { server, isPractice: false };
   }
   return { server: practiceMedia, isPractice: true };

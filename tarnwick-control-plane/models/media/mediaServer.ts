@@ -94,10 +94,16 @@ export async function connectMediaServer({
       // Some answer with fewer than they were asked for.
       while (pictures.length < n) {
         const left = ONLY_FROM_NOTHING.test(model) ? 1 : n - pictures.length;
-        const reply = images.length
-          ? await send("/images/edits", editForm({ ...fields, n: String(left) }, images, mask), signal)
-          : await send("/images/generations", JSON.stringify({ ...fields, n: left }), signal);
-        pictures.push(...(await picturesIn(door, reply, signal)));
+        try {
+          const reply = images.length
+            ? await send("/images/edits", editForm({ ...fields, n: String(left) }, images, mask), signal)
+            : await send("/images/generations", JSON.stringify({ ...fields, n: left }), signal);
+          pictures.push(...(await picturesIn(door, reply, signal)));
+        } catch (error) {
+          // What came before is paid for.
+          if (signal.aborted || pictures.length === 0) throw error;
+          break;
+        }
       }
       return pictures.slice(0, n);
     },

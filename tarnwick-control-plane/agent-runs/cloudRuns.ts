@@ -258,8 +258,12 @@ export function createCloudRuns(services: RunServices): CloudRuns {
     },
     async remove(account, id) {
       const run = requireOwnRun(db, account, id);
-      if (run.jobId) jobs.stop(run.jobId);
-      db.run("DELETE FROM agent_runs WHERE id = ?", id);
+      db.transaction(() => {
+        // Others may wait for its end.
+        if (isActive(run)) end(id, "cancelled", { step: "stopped" }, "Stopped.");
+        if (run.jobId) jobs.stop(run.jobId);
+        db.run("DELETE FROM agent_runs WHERE id = ?", id);
+      });
       feed.wake(id);
       await atWork.get(id)?.ended;
       await removeFiles(id);

@@ -144,12 +144,30 @@ test("a comment moves an agent only when its author may write to the repository"
   // The answer is no new question.
   await look();
   expect((await prompts()).filter((prompt) => prompt.includes("Login"))).toHaveLength(1);
+
+  // What its owner goes on with is theirs.
+  const run = (await ada.json<CloudRunRecord[]>("/v1/agent/sessions")).find(({ steps }) =>
+    String(steps?.[0]?.content).includes("Login"),
+  );
+  const { db } = cloud.services;
+  expect(db.get("SELECT answer_to FROM automation_starts WHERE run_id = ?", run?.id ?? "")).toEqual({
+    answer_to: "[]",
+  });
+
+  await ada.json(`/v1/automations/${id}`, { enabled: false }, "PATCH");
+  await look();
+  say(5, "bob", "@tarnwick Login while it was off");
+  await ada.json(`/v1/automations/${id}`, { enabled: true }, "PATCH");
+  await look();
+  expect((await prompts()).filter((prompt) => prompt.includes("Login"))).toHaveLength(1);
   await ada.request(`/v1/automations/${id}`, undefined, "DELETE");
 });
 
 test.runIf(canClose())(
   "Slack: linked only by the one who asked, heard only from its members, answered in the thread",
   async () => {
+    const early = { name: "Early", prompt: "x", trigger: "slack_mention", repo_url: repo_url() };
+    expect((await ada.request("/v1/automations", early)).status).toBe(422);
     const { url } = await ada.json<{ url: string }>("/v1/slack/install-url");
     const state = new URL(url).searchParams.get("state") ?? "";
     const eve = await cloud.signUp("Eve");

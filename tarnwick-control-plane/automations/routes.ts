@@ -7,9 +7,11 @@ import { failure } from "../shared/errors.ts";
 import type { Group, Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
+import { listInstallations } from "../slack/installations.ts";
 import { requireFromSlack } from "../slack/signature.ts";
 import { receiveFromGithub, requireFromGithub } from "./github/hook.ts";
 import { defineNews, newsMigrations } from "./github/news.ts";
+import { defineIncoming, keepForAutomations } from "./incoming.ts";
 import {
   type Automation,
   addAutomation,
@@ -21,7 +23,7 @@ import {
   TRIGGERS,
   toRecord,
 } from "./records.ts";
-import { reactToSlack, slackCallback } from "./slackEvents.ts";
+import { listWaitingForSlack, slackCallback } from "./slackEvents.ts";
 import { defineDelivery, startAutomation, startUnwatched } from "./start.ts";
 
 const newAutomation = z.object({
@@ -41,6 +43,7 @@ export const automationsGroup: Group = {
     const { db, clock } = services;
     defineDelivery(services);
     defineNews(services);
+    defineIncoming(services);
     clock.define(SCHEDULE, ({ key, dueAt }) => {
       const automation = findAutomation(db, key);
       if (!automation?.enabled) return;
@@ -88,13 +91,10 @@ export const automationsGroup: Group = {
       header: (name: string) => c.req.header(name),
       body: await c.req.text(),
     });
-    /** The sender waits a few seconds only, and would send it again. */
-    const inBackground = (work: Promise<void>) =>
-      void work.catch((error: unknown) => console.error("[control-plane] automations:", error));
     app.post("/hooks/github", async (c) => {
       const request = await hookOf(c);
       requireFromGithub(services, request);
-      inBackground(receiveFromGithub(services, request));
+      receiveFromGithub(services, request);
       return c.body(null, 200);
     });
     app.post("/hooks/slack", async (c) => {
@@ -104,7 +104,10 @@ export const automationsGroup: Group = {
       const message = JSON.parse(request.body) as { type?: string; challenge?: string };
       if (message.type === "url_verification") return c.json({ challenge: message.challenge });
       const event = slackCallback.safeParse(message);
-      if (event.success) inBackground(reactToSlack(services, event.data));
+      if (event.success) {
+        const waiting = listWaitingForSlack(services, event.data);
+        keepForAutomations(services, waiting, { from: "slack", event: event.data });
+      }
       return c.body(null, 200);
     });
   },
@@ -115,6 +118,10 @@ async function checked(services: Services, account: Account, fields: z.output<ty
   const { trigger, repo_url, filters, name, prompt } = fields;
   const cron = trigger === "schedule" ? (fields.cron ?? "") : null;
   if (cron !== null) nextTime(cron, new Date());
+  const needsSlack = trigger.startsWith("slack_") || filters.deliver?.slack_channel;
+  if (needsSlack && listInstallations(services, account.tenantId).length === 0)
+    throw failure(422, "Add Tarnwick to your Slack first.");
+  if (trigger === "slack_reaction" && !filters.emoji) throw failure(422, "Name the emoji.");
   const isAtGithub = trigger.startsWith("github_");
   const repository = isAtGithub && repo_url ? githubRepository(services, repo_url) : null;
   if (isAtGithub && !repository) {

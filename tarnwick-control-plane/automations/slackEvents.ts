@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { Services } from "../shared/group.ts";
 import { callSlackTeam, isTeamMember, listLinkedTenants } from "../slack/installations.ts";
-import { listWaiting } from "./records.ts";
+import { type Automation, listWaiting } from "./records.ts";
 import { startUnwatched } from "./start.ts";
 
 const mention = z.object({
@@ -23,34 +23,39 @@ export const slackCallback = z.object({
   team_id: z.string(),
   event: z.discriminatedUnion("type", [mention, reaction]),
 });
-type SlackCallback = z.output<typeof slackCallback>;
+export type SlackCallback = z.output<typeof slackCallback>;
 
-export async function reactToSlack(services: Services, { team_id, event }: SlackCallback): Promise<void> {
-  for (const tenantId of listLinkedTenants(services, team_id)) {
-    const trigger = event.type === "app_mention" ? "slack_mention" : "slack_reaction";
-    const automations = listWaiting(services.db, tenantId, trigger).filter(
-      ({ filters }) => event.type === "app_mention" || filters.emoji === event.reaction,
-    );
-    const team = { tenantId, teamId: team_id };
-    if (automations.length === 0 || !(await isTeamMember(services, team, event.user))) continue;
-    const message =
-      event.type === "app_mention"
-        ? { ...event, thread: event.thread_ts ?? event.ts }
-        : await readMessage(services, team, event.item);
-    if (!message) continue;
-    const { channel, ts, text, thread } = message;
-    for (const automation of automations) {
-      const { contains = "" } = automation.filters;
-      if (!text.toLowerCase().includes(contains.toLowerCase())) continue;
-      startUnwatched(services, automation, {
-        key: `${trigger} ${channel} ${ts}`,
-        subject: `${channel} ${thread}`,
-        data: [{ title: "A message in Slack", text }],
-        answers: [{ to: "slack", teamId: team_id, channel, thread }],
-        source: "slack",
-      });
-    }
-  }
+export const listWaitingForSlack = (services: Services, { team_id, event }: SlackCallback): Automation[] =>
+  listLinkedTenants(services, team_id).flatMap((tenantId) =>
+    event.type === "app_mention"
+      ? listWaiting(services.db, tenantId, "slack_mention")
+      : listWaiting(services.db, tenantId, "slack_reaction").filter(
+          ({ filters }) => filters.emoji === event.reaction,
+        ),
+  );
+
+export async function reactToSlack(
+  services: Services,
+  automation: Automation,
+  { team_id, event }: SlackCallback,
+): Promise<void> {
+  const { tenantId, trigger, filters } = automation;
+  const team = { tenantId, teamId: team_id };
+  if (!(await isTeamMember(services, team, event.user))) return;
+  const message =
+    event.type === "app_mention"
+      ? { ...event, thread: event.thread_ts ?? event.ts }
+      : await readMessage(services, team, event.item);
+  if (!message) return;
+  const { channel, ts, text, thread } = message;
+  if (!text.toLowerCase().includes((filters.contains ?? "").toLowerCase())) return;
+  startUnwatched(services, automation, {
+    key: `${trigger} ${channel} ${ts}`,
+    subject: `${channel} ${thread}`,
+    data: [{ title: "A message in Slack", text }],
+    answers: [{ to: "slack", teamId: team_id, channel, thread }],
+    source: "slack",
+  });
 }
 
 interface Message {

@@ -1,11 +1,10 @@
 /** Starts the runs of automations, each once for what happened, and brings their results to who waits for them. */
 
-import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
-import { splitText } from "../run/connectors/chatApp.ts";
+import { textsForSlack } from "../run/connectors/slack.ts";
 import type { Services } from "../shared/group.ts";
 import { callSlackTeam } from "../slack/installations.ts";
 import { answerAtGithub, type GithubAnswer } from "./github/answer.ts";
@@ -45,8 +44,8 @@ export function startAutomation(services: Services, automation: Automation, occa
   if (!account) return;
   db.transaction(() => {
     db.run("DELETE FROM automation_starts WHERE created_at < ?", since(KEPT_MS));
-    const recent = db.get<{ n: number }>(
-      "SELECT count(*) AS n FROM automation_starts WHERE automation_id = ? AND subject = ? AND created_at > ?",
+    const recent = db.get<{ started: number; refused: number }>(
+      "SELECT count(run_id) AS started, count(*) - count(run_id) AS refused FROM automation_starts WHERE automation_id = ? AND subject = ? AND created_at > ?",
       id,
       subject,
       since(HOUR_MS),
@@ -63,12 +62,13 @@ export function startAutomation(services: Services, automation: Automation, occa
       now.toISOString(),
     );
     if (!isNew) return;
-    const before = recent?.n ?? 0;
-    if (before === MOST_AN_HOUR) {
+    const { started = 0, refused = 0 } = recent ?? {};
+    if (started >= MOST_AN_HOUR) {
+      if (refused > 0) return;
       const body = `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`;
       notify(db, accountId, { title: `“${name}” pauses for a while`, body });
+      return;
     }
-    if (before >= MOST_AN_HOUR) return;
     const runId = services.runs.launch(account, {
       prompt: withQuotedData([prompt, howToAnswer].filter(Boolean).join("\n\n"), data),
       repoUrl: repoUrl ?? undefined,
@@ -96,8 +96,6 @@ export function startUnwatched(services: Services, automation: Automation, occas
   }
 }
 
-const MAX_SLACK_TEXT = 3900;
-
 interface Delivery {
   automationId: string;
   answer: Answer;
@@ -112,7 +110,10 @@ export function defineDelivery(services: Services): void {
       "SELECT answer_to FROM automation_starts WHERE run_id = ?",
       id,
     );
-    if (!automation || !start || state === "cancelled") return;
+    if (!automation || !start) return;
+    // Whoever goes on with the run does so for themselves.
+    db.run("UPDATE automation_starts SET answer_to = '[]' WHERE run_id = ?", id);
+    if (state === "cancelled") return;
     const { accountId, tenantId, name } = automation;
     const text = state === "succeeded" ? summary : `“${name}” didn't work out: ${summary}`;
     for (const answer of JSON.parse(start.answer_to) as Answer[]) {
@@ -130,9 +131,8 @@ export function defineDelivery(services: Services): void {
         return;
       }
       const { teamId, channel, thread } = answer;
-      // As it stands, “<!channel>” would call everybody.
-      for (const part of splitText(text, MAX_SLACK_TEXT)) {
-        const message = { channel, thread_ts: thread, text: escapeHtmlText(part) };
+      for (const part of textsForSlack(text)) {
+        const message = { channel, thread_ts: thread, text: part };
         await callSlackTeam(services, { tenantId, teamId }, "chat.postMessage", message);
       }
     },

@@ -8,7 +8,8 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-import { TRIGGERS } from "../records.ts";
+import { findAutomation, listWaitingForGithub, TRIGGERS } from "../records.ts";
+import { startAutomation } from "../start.ts";
 import { answerAtGithub, OWN_MARK } from "./answer.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -240,4 +241,35 @@ test("what an agent says of lines becomes a review, and a comment where GitHub d
   await tell(text);
   await tell("Nothing found.");
   expect(posted).toEqual([{ body: own(text) }, { body: own("Nothing found.") }]);
+});
+
+test("an event outlasts a moment in which GitHub doesn't answer", async () => {
+  const place = `GET /repos/${REPOSITORY}/collaborators/bob/permission`;
+  const before = (await counts(ada)).github_issue_comment ?? 0;
+  let asked = 0;
+  github.answers[place] = () =>
+    ++asked === 1 ? new Response(null, { status: 502 }) : { permission: "write" };
+  await send("issue_comment", { action: "created", issue: { number: 8 }, comment: said(31) });
+  await vi.waitFor(async () => expect((await counts(ada)).github_issue_comment).toBe(before + 1), {
+    timeout: 20_000,
+  });
+  expect(asked).toBe(2);
+});
+
+test("the pause ends an hour after the starts, however much happened since", async () => {
+  const { db } = cloud.services;
+  const automation = listWaitingForGithub(db).find(({ accountId }) => accountId === ada.account.id);
+  if (!automation) throw new Error("Ada has no automation.");
+  const runs = () => findAutomation(db, automation.id)?.runCount ?? 0;
+  const before = runs();
+  const start = (key: string) =>
+    startAutomation(cloud.services, automation, { key, subject: "busy", source: "github" });
+  for (let time = 0; time < 12; time++) start(`busy ${time}`);
+  expect(runs()).toBe(before + 5);
+  db.run(
+    "UPDATE automation_starts SET created_at = ? WHERE subject = 'busy' AND run_id IS NOT NULL",
+    new Date(Date.now() - 2 * 3600_000).toISOString(),
+  );
+  start("busy again");
+  expect(runs()).toBe(before + 6);
 });

@@ -5,9 +5,10 @@ import { findInstallation } from "../../github/installations.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { isSameText } from "../../shared/isSameText.ts";
+import { keepForAutomations } from "../incoming.ts";
 import { listWaitingForGithub } from "../records.ts";
 import { githubPayload, readGithubEvent } from "./events.ts";
-import { reactToGithub } from "./react.ts";
+import { waitsFor } from "./react.ts";
 
 interface HookRequest {
   header(name: string): string | undefined;
@@ -21,7 +22,7 @@ export function requireFromGithub({ settings }: Services, { header, body }: Hook
     throw failure(403, "This request doesn't come from GitHub.");
 }
 
-export async function receiveFromGithub(services: Services, { header, body }: HookRequest): Promise<void> {
+export function receiveFromGithub(services: Services, { header, body }: HookRequest): void {
   const parsed = githubPayload.safeParse(JSON.parse(body));
   const { repository, installation } = parsed.data ?? {};
   if (!parsed.success || !repository || !installation) return;
@@ -30,9 +31,10 @@ export async function receiveFromGithub(services: Services, { header, body }: Ho
   const event = readGithubEvent(header("x-github-event") ?? "", full_name, parsed.data, id);
   if (!event) return;
   // Only to workspaces that the installation belongs to: others may not read the repository.
-  const theirs = listWaitingForGithub(services.db).filter(({ accountId }) => {
-    const account = findAccount(services.db, accountId);
+  const theirs = listWaitingForGithub(services.db).filter((automation) => {
+    if (!waitsFor(automation, full_name, event)) return false;
+    const account = findAccount(services.db, automation.accountId);
     return account && findInstallation(services, account, full_name.split("/")[0] ?? "") === installation.id;
   });
-  await reactToGithub(services, theirs, full_name, event);
+  keepForAutomations(services, theirs, { from: "github", repository: full_name, event });
 }

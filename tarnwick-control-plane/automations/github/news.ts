@@ -46,17 +46,45 @@ async function readAllNews(services: Services): Promise<void> {
   const watches = Map.groupBy(listWaitingForGithub(services.db), ({ accountId, githubRepository }) =>
     [accountId, githubRepository?.toLowerCase()].join(" "),
   );
+  const asked = [...watches.values()].flatMap((automations) => {
+    const [{ accountId, githubRepository }] = automations as [Automation];
+    const account = findAccount(services.db, accountId);
+    if (!account || !githubRepository || isTold(services, account, githubRepository)) return [];
+    return [{ account, githubRepository, automations }];
+  });
+  forgetOthers(
+    services,
+    asked.flatMap(({ account, githubRepository, automations }) =>
+      Object.values(pathsOf(githubRepository, automations)).map((path) => `${account.id} ${path}`),
+    ),
+  );
   await Promise.all(
-    [...watches.values()].map(async (automations) => {
-      const [{ accountId, githubRepository }] = automations as [Automation];
-      const account = findAccount(services.db, accountId);
-      if (!account || !githubRepository || isTold(services, account, githubRepository)) return;
+    asked.map(async ({ account, githubRepository, automations }) => {
       // The next minute asks again.
       await readNews(services, account, githubRepository, automations).catch((error: unknown) =>
         console.error(`[control-plane] news of ${githubRepository}:`, error),
       );
     }),
   );
+}
+
+/** What happens while nobody waits for it must not start anything later. */
+function forgetOthers({ db }: Services, asked: readonly string[]): void {
+  db.run(
+    "DELETE FROM github_news WHERE account_id || ' ' || path NOT IN (SELECT value FROM json_each(?))",
+    JSON.stringify(asked),
+  );
+}
+
+const OF_WORKFLOWS = ["github_workflow_run", "github_ci_failure"];
+
+/** Null: no automation waits for what is listed there. */
+function pathsOf(repository: string, automations: readonly Automation[]) {
+  const ofWorkflows = automations.filter(({ trigger }) => OF_WORKFLOWS.includes(trigger)).length;
+  return {
+    runs: ofWorkflows > 0 ? `/repos/${repository}/actions/runs?status=completed&per_page=50` : null,
+    events: ofWorkflows < automations.length ? `/repos/${repository}/events?per_page=100` : null,
+  };
 }
 
 const listed = z.array(
@@ -75,24 +103,23 @@ async function readNews(
   repository: string,
   automations: readonly Automation[],
 ): Promise<void> {
-  const waits = (...triggers: string[]) => automations.some(({ trigger }) => triggers.includes(trigger));
+  const paths = pathsOf(repository, automations);
   const react = async (kind: string | undefined, body: unknown, id: string) => {
     const payload = githubPayload.safeParse(body);
     const event = kind && payload.success && readGithubEvent(kind, repository, payload.data, id);
     if (event) await reactToGithub(services, automations, repository, event);
   };
-  const ofWorkflows = ["github_workflow_run", "github_ci_failure"];
-  if (waits(...ofWorkflows)) {
+  if (paths.runs) {
     await readFresh(services, account, {
-      path: `/repos/${repository}/actions/runs?status=completed&per_page=50`,
+      path: paths.runs,
       read: (body) => runs.parse(body).workflow_runs,
       keyOf: (run) => `${run.id} ${run.run_attempt ?? 1}`,
       take: (run) => react("workflow_run", { action: "completed", workflow_run: run }, String(run.id)),
     });
   }
-  if (automations.some(({ trigger }) => !ofWorkflows.includes(trigger))) {
+  if (paths.events) {
     await readFresh(services, account, {
-      path: `/repos/${repository}/events?per_page=100`,
+      path: paths.events,
       read: (body) => listed.parse(body),
       keyOf: ({ id }) => id,
       take: ({ id, type, actor, payload }) => react(kindOfListed(type), { ...payload, sender: actor }, id),

@@ -12,6 +12,12 @@ import type { GithubEvent } from "./events.ts";
 const ON_THEIR_BRANCH = ["github_pr_review_comment", "github_ci_failure"];
 const MAX_DIFF = 100_000;
 
+export const waitsFor = (
+  { trigger, githubRepository }: Automation,
+  repository: string,
+  { triggers }: GithubEvent,
+): boolean => triggers.includes(trigger) && githubRepository?.toLowerCase() === repository.toLowerCase();
+
 export async function reactToGithub(
   services: Services,
   automations: readonly Automation[],
@@ -19,11 +25,8 @@ export async function reactToGithub(
   event: GithubEvent,
 ): Promise<void> {
   if (event.text.includes(OWN_MARK)) return;
-  const waiting = automations.filter(
-    ({ trigger, githubRepository }) =>
-      event.triggers.includes(trigger) && githubRepository?.toLowerCase() === repository.toLowerCase(),
-  );
-  for (const automation of waiting) {
+  for (const automation of automations) {
+    if (!waitsFor(automation, repository, event)) continue;
     const account = findAccount(services.db, automation.accountId);
     if (!account || !isWanted(services, automation, event)) continue;
     const { login } = event;

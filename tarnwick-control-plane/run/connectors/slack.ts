@@ -7,6 +7,9 @@ import { type ChatApp, callService, splitText } from "./chatApp.ts";
 const SLACK = "Slack";
 const MAX_TEXT = 3900;
 
+/** The messages that a text becomes. As it stands, “<!channel>” would call everybody. */
+export const textsForSlack = (text: string): string[] => splitText(text, MAX_TEXT).map(escapeHtmlText);
+
 interface SlackReply {
   ok: boolean;
   error?: string;
@@ -80,9 +83,7 @@ export const slack = (api = "https://slack.com/api"): ChatApp => ({
   },
   async send({ bot_token = "" }, replyTo, text) {
     const [channel, thread_ts] = replyTo.split(" ");
-    // As it stands, “<!channel>” would call everybody.
-    for (const part of splitText(text, MAX_TEXT)) {
-      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: escapeHtmlText(part) });
-    }
+    for (const part of textsForSlack(text))
+      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: part });
   },
 });

@@ -58,6 +58,17 @@ test("an agent has code changed in its repositories, and again on the same pull 
   expect((await diff()).patch).toContain("+two");
 });
 
+test("a task ends when the run that changes its code is deleted", async () => {
+  const { id: agentId } = await hire(ada, "Dora");
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const { id } = await handOffTo(ada, agentId, "Say one");
+  await taskWith(ada, id, "building");
+  const { db, runs } = cloud.services;
+  const task = db.get<{ run: string }>("SELECT build_run_id AS run FROM run_tasks WHERE id = ?", id);
+  await runs.remove(ada.account, task?.run ?? "");
+  expect((await taskWith(ada, id, "failed")).error).toBe("Stopped.");
+});
+
 test("an agent can't have code changed where it isn't allowed", async () => {
   const { id: agentId } = await hire(ada, "Otto");
   await ada.json(`/v1/run/agents/${agentId}`, { build_repos: ["other/project"] }, "PATCH");

@@ -95,7 +95,8 @@ export function stopTask(desk: Desk & Pick<Services, "runs">, id: string, reason
   // Before its parts, which would otherwise be combined.
   endTask(desk, id, { status: "failed", error: reason });
   if (task.job_id) desk.jobs.stop(task.job_id);
-  if (task.build_run_id) desk.runs.stop(payerOf(desk.db, task), task.build_run_id);
+  if (task.build_run_id && desk.runs.find(task.build_run_id))
+    desk.runs.stop(payerOf(desk.db, task), task.build_run_id);
   for (const part of partsOf(desk.db, id)) stopTask(desk, part.id, reason);
 }
 

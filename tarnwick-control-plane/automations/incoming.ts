@@ -1,0 +1,60 @@
+/** What GitHub and Slack have told is kept until each automation that waits for it has dealt with it. */
+import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "../../src/lib/messageOf.ts";
+import { notify } from "../notifications/notifications.ts";
+import type { Services } from "../shared/group.ts";
+import type { GithubEvent } from "./github/events.ts";
+import { reactToGithub } from "./github/react.ts";
+import { type Automation, findAutomation } from "./records.ts";
+import { reactToSlack, type SlackCallback } from "./slackEvents.ts";
+
+type Told =
+  { from: "github"; repository: string; event: GithubEvent } | { from: "slack"; event: SlackCallback };
+
+interface Incoming {
+  automationId: string;
+  told: Told;
+}
+
+const KIND = "automation-event";
+/** The services are often back after a moment, and don't tell it again. */
+const PAUSES_MS = [2000, 20_000, 120_000];
+
+export function keepForAutomations(services: Services, automations: readonly Automation[], told: Told): void {
+  services.db.transaction(() => {
+    for (const { id: automationId, accountId, tenantId } of automations)
+      services.jobs.start(KIND, { accountId, tenantId, input: { automationId, told } satisfies Incoming });
+  });
+}
+
+export function defineIncoming(services: Services): void {
+  const { db, jobs } = services;
+  const react = async (automation: Automation, told: Told) => {
+    if (told.from === "slack") await reactToSlack(services, automation, told.event);
+    else await reactToGithub(services, [automation], told.repository, told.event);
+  };
+  jobs.define<Incoming>(
+    KIND,
+    async ({ input: { automationId, told }, signal }) => {
+      for (const pause of [...PAUSES_MS, null]) {
+        const automation = findAutomation(db, automationId);
+        if (!automation?.enabled) return;
+        try {
+          await react(automation, told);
+          return;
+        } catch (error) {
+          if (pause === null) throw error;
+          console.error(`[control-plane] automation ${automationId} tries again:`, messageOf(error));
+          await sleep(pause, undefined, { signal });
+        }
+      }
+    },
+    {
+      onFailure({ automationId }, reason) {
+        const automation = findAutomation(db, automationId);
+        if (!automation) return;
+        notify(db, automation.accountId, { title: `“${automation.name}” couldn't start`, body: reason });
+      },
+    },
+  );
+}

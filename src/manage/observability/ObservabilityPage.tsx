@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -22,22 +22,16 @@ const OBS_VIEWS = [
   ["setup", "Setup"],
 ] as const;
 
-const REFRESH_MS = 30_000;
+const REFRESH = { refreshEvery: 30_000 };
 
 export function ObservabilityPage() {
   const [view, setView] = useState<(typeof OBS_VIEWS)[number][0]>("incidents");
-  const overview = useCloudQuery(["obs-overview"], getObsOverview);
-  const settings = useCloudQuery(["obs-settings"], getObsSettings);
-  const schedules = useCloudQuery(["obs-schedules"], listOnCallSchedules);
+  const overview = useCloudQuery(["obs-overview"], getObsOverview, REFRESH);
+  const settings = useCloudQuery(["obs-settings"], getObsSettings, REFRESH);
+  const schedules = useCloudQuery(["obs-schedules"], listOnCallSchedules, REFRESH);
   const members = useCloudQuery(["obs-members"], listObsMembers);
   const refresh = () => void Promise.all([overview.reload(), settings.reload(), schedules.reload()]);
   const canConfigure = settings.data?.can_configure ?? false;
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new timer at each drawing would never run out
-  useEffect(() => {
-    const timer = setInterval(refresh, REFRESH_MS);
-    return () => clearInterval(timer);
-  }, []);
   return (
     <div className="suite-page">
       <SuiteTabs label="Observability views" tabs={OBS_VIEWS} value={view} onChange={setView} />

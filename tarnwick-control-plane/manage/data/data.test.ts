@@ -105,6 +105,8 @@ test("a file is read with its quotes, line breaks and semicolons; what doesn't f
     updated: 1,
     errors: [expect.stringMatching(/^Record 2/)],
   });
+  const besideEmpty = '{"errors":[],"data":[{"id":2,"due":"2026-03-01"}]}';
+  expect(await upload(type, besideEmpty, "application/json")).toMatchObject({ updated: 1 });
   expect((await find({ type_id: type, q: "two" })).objects[0]?.props).toEqual({
     id: "2",
     name: "two\nlines",
@@ -301,7 +303,8 @@ test("an endpoint is read with its secret header, which goes to no other address
   const server = createServer({ key, cert }, ({ url, headers }, reply) => {
     seen.push(headers["x-key"]);
     if (url === "/moved") reply.writeHead(302, { location: "/" });
-    reply.end('[{"id":"1"},{"id":"2"}]');
+    if (url === "/plain") reply.setHeader("content-type", "text/plain").end("id,name\n3,Ann\n");
+    else reply.end('[{"id":"1"},{"id":"2"}]');
   }).listen(0, "127.0.0.1");
   try {
     await once(server, "listening");
@@ -316,6 +319,7 @@ test("an endpoint is read with its secret header, which goes to no other address
     expect(await (await sync(url)).json()).toMatchObject({ created: 2, updated: 0 });
     expect((await sync(`${url}/moved`)).status).toBe(502);
     expect(seen).toEqual(["abc", "abc"]);
+    expect(await (await sync(`${url}/plain`)).json()).toMatchObject({ created: 1 });
   } finally {
     server.close();
     addresses.mockRestore();

@@ -1,5 +1,6 @@
 /** What has to be done when somebody comes or goes. */
 import { type Account, listMembers } from "../../accounts/accounts.ts";
+import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -98,6 +99,14 @@ export const startChecklist = (db: Database, account: Account, checklist: NewChe
         assigneeId,
         dueOn,
       );
+    }
+    // What HR has to do is assigned to the one who starts the checklist.
+    if (managerId !== account.id) {
+      const title = `${account.name} gave you items of a checklist`;
+      notify(db, managerId, {
+        title,
+        body: `${kind === "onboarding" ? "Onboarding" : "Offboarding"}: ${name}`,
+      });
     }
     return id;
   });

@@ -82,6 +82,11 @@ test("of a checklist, IT gets its share as issues", async () => {
   const checklist = { kind: "offboarding", subject_user_id: mia.account.id, starts_on: "2026-03-01" };
   expect((await bob.request(`${HR}/checklists`, checklist)).status).toBe(403);
   await ada.json(`${HR}/checklists`, checklist);
+  const countNotices = async (who: TestAccount) => {
+    const { items } = await who.json<{ items: { body: string }[] }>("/v1/notifications");
+    return items.filter(({ body }) => body === "Offboarding: Mia").length;
+  };
+  expect([await countNotices(ada), await countNotices(bob)]).toEqual([0, 1]);
   const read = () =>
     bob.json<{ checklists: { id: string; items: Record<string, string>[] }[] }>(`${HR}/checklists`);
   const [{ id, items } = { id: "", items: [] }] = (await read()).checklists;

@@ -227,6 +227,19 @@ test("an alert opens one incident, pages who is on call, and goes on until someb
   expect((await get<{ alerts: object[] }>("/alerts")).alerts[0]).toMatchObject({ schedule_id: null });
 });
 
+test("a service that fell silent counts as zero, one that never sent as nothing", async () => {
+  await deliver("logs", logsOf("fallen", ["last words"], Date.now() - 10 * 60_000));
+  const measure = async (service: string) => {
+    const silence = { ...rule, name: service, comparator: "lt", query: { service }, enabled: false };
+    await ada.json(`${BASE}/alerts`, silence);
+    const { alerts } = await get<{ alerts: { id: string; name: string }[] }>("/alerts");
+    const id = alerts.find(({ name }) => name === service)?.id;
+    return ada.json(`${BASE}/alerts/${id}/test`, undefined, "POST");
+  };
+  expect(await measure("fallen")).toEqual({ value: 0, would_fire: true });
+  expect(await measure("unknown")).toEqual({ value: null, would_fire: false });
+});
+
 test("what is older than the retention goes, slice by slice", async () => {
   const old = Date.now() - 10 * 24 * 60 * 60 * 1000;
   await deliver("logs", logsOf("old", Array(6000).fill("old"), old));

@@ -34,6 +34,15 @@ export function checkHeader({ name, value }: EndpointHeader): void {
 const MAX_BYTES = 24 * 1024 * 1024;
 const MAX_MS = 60_000;
 
+/** Many servers send a CSV file as plain text or as bytes; a page or a sentence about a failure is none. */
+function formatOf(contentType: string, text: string): DataFile["format"] {
+  const named = /csv|json/i.exec(contentType)?.[0].toLowerCase();
+  if (named) return named === "csv" ? "csv" : "json";
+  const content = text.trimStart();
+  const head = content.slice(0, Math.max(0, content.indexOf("\n")));
+  return /^[^[{<]/.test(head) && /[,;\t]/.test(head) ? "csv" : "json";
+}
+
 export async function readEndpoint(address: string, header: EndpointHeader | null): Promise<DataFile> {
   const url = requireEndpoint(address);
   try {
@@ -44,7 +53,8 @@ export async function readEndpoint(address: string, header: EndpointHeader | nul
       signal: AbortSignal.timeout(MAX_MS),
       headers: { accept: "application/json, text/csv", ...(header && { [header.name]: header.value }) },
     });
-    return { text: content.toString(), format: /csv/i.test(contentType) ? "csv" : "json" };
+    const text = content.toString();
+    return { text, format: formatOf(contentType, text) };
   } catch (error) {
     throw failure(502, `${url.host} couldn't be read: ${messageOf(error)}`);
   }

@@ -53,8 +53,9 @@ function* readJsonRecords(text: string): Generator<SourceRecord> {
     throw failure(422, `This isn't valid JSON: ${messageOf(error)}`);
   }
   const lists = [content, ...Object.values(content ?? {})].filter(Array.isArray);
-  if (!lists[0]) throw failure(422, "The JSON holds no list of records.");
-  for (const [index, record] of lists[0].entries()) {
+  const records = lists.find(({ length }) => length > 0) ?? lists[0];
+  if (!records) throw failure(422, "The JSON holds no list of records.");
+  for (const [index, record] of records.entries()) {
     const place = `Record ${index + 1}`;
     if (record && typeof record === "object") yield { place, values: Object.entries(record) };
     else yield { place, values: [], problem: "it has no names for its values" };

@@ -137,6 +137,14 @@ export function openTelemetryStore(file: string | null) {
       service,
     );
 
+  const hasSent = (tenant: string, kind: "log" | "span", service: string) =>
+    db.get(
+      "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND ? IN ('', name) LIMIT 1",
+      tenant,
+      kind,
+      service,
+    ) !== undefined;
+
   return {
     take(tenant: string, delivery: Delivery): void {
       const { logs, spans, points } = readDelivery(delivery);
@@ -160,12 +168,12 @@ export function openTelemetryStore(file: string | null) {
             message,
             traceId,
           );
-          count("log", at);
+          count("log", at, service);
           if (level >= LEVELS.indexOf("error")) count("error_log", at);
         }
         const fresh = spans.filter((span) => addSpan(db, tenant, span));
-        for (const { at, isError } of fresh) {
-          count("span", at);
+        for (const { at, service, isError } of fresh) {
+          count("span", at, service);
           if (isError) count("error_span", at);
         }
         for (const part of Map.groupBy(fresh, ({ traceId }) => traceId).values())
@@ -333,11 +341,20 @@ export function openTelemetryStore(file: string | null) {
       return services.sort((a, b) => b.rpm - a.rpm);
     },
 
-    /** Null: nothing came that could be measured, which is no zero. */
+    /** Null: nothing came that could be measured. A count is zero once a service that used to send falls silent. */
     measure(tenant: string, minutes: number, query: RuleQuery): number | null {
       const { service = "" } = query;
       if (query.source === "metric") {
         const values = readPoints(tenant, query.name, since(minutes), service).map(({ value }) => value);
+        if (values.length === 0 && query.agg === "count") {
+          const earlier = db.get(
+            "SELECT 1 FROM points WHERE tenant = ? AND name = ? AND ? IN ('', service) LIMIT 1",
+            tenant,
+            query.name,
+            service,
+          );
+          return earlier ? 0 : null;
+        }
         return aggregate(values, query.agg);
       }
       if (query.source === "log") {
@@ -352,10 +369,11 @@ export function openTelemetryStore(file: string | null) {
           since(minutes),
           service,
         );
-        return found?.matching ?? null;
+        return found?.matching ?? (hasSent(tenant, "log", service) ? 0 : null);
       }
       const requests = readRequests(tenant, minutes, service);
-      if (requests.length === 0) return null;
+      if (requests.length === 0)
+        return query.measure === "requests" && hasSent(tenant, "span", service) ? 0 : null;
       if (query.measure === "requests") return requests.length;
       if (query.measure === "error_rate") return (countErrors(requests) / requests.length) * 100;
       return aggregate(

@@ -8,15 +8,15 @@ import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../src/lib/framedPage.t
 import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { accountsGroup } from "./accounts/routes.ts";
 import { requireToken } from "./accounts/session.ts";
-import { mountCanvasPages } from "./agent-runs/canvases.ts";
-import { agentRunsGroup } from "./agent-runs/routes.ts";
+import { agentTeamGroup } from "./agent-team/routes.ts";
 import { automationsGroup } from "./automations/routes.ts";
 import { billingGroup } from "./billing/routes.ts";
 import { calendarGroup } from "./calendar/routes.ts";
 import { chatGroup } from "./chat/routes.ts";
 import { chatLibraryGroup } from "./chat-library/routes.ts";
+import { mountCanvasPages } from "./cloud-runs/canvases.ts";
+import { cloudRunsGroup } from "./cloud-runs/routes.ts";
 import { codeIndexGroup } from "./code-index/routes.ts";
-import { dashboardGroup } from "./dashboard/routes.ts";
 import { designGroup } from "./design/routes.ts";
 import { documentsGroup } from "./documents/routes.ts";
 import { driveGroup } from "./drive/routes.ts";
@@ -45,8 +45,8 @@ import { modelsGroup } from "./models/routes.ts";
 import { modulesGroup } from "./modules/routes.ts";
 import { notificationsGroup } from "./notifications/routes.ts";
 import { orgGroup } from "./org/routes.ts";
-import { remoteGroup } from "./remote/routes.ts";
-import { runGroup } from "./run/routes.ts";
+import { ownerPagesGroup } from "./owner-pages/routes.ts";
+import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
@@ -76,14 +76,14 @@ export const groups: readonly Group[] = [
   feedbackGroup,
   eventsGroup,
   billingGroup,
-  remoteGroup,
+  phoneGroup,
   liveGroup,
   spacesGroup,
-  runGroup,
+  agentTeamGroup,
   suitesGroup,
   dashboardsGroup,
   hostedGitGroup,
-  agentRunsGroup,
+  cloudRunsGroup,
   automationsGroup,
   slackGroup,
   githubGroup,
@@ -96,7 +96,7 @@ export const groups: readonly Group[] = [
   observabilityGroup,
   hrGroup,
   varoGroup,
-  dashboardGroup,
+  ownerPagesGroup,
   siteGroup,
 ];
 

@@ -1,11 +1,11 @@
 /** However a text from outside is made, nobody else waits for it. */
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { fillIn } from "./agent-team/workflows/definition.ts";
 import { ASSIST_TASKS } from "./documents/assist.ts";
 import { readValue } from "./manage/data/values.ts";
 import { ownWords } from "./manage/it/desk/ownWords.ts";
 import { passageJobs } from "./practice-model/jobs/passages.ts";
-import { fillIn } from "./run/workflows/definition.ts";
 import { withoutMarks } from "./varo/answers/citations.ts";
 
 const amount = { name: "amount", label: "Amount", type: "number", required: false } as const;

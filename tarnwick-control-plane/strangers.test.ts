@@ -5,7 +5,8 @@
  * `strangers.ts` of their own.
  */
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { agentRunSubjects } from "./agent-runs/strangers.ts";
+import { runSubjects } from "./agent-team/strangers.ts";
+import { agentRunSubjects } from "./cloud-runs/strangers.ts";
 import { boardSubjects } from "./design/boards/strangers.ts";
 import { flowSubjects } from "./design/flows/strangers.ts";
 import { librarySubjects } from "./design/library/strangers.ts";
@@ -20,7 +21,6 @@ import { itSubjects } from "./manage/it/strangers.ts";
 import { observabilitySubjects } from "./manage/observability/strangers.ts";
 import { opsSubjects } from "./manage/ops/strangers.ts";
 import { salesSubjects } from "./manage/sales/strangers.ts";
-import { runSubjects } from "./run/strangers.ts";
 import { updateWith, uploadToDrive } from "./testing/drive.ts";
 import { type Ids, type Subject, secretOf } from "./testing/strangers.ts";
 import {

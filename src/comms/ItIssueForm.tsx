@@ -4,7 +4,7 @@ import { Dropdown } from "../app/controls/Dropdown.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { messageOf } from "../lib/messageOf.ts";
-import { createItIssue, listItProjects, type NewItIssue } from "../services/cloud/manage.ts";
+import { createItIssue, listItProjects, type NewItIssue } from "../services/controlPlane/manage.ts";
 import "./itIssueForm.css";
 
 interface ItIssueFormProps {

@@ -1,5 +1,5 @@
 /** How the design page asks the cloud; each part has its calls in a `client.ts` of its own. */
-import { CloudError, moduleRequest } from "../services/cloud/client.ts";
+import { CloudError, moduleRequest } from "../services/controlPlane/client.ts";
 
 export const designRequest = moduleRequest("/v1/design");
 

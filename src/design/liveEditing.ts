@@ -1,7 +1,7 @@
 import { createState } from "../lib/createState.ts";
 import { createLiveDocument, type LiveDocumentOptions } from "../lib/liveDocument.ts";
 import { createPointerSharing, type LivePeers, NO_PEERS, updatePeers } from "../lib/livePeers.ts";
-import { type LiveChannel, type LiveMessage, openLiveChannel } from "../services/cloud/liveChannel.ts";
+import { type LiveChannel, type LiveMessage, openLiveChannel } from "../services/controlPlane/liveChannel.ts";
 
 export interface LiveEditingOptions<Doc, Change extends object>
   extends Pick<

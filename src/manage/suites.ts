@@ -1,7 +1,7 @@
 /** The business suites: which there are says the cloud, what draws them stands here. */
 import { type ComponentType, lazy } from "react";
 import type { IconName } from "../app/icons/Icon.tsx";
-import { manageRequest } from "../services/cloud/manage.ts";
+import { manageRequest } from "../services/controlPlane/manage.ts";
 
 export interface Suite {
   id: string;

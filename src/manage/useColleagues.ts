@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import { personName } from "../lib/format/person.ts";
-import { listPeople, type WorkspacePerson } from "../services/cloud/people.ts";
-import { listTeamMembers, type TeamMember } from "../services/cloud/teamMembers.ts";
+import { listPeople, type WorkspacePerson } from "../services/controlPlane/people.ts";
+import { listTeamMembers, type TeamMember } from "../services/controlPlane/teamMembers.ts";
 
 export interface Colleagues {
   people: readonly WorkspacePerson[];

@@ -2,4 +2,3 @@
 export { CloneRepoModal } from "./github/CloneRepoModal.tsx";
 export { OpenRemoteRepoModal } from "./github/OpenRemoteRepoModal.tsx";
 export { SourceControlPanel } from "./panel/SourceControlPanel.tsx";
-export { SshConnectModal } from "./remote/SshConnectModal.tsx";

@@ -1,5 +1,5 @@
 /** Images that the user adds to a prompt: read, scaled down for the model, shown as thumbnails. */
-import type { ChatContentPart } from "./cloud/chat.ts";
+import type { ChatContentPart } from "./controlPlane/chat.ts";
 
 export interface ImageAttachment {
   id: string;

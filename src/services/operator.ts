@@ -2,8 +2,8 @@
 import type { OperatorPermissions, OperatorState } from "../lib/bridgeTypes.ts";
 import { messageOf } from "../lib/messageOf.ts";
 import { controlPlaneToken } from "./account.ts";
-import type { ModelRequest } from "./cloud/chat.ts";
-import { controlPlaneBase } from "./cloud/client.ts";
+import type { ModelRequest } from "./controlPlane/chat.ts";
+import { controlPlaneBase } from "./controlPlane/client.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { getSelectedModelId, modelRequestParams, modelSupportsVision } from "./models/index.ts";
 import type { OperatorSettings } from "./operatorSettings.ts";

@@ -7,7 +7,7 @@ import { TextField } from "../app/controls/TextField.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { initialsFor } from "../lib/format/person.ts";
 import { getAccount, signOut } from "../services/account.ts";
-import { webAppBase } from "../services/cloud/index.ts";
+import { webAppBase } from "../services/controlPlane/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
 import { SETTINGS_ENTRIES, SETTINGS_NAV } from "./navigation.ts";
 import { SETTINGS_PAGES, type SettingsPageProps } from "./settingsPages.ts";

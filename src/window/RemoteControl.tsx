@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { useFleet } from "../agents/index.ts";
 import { confirmAction } from "../app/notices/notices.ts";
+import { startRemoteControl } from "../app/phone/remoteControl.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
-import { startRemoteControl } from "../app/remote/remoteControl.ts";
 
 /** Draws nothing; lets paired phones see and steer the fleet while the settings allow it. */
 export function RemoteControl() {

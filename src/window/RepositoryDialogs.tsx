@@ -7,7 +7,9 @@ const CloneRepoModal = lazy(async () => ({ default: (await import("../scm/index.
 const OpenRemoteRepoModal = lazy(async () => ({
   default: (await import("../scm/index.ts")).OpenRemoteRepoModal,
 }));
-const SshConnectModal = lazy(async () => ({ default: (await import("../scm/index.ts")).SshConnectModal }));
+const SshConnectModal = lazy(async () => ({
+  default: (await import("./SshConnectModal.tsx")).SshConnectModal,
+}));
 
 type RepositoryDialog = "clone" | "remote" | "ssh";
 const dialog = createState<{ shown: RepositoryDialog | null }>({ shown: null });

@@ -11,7 +11,7 @@ import { isMac } from "../lib/keyNames.ts";
 import { getAccount } from "../services/account.ts";
 import { requestDockTool, requestSettings } from "../services/buses.ts";
 import { copyToClipboard } from "../services/clipboard.ts";
-import { webAppBase } from "../services/cloud/client.ts";
+import { webAppBase } from "../services/controlPlane/client.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { visibleModelGroups } from "../services/models/index.ts";
 import {

@@ -2,9 +2,9 @@
 
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
+import { textsForSlack } from "../agent-team/connectors/slack.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
-import { textsForSlack } from "../run/connectors/slack.ts";
 import type { Services } from "../shared/group.ts";
 import { callSlackTeam } from "../slack/installations.ts";
 import { answerAtGithub, type GithubAnswer } from "./github/answer.ts";

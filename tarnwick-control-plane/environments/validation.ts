@@ -2,8 +2,8 @@
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { newestCommit, openSource } from "../agent-runs/source.ts";
-import { folderName } from "../agent-runs/workspace.ts";
+import { newestCommit, openSource } from "../cloud-runs/source.ts";
+import { folderName } from "../cloud-runs/workspace.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { isLocalName } from "../settings.ts";
 import type { Services } from "../shared/group.ts";

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createLiveDocument, type LiveFormat } from "../../src/lib/liveDocument.ts";
-import { openLiveChannel } from "../../src/services/cloud/liveChannel.ts";
+import { openLiveChannel } from "../../src/services/controlPlane/liveChannel.ts";
 import { openLive } from "../testing/liveClient.ts";
 import {
   startTestControlPlane,

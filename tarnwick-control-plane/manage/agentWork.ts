@@ -1,6 +1,6 @@
+import { findAgent } from "../agent-team/agents.ts";
+import { findTask } from "../agent-team/tasks/tasks.ts";
 import { notify } from "../notifications/notifications.ts";
-import { findAgent } from "../run/agents.ts";
-import { findTask } from "../run/tasks/tasks.ts";
 import type { Database } from "../shared/database.ts";
 
 export interface FinishedWork {

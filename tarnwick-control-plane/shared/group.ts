@@ -1,7 +1,7 @@
 import type { Hono } from "hono";
 import type { Account } from "../accounts/accounts.ts";
-import type { CloudRuns } from "../agent-runs/cloudRuns.ts";
 import type { Clock } from "../clock/clock.ts";
+import type { CloudRuns } from "../cloud-runs/cloudRuns.ts";
 import type { FileStore } from "../files/fileStore.ts";
 import type { HostedGit } from "../hosted-git/hostedGit.ts";
 import type { Jobs } from "../jobs/jobs.ts";

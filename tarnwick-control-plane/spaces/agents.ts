@@ -1,9 +1,9 @@
 /** Agents of the team in conversations: whoever mentions one hands it work, and it answers in the thread. */
 import type { Account } from "../accounts/accounts.ts";
+import { findAgent, listAgents } from "../agent-team/agents.ts";
+import { handOff } from "../agent-team/tasks/handOff.ts";
+import { findTask } from "../agent-team/tasks/tasks.ts";
 import { notify } from "../notifications/notifications.ts";
-import { findAgent, listAgents } from "../run/agents.ts";
-import { handOff } from "../run/tasks/handOff.ts";
-import { findTask } from "../run/tasks/tasks.ts";
 import type { Services } from "../shared/group.ts";
 import { type Channel, placeOf } from "./channels.ts";
 import { tellReaders } from "./liveSpaces.ts";

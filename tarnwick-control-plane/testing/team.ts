@@ -1,6 +1,6 @@
 import { expect, vi } from "vitest";
-import type { Agent } from "../run/agents.ts";
-import type { Task } from "../run/tasks/tasks.ts";
+import type { Agent } from "../agent-team/agents.ts";
+import type { Task } from "../agent-team/tasks/tasks.ts";
 import type { TestAccount } from "./testControlPlane.ts";
 
 /** A member of the team, hired as the application does it. */

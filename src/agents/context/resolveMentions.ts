@@ -1,7 +1,7 @@
 /** Turns everything that a prompt mentions into blocks of text for a model. */
 import { extractSymbols, findWordOccurrences, type SourceFile } from "../../lib/codeSymbols.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
-import { indexQuery } from "../../services/cloud/index.ts";
+import { indexQuery } from "../../services/controlPlane/index.ts";
 import { getHeadDiff } from "../../services/git/diff.ts";
 import { getNumstat } from "../../services/git/status.ts";
 import { readFile } from "../../services/orchestrator/index.ts";

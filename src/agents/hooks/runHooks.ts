@@ -1,6 +1,6 @@
 /** Runs the user's and the project's hooks at a moment of the workbench's life. */
 import { jsonInText } from "../../lib/modelText.ts";
-import { chatOnce } from "../../services/cloud/chat.ts";
+import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";

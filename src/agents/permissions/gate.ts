@@ -1,7 +1,7 @@
 /** Decides whether a shell command that the user typed may run, asking where nothing else decides. */
 import { createListeners } from "../../lib/listeners.ts";
 import { jsonInText } from "../../lib/modelText.ts";
-import { chatOnce } from "../../services/cloud/chat.ts";
+import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { getRunMode, loadProtections } from "./choices.ts";
 import { protectionViolation } from "./protections.ts";

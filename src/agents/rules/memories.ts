@@ -7,7 +7,7 @@ import {
   memoryAdd,
   memoryDelete,
   memoryList,
-} from "../../services/cloud/index.ts";
+} from "../../services/controlPlane/index.ts";
 import { repoIdOf } from "../../services/git/repoId.ts";
 import { changeFile, readFileIfExists } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";

@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { isLocalServerUrl } from "../../services/browser/localServerUrl.ts";
-import { controlPlaneBase } from "../../services/cloud/client.ts";
-import { type DeviceCodeTicket, deviceVerificationUrl } from "../../services/cloud/deviceSignIn.ts";
+import { controlPlaneBase } from "../../services/controlPlane/client.ts";
+import { type DeviceCodeTicket, deviceVerificationUrl } from "../../services/controlPlane/deviceSignIn.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { Button } from "../controls/Button.tsx";
 import { Spinner } from "../controls/Spinner.tsx";

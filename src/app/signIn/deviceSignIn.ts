@@ -7,7 +7,7 @@ import {
   pollDeviceToken,
   SignInError,
   startDeviceSignIn,
-} from "../../services/cloud/deviceSignIn.ts";
+} from "../../services/controlPlane/deviceSignIn.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 
 /** Nothing is stored before the profile has been read; an aborted attempt stores nothing at all. */

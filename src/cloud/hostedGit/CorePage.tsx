@@ -11,7 +11,7 @@ import { shownPull } from "./shownPull.ts";
 import "./core.css";
 
 const CloudServicesView = lazy(async () => ({
-  default: (await import("../services/index.ts")).CloudServicesView,
+  default: (await import("../overview/index.ts")).CloudServicesView,
 }));
 
 type Screen =

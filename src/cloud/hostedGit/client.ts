@@ -4,7 +4,7 @@ import {
   cloudRequest,
   controlPlaneBase,
   queryString,
-} from "../../services/cloud/client.ts";
+} from "../../services/controlPlane/client.ts";
 
 export type CoreVisibility = "private" | "internal";
 

@@ -7,7 +7,6 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { listEnvironments } from "../../services/cloud/environments.ts";
 import {
   getCloudRecordPref,
   getCloudSubscribePref,
@@ -17,6 +16,7 @@ import {
   setCloudRecordPref,
   setCloudSubscribePref,
 } from "../../services/cloudRuns/index.ts";
+import { listEnvironments } from "../../services/controlPlane/environments.ts";
 import "./cloudLaunchModal.css";
 
 interface CloudLaunchModalProps {

@@ -1,4 +1,4 @@
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
 import { userTimeZone } from "./times.ts";
 
 /** One time that a meeting takes place. */

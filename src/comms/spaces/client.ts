@@ -1,11 +1,11 @@
 /** The conversations of the workspace, which the cloud keeps. */
-import { moduleRequest, queryString } from "../../services/cloud/client.ts";
+import { moduleRequest, queryString } from "../../services/controlPlane/client.ts";
 import {
   describeFile,
   type FileRecord,
   type UploadTicket,
   uploadToTicket,
-} from "../../services/cloud/files.ts";
+} from "../../services/controlPlane/files.ts";
 
 export interface SpacesChannel {
   id: string;

@@ -1,6 +1,6 @@
 /** Everything that the marketplace offers at the moment. */
 import { createListeners } from "../../lib/listeners.ts";
-import { cloudRequest } from "../../services/cloud/index.ts";
+import { cloudRequest } from "../../services/controlPlane/index.ts";
 import { validateMcpServerDef } from "../../services/mcp/index.ts";
 import { getOrgMcpPolicy, type McpPolicyVerdict, mcpPolicyVerdict } from "../policy/orgPolicy.ts";
 import { OWN_ITEMS } from "./ownItems.ts";

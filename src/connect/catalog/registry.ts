@@ -3,7 +3,7 @@
  * registry holds a great many entries: only current ones of recognisable vendors are kept.
  */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { cpFetch } from "../../services/cloud/index.ts";
+import { cpFetch } from "../../services/controlPlane/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import type { McpServerDef } from "../../services/mcp/index.ts";
 import { categorizeRegistryServer, registryServerId } from "./registryNames.ts";

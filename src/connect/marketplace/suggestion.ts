@@ -1,6 +1,6 @@
 /** A server that a user misses in the marketplace. */
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { sendCloudRequest } from "../../services/cloud/index.ts";
+import { sendCloudRequest } from "../../services/controlPlane/index.ts";
 
 export interface McpSuggestion {
   name: string;

@@ -1,6 +1,6 @@
 /** Which MCP servers the organisation lets its members run. */
 import { controlPlaneToken } from "../../services/account.ts";
-import { cloudRequest } from "../../services/cloud/index.ts";
+import { cloudRequest } from "../../services/controlPlane/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 
 interface OrgMcpPolicy {

@@ -3,7 +3,7 @@ import { expandCustomCommand, expandPromptSkill } from "../../agents/commands/in
 import { appendBranchAndChatContext } from "../../agents/context/index.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import { browserContextText } from "../../services/browser/index.ts";
-import { foldImagesIntoMessage } from "../../services/cloud/index.ts";
+import { foldImagesIntoMessage } from "../../services/controlPlane/index.ts";
 import { type ImageAttachment, type ImageThumbnail, makeThumbnails } from "../../services/images.ts";
 import { modelAcceptsImages } from "../../services/models/index.ts";
 

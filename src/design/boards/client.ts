@@ -1,5 +1,5 @@
 import type { Board, BoardSummary, BoardTemplate, Visibility } from "../../lib/design/records.ts";
-import { queryString } from "../../services/cloud/client.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
 import { boardsRequest, designRequest } from "../client.ts";
 
 export interface BoardVersion {

@@ -1,7 +1,7 @@
 import { Icon } from "../../app/icons/Icon.tsx";
 import type { DesignAsset } from "../../lib/design/records.ts";
 import type { PreviewSize } from "../../lib/filePreviews.ts";
-import { previewUrl } from "../../services/cloud/files.ts";
+import { previewUrl } from "../../services/controlPlane/files.ts";
 import { ModelViewer3D } from "./ModelViewer3D.tsx";
 import { useAssetFile } from "./useAssetFile.ts";
 import "./assetMedia.css";

@@ -7,7 +7,7 @@ import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { uploadFile, waitForFileScan } from "../../services/cloud/files.ts";
+import { uploadFile, waitForFileScan } from "../../services/controlPlane/files.ts";
 import { AssetGrid } from "./AssetGrid.tsx";
 import { type AssetScope, importStudioFile, isImageAsset, listDesignAssets } from "./client.ts";
 

@@ -1,5 +1,5 @@
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { getFileDownloadUrl } from "../../services/cloud/files.ts";
+import { getFileDownloadUrl } from "../../services/controlPlane/files.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 
 /** The system's browser shows or saves it. */

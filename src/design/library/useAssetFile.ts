@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { getFileDownloadUrl, waitForFileScan } from "../../services/cloud/files.ts";
+import { getFileDownloadUrl, waitForFileScan } from "../../services/controlPlane/files.ts";
 
 /** An address works for a day. */
 const KEPT_MS = 12 * 3600_000;

@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import type { DesignAsset } from "../../lib/design/records.ts";
-import { previewUrl } from "../../services/cloud/files.ts";
+import { previewUrl } from "../../services/controlPlane/files.ts";
 import { useAssetFileUrl } from "../library/useAssetFile.ts";
 import { type MaskStyle, maskOf } from "./mask.ts";
 import { RangeField } from "./ToolParamsFields.tsx";

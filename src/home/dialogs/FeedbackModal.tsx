@@ -6,7 +6,7 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { getAccount } from "../../services/account.ts";
-import { sendFeedback } from "../../services/cloud/feedback.ts";
+import { sendFeedback } from "../../services/controlPlane/feedback.ts";
 import "./feedbackModal.css";
 
 const THANKS_MS = 2000;

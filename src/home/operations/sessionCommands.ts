@@ -5,7 +5,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { getAccount } from "../../services/account.ts";
-import { chatOnce } from "../../services/cloud/chat.ts";
+import { chatOnce } from "../../services/controlPlane/chat.ts";
 import type { HomeHost } from "./homeHost.ts";
 
 const MAX_LISTED = 15;

@@ -1,6 +1,6 @@
 /** Splits a plan into parts that several agents build at the same time. */
 import type { AgentSpec } from "../../lib/orchestratorApi.ts";
-import { chatOnce } from "../../services/cloud/chat.ts";
+import { chatOnce } from "../../services/controlPlane/chat.ts";
 
 const MAX_PLAN_LANES = 5;
 const SPLIT_PLAN_LENGTH = 20_000;

@@ -7,7 +7,7 @@ import {
   type ChatReplyMeta,
   type ChatStreamOptions,
   streamChat,
-} from "../../services/cloud/index.ts";
+} from "../../services/controlPlane/index.ts";
 import { buildMessageContent, type ImageAttachment } from "../../services/images.ts";
 import { modelLabelForServedId, modelRequestParams, resolveModel } from "../../services/models/index.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";

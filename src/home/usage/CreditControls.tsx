@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
-import type { UsagePools } from "../../services/cloud/usagePools.ts";
+import type { UsagePools } from "../../services/controlPlane/usagePools.ts";
 import { formatUsdOrUnlimited } from "./money.ts";
 import type { Usage } from "./useUsage.ts";
 

@@ -1,4 +1,4 @@
-import type { UsagePool } from "../../services/cloud/usagePools.ts";
+import type { UsagePool } from "../../services/controlPlane/usagePools.ts";
 import { formatUsdOrUnlimited } from "./money.ts";
 
 export function UsagePoolBar({ pool }: { pool: UsagePool }) {

@@ -6,7 +6,7 @@ import {
   setAutoTopup,
   setOnDemand,
   type UsagePools,
-} from "../../services/cloud/usagePools.ts";
+} from "../../services/controlPlane/usagePools.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 
 export interface Usage {

@@ -1,4 +1,4 @@
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
 
 export interface CatalogMetric {
   id: string;

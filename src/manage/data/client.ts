@@ -1,4 +1,4 @@
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
 
 export const PROPERTY_TYPES = ["string", "number", "boolean", "date", "datetime"] as const;
 

@@ -8,7 +8,7 @@ import { showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { createItIssue, listItProjects } from "../../services/cloud/manage.ts";
+import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
 import { useColleagues } from "../useColleagues.ts";
 import { KnowledgeBasePanel } from "./articles/KnowledgeBasePanel.tsx";
 import { AssetsPanel } from "./assets/AssetsPanel.tsx";

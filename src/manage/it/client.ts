@@ -1,4 +1,4 @@
-import { type ItProject, manageRequest } from "../../services/cloud/manage.ts";
+import { type ItProject, manageRequest } from "../../services/controlPlane/manage.ts";
 
 /** The columns of the board; the drawer offers "cancelled" as well. */
 export const ISSUE_STATUS_COLUMNS = [

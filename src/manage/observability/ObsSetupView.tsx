@@ -1,7 +1,7 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
-import { listItProjects } from "../../services/cloud/manage.ts";
+import { listItProjects } from "../../services/controlPlane/manage.ts";
 import { IngestKeys } from "./IngestKeys.tsx";
 import { type ObsSettings, saveObsSettings } from "./setupClient.ts";
 

@@ -1,6 +1,6 @@
 /** What the systems of the workspace report, and the incidents that come of it. */
-import { queryString } from "../../services/cloud/client.ts";
-import { manageRequest } from "../../services/cloud/manage.ts";
+import { queryString } from "../../services/controlPlane/client.ts";
+import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 export const SEVERITIES = ["critical", "high", "medium", "low"] as const;
 export type Severity = (typeof SEVERITIES)[number];

@@ -1,5 +1,5 @@
 /** What decides who is called when something breaks, and who may send telemetry. */
-import { manageRequest } from "../../services/cloud/manage.ts";
+import { manageRequest } from "../../services/controlPlane/manage.ts";
 import type { Aggregation, LogLevel, Severity } from "./client.ts";
 
 export interface ObsSettings {

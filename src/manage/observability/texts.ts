@@ -1,5 +1,5 @@
 import { formatDateTime } from "../../lib/format/time.ts";
-import { controlPlaneBase } from "../../services/cloud/client.ts";
+import { controlPlaneBase } from "../../services/controlPlane/client.ts";
 
 /** "2.5", "3"; "—" for no number. */
 export const roundForDisplay = (value: number | null | undefined, decimals = 1): string =>

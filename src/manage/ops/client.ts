@@ -1,4 +1,4 @@
-import { manageRequest } from "../../services/cloud/manage.ts";
+import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 export const SCHEDULES = ["none", "daily", "weekly", "monthly"] as const;
 

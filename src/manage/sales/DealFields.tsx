@@ -1,6 +1,6 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SavedField } from "../../app/controls/SavedField.tsx";
-import type { TeamMember } from "../../services/cloud/teamMembers.ts";
+import type { TeamMember } from "../../services/controlPlane/teamMembers.ts";
 import { askWhyLost } from "./askWhyLost.ts";
 import { DEAL_STAGES, type Deal, type DealChange, type DealStage } from "./client.ts";
 

@@ -1,4 +1,4 @@
-import { manageRequest } from "../../services/cloud/manage.ts";
+import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 /** In the order of the pipeline; the last two are closed. */
 export const DEAL_STAGES = [

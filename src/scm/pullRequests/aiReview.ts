@@ -1,4 +1,4 @@
-import { chatOnce } from "../../services/cloud/chat.ts";
+import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getPullRequestDiff } from "../../services/git/pullRequests.ts";
 
 const MAX_DIFF = 18_000;

@@ -17,8 +17,8 @@ import {
   controlPlaneHeaders,
   moduleErrorText,
   sendCloudRequest,
-} from "../cloud/client.ts";
-import { sseEvents } from "../cloud/sseDeltas.ts";
+} from "../controlPlane/client.ts";
+import { sseEvents } from "../controlPlane/sseDeltas.ts";
 import { resolveModel } from "../models/requests.ts";
 import { getCloudRecordPref, getCloudSubscribePref } from "./preferences.ts";
 import { checkSpendLimitGate, SpendLimitRequired } from "./spendLimit.ts";

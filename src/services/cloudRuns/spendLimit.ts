@@ -1,5 +1,5 @@
 /** The workspace's settings for cloud runs, and the question for a monthly limit before the first run. */
-import { CloudError, type CloudRequest, cloudCall } from "../cloud/client.ts";
+import { CloudError, type CloudRequest, cloudCall } from "../controlPlane/client.ts";
 import { writeStorage } from "../localStore.ts";
 
 export interface OrgCloudSettings {

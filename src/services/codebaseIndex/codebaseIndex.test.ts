@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it, test, vi } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
 import { chunkForIndex, isIndexableFile } from "../../lib/codeChunks.ts";
-import { indexQuery } from "../cloud/codeIndex.ts";
+import { indexQuery } from "../controlPlane/codeIndex.ts";
 import { getCachedRepoId } from "../git/repoId.ts";
 import { updateSettings } from "../settings/appSettings.ts";
 import {

@@ -6,7 +6,7 @@ import {
   indexCut,
   indexedFiles,
   indexUpload,
-} from "../cloud/codeIndex.ts";
+} from "../controlPlane/codeIndex.ts";
 import { readFiles, stampFiles } from "../orchestrator/index.ts";
 import { listAllFiles } from "../workspace/files.ts";
 

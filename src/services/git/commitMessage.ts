@@ -2,7 +2,7 @@
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { withoutCodeFence } from "../../lib/modelText.ts";
 import { lastSegment } from "../../lib/paths.ts";
-import { chatOnce } from "../cloud/chat.ts";
+import { chatOnce } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getNextCommitDiff } from "./diff.ts";
 import { changedPath } from "./paths.ts";

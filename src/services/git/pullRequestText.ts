@@ -1,7 +1,7 @@
 /** Words for a pull request. */
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { withoutCodeFence } from "../../lib/modelText.ts";
-import { chatOnce } from "../cloud/chat.ts";
+import { chatOnce } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getBranchDiff, getNextCommitDiff } from "./diff.ts";
 

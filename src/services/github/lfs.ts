@@ -1,5 +1,5 @@
 /** Files that git keeps outside the repository: what is stored is a pointer to them. */
-import { cpFetch } from "../cloud/client.ts";
+import { cpFetch } from "../controlPlane/client.ts";
 import { authorization } from "./api.ts";
 import { githubWebBase } from "./host.ts";
 

@@ -1,5 +1,5 @@
 /** One way to every answer, whether the model runs in the cloud or on this computer. */
-import { streamChat } from "../cloud/chat.ts";
+import { streamChat } from "../controlPlane/chat.ts";
 import { modelRequestParams } from "../models/index.ts";
 import { isLocalModelId, parseLocalModelId } from "./modelIds.ts";
 

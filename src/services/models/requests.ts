@@ -1,5 +1,5 @@
 /** From a chosen model id to what a request asks for. */
-import type { ModelRequest } from "../cloud/chat.ts";
+import type { ModelRequest } from "../controlPlane/chat.ts";
 import { builtinModels, DEFAULT_MODEL_ID } from "./builtinCatalog.ts";
 import { allModels, findModel } from "./catalog.ts";
 import { modelSpecs } from "./specs.ts";

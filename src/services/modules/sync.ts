@@ -1,5 +1,5 @@
 import { controlPlaneToken } from "../account.ts";
-import { cloudRequest } from "../cloud/client.ts";
+import { cloudRequest } from "../controlPlane/client.ts";
 import { saveModuleAccess } from "./access.ts";
 import { MODULE_IDS, type ModuleId } from "./catalog.ts";
 

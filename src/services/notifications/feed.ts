@@ -1,7 +1,7 @@
 /** The account's notifications, kept by the cloud and polled while a bell shows them. */
 import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
-import { cloudRequest } from "../cloud/client.ts";
+import { cloudRequest } from "../controlPlane/client.ts";
 import { createLocalStore } from "../localStore.ts";
 
 export interface NotificationItem {

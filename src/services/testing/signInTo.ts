@@ -6,7 +6,7 @@ import {
   getDeviceProfile,
   pollDeviceToken,
   startDeviceSignIn,
-} from "../cloud/deviceSignIn.ts";
+} from "../controlPlane/deviceSignIn.ts";
 
 export async function signInTo({ url }: { url: string }): Promise<void> {
   buildSettings.controlPlaneBase = url;

@@ -1,5 +1,5 @@
 /** Web pages as text. */
-import { cpFetch } from "../cloud/client.ts";
+import { cpFetch } from "../controlPlane/client.ts";
 import { isDesktopApp } from "../desktopBridge.ts";
 import { parseHtml } from "./parseHtml.ts";
 

@@ -3,8 +3,8 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { listEnvironments } from "../../services/cloud/environments.ts";
 import { hasCloudToken } from "../../services/cloudRuns/index.ts";
+import { listEnvironments } from "../../services/controlPlane/environments.ts";
 import { EnvironmentList } from "./EnvironmentList.tsx";
 import "./cloudAgents.css";
 

@@ -4,7 +4,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import { deleteEnvironmentSecret, saveEnvironmentSecret } from "../../services/cloud/environments.ts";
+import { deleteEnvironmentSecret, saveEnvironmentSecret } from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt } from "./sections.ts";
 

@@ -11,7 +11,7 @@ import {
   listMachineSizes,
   splitNonEmptyLines,
   updateEnvironment,
-} from "../../services/cloud/environments.ts";
+} from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { EnvironmentCredentials } from "./EnvironmentCredentials.tsx";
 import { EnvironmentHistory } from "./EnvironmentHistory.tsx";

@@ -1,6 +1,6 @@
 import { Button } from "../../app/controls/Button.tsx";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import { listEnvironmentVersions, rollbackEnvironment } from "../../services/cloud/environments.ts";
+import { listEnvironmentVersions, rollbackEnvironment } from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import { archiveEnvironment, updateEnvironment } from "../../services/cloud/environments.ts";
+import { archiveEnvironment, updateEnvironment } from "../../services/controlPlane/environments.ts";
 import { EnvironmentEditor } from "./EnvironmentEditor.tsx";
 import { GitHubAccount } from "./GitHubAccount.tsx";
 import { GitHubAppAccess } from "./GitHubAppAccess.tsx";

@@ -11,7 +11,7 @@ import {
   startEnvironmentBuild,
   type ValidationFinding,
   validateEnvironment,
-} from "../../services/cloud/environments.ts";
+} from "../../services/controlPlane/environments.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";

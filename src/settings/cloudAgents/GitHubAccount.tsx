@@ -7,7 +7,7 @@ import {
   connectCloudGitHubAccount,
   disconnectCloudGitHubAccount,
   getCloudGitHubAccount,
-} from "../../services/cloud/environments.ts";
+} from "../../services/controlPlane/environments.ts";
 import { getGitHubHost, getGitHubLogin, getGitHubToken } from "../../services/github/index.ts";
 import { type CloudSectionProps, useAttempt } from "./sections.ts";
 

@@ -8,7 +8,7 @@ import {
   getGitHubAppStatus,
   linkGitHubInstallation,
   unlinkGitHubInstallation,
-} from "../../services/cloud/environments.ts";
+} from "../../services/controlPlane/environments.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { type CloudSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 

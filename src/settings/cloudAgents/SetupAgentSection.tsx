@@ -5,7 +5,7 @@ import {
   type SetupAgentRun,
   setupAgentRun,
   updateEnvironment,
-} from "../../services/cloud/environments.ts";
+} from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { LOOK_AGAIN_MS } from "./EnvironmentReadiness.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";

@@ -7,7 +7,7 @@ import {
   SettingsToggleRow,
 } from "../../app/controls/SettingsRows.tsx";
 import { getAccount, maskedEmail } from "../../services/account.ts";
-import { webAppBase } from "../../services/cloud/index.ts";
+import { webAppBase } from "../../services/controlPlane/index.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import {

@@ -8,8 +8,8 @@ import {
   type ModelServer,
   saveModelServer,
   testModelServer,
-} from "../../services/cloud/modelServer.ts";
-import { fetchModels } from "../../services/cloud/models.ts";
+} from "../../services/controlPlane/modelServer.ts";
+import { fetchModels } from "../../services/controlPlane/models.ts";
 import { ingestRemoteModelCatalog } from "../../services/models/index.ts";
 
 const KEYWORDS =

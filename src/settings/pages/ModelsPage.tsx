@@ -12,7 +12,7 @@ import {
 import { TextField } from "../../app/controls/TextField.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { fetchModels } from "../../services/cloud/models.ts";
+import { fetchModels } from "../../services/controlPlane/models.ts";
 import {
   type AutoMode,
   getAutoMode,

@@ -4,7 +4,7 @@ import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { controlPlaneBase, cpFetch, webAppBase } from "../../services/cloud/index.ts";
+import { controlPlaneBase, cpFetch, webAppBase } from "../../services/controlPlane/index.ts";
 
 const hostOf = (address: string): string => URL.parse(address)?.host ?? address;
 

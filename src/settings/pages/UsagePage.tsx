@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { getAccount } from "../../services/account.ts";
-import { webAppBase } from "../../services/cloud/index.ts";
-import { fetchUsagePools, type UsagePool } from "../../services/cloud/usagePools.ts";
+import { webAppBase } from "../../services/controlPlane/index.ts";
+import { fetchUsagePools, type UsagePool } from "../../services/controlPlane/usagePools.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import "./usagePage.css";
 

@@ -1,5 +1,5 @@
 import type { Comment } from "../../app/suite/CommentThread.tsx";
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
 
 /** What a person may do with a document, file or folder, from the least to the most. */
 export const ACCESS_LEVELS = ["viewer", "editor", "owner"] as const;

@@ -4,7 +4,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { waitForFileScan } from "../../services/cloud/files.ts";
+import { waitForFileScan } from "../../services/controlPlane/files.ts";
 import { createDoc } from "../documents/client.ts";
 import { DocEditor } from "../documents/DocEditor.tsx";
 import {

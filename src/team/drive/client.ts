@@ -1,10 +1,10 @@
-import { moduleRequest } from "../../services/cloud/client.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
 import {
   describeFile,
   type FileRecord,
   type UploadTicket,
   uploadToTicket,
-} from "../../services/cloud/files.ts";
+} from "../../services/controlPlane/files.ts";
 import { ACCESS_LEVELS, type Access } from "../documents/client.ts";
 
 export const DRIVE_VIEWS = [

@@ -1,4 +1,4 @@
-import { getFileDownloadUrl } from "../../services/cloud/files.ts";
+import { getFileDownloadUrl } from "../../services/controlPlane/files.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 
 /** In the system's browser, which saves or shows it. */

@@ -1,10 +1,10 @@
 /** Team members that are agents, their work and their workflows, which the cloud keeps and runs. */
-import { type ModuleSentences, moduleRequest } from "../../services/cloud/client.ts";
-import { streamModuleAnswer } from "../../services/cloud/moduleAnswer.ts";
-import type { TeamMember } from "../../services/cloud/teamMembers.ts";
+import { type ModuleSentences, moduleRequest } from "../../services/controlPlane/client.ts";
+import { streamModuleAnswer } from "../../services/controlPlane/moduleAnswer.ts";
+import type { TeamMember } from "../../services/controlPlane/teamMembers.ts";
 import type { WorkflowDefinition } from "./workflows/steps.ts";
 
-export { listTeamMembers, type TeamMember } from "../../services/cloud/teamMembers.ts";
+export { listTeamMembers, type TeamMember } from "../../services/controlPlane/teamMembers.ts";
 
 export interface RunRole {
   slug: string;

@@ -1,5 +1,5 @@
-import { moduleRequest } from "../../services/cloud/client.ts";
-import { streamModuleAnswer } from "../../services/cloud/moduleAnswer.ts";
+import { moduleRequest } from "../../services/controlPlane/client.ts";
+import { streamModuleAnswer } from "../../services/controlPlane/moduleAnswer.ts";
 
 export interface VaroTurn {
   role: "user" | "assistant";

@@ -1,7 +1,7 @@
 /** Asks the model to rewrite a part of a file, and tells how the whole file would read. */
 import type { editor, IRange } from "monaco-editor";
 import { languageForPath } from "../../lib/languageIds.ts";
-import { streamEdit } from "../../services/cloud/index.ts";
+import { streamEdit } from "../../services/controlPlane/index.ts";
 
 /** Of the code editor: "\n" whatever the file has. */
 const LF = 1;

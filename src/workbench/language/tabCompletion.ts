@@ -4,7 +4,7 @@ import { hasHooks } from "../../agents/hooks/hooksFile.ts";
 import { runHooks } from "../../agents/hooks/runHooks.ts";
 import { pathMatchesGlobs } from "../../agents/rules/index.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
-import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/cloud/index.ts";
+import { reportTabEvent, type TabCompletionEvent, tabComplete } from "../../services/controlPlane/index.ts";
 import { lspMissingImports } from "../../services/orchestrator/languageServers.ts";
 import { type AppSettings, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";

@@ -1,5 +1,5 @@
 import { isMac } from "../../lib/keyNames.ts";
-import { chatOnce } from "../../services/cloud/index.ts";
+import { chatOnce } from "../../services/controlPlane/index.ts";
 
 /** Models like to put commands into a code block. */
 export const commandInReply = (reply: string): string =>

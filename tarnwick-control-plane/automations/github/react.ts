@@ -1,6 +1,6 @@
 /** Starts the automations that wait for what happened in a repository at GitHub. */
 import { type Account, findAccount } from "../../accounts/accounts.ts";
-import { AGENT_BRANCHES } from "../../agent-runs/publish.ts";
+import { AGENT_BRANCHES } from "../../cloud-runs/publish.ts";
 import { githubFetch } from "../../github/access.ts";
 import type { Services } from "../../shared/group.ts";
 import type { Automation } from "../records.ts";

@@ -4,9 +4,9 @@ import path from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createCertificate, PASSWORD, startSmtpServer } from "../../../system/testing/mailServers.ts";
+import { recordSpending } from "../../agent-team/spending.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
 import { setRoles } from "../../rights/roles.ts";
-import { recordSpending } from "../../run/spending.ts";
 import { handOffTo, hire, taskWith } from "../../testing/team.ts";
 import {
   startTestControlPlane,

@@ -1,8 +1,8 @@
 /** Team members that are agents work on issues; what they write becomes a comment. */
 import type { Account } from "../../accounts/accounts.ts";
+import { findAgent, requireAgent } from "../../agent-team/agents.ts";
+import { handOff } from "../../agent-team/tasks/handOff.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
-import { findAgent, requireAgent } from "../../run/agents.ts";
-import { handOff } from "../../run/tasks/handOff.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 import { readWork } from "../agentWork.ts";

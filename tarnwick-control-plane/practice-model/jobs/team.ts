@@ -1,6 +1,6 @@
+import { CHAT_SYSTEM } from "../../agent-team/chat.ts";
+import { COMBINE_SYSTEM, REVISE_SYSTEM, readPrompt, TASK_SYSTEM } from "../../agent-team/tasks/brief.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
-import { CHAT_SYSTEM } from "../../run/chat.ts";
-import { COMBINE_SYSTEM, REVISE_SYSTEM, readPrompt, TASK_SYSTEM } from "../../run/tasks/brief.ts";
 import { type Instruction, parseInstructions } from "../instructions.ts";
 import type { ModuleJob } from "./modules.ts";
 

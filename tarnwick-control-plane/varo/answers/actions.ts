@@ -1,5 +1,5 @@
 import type { Account } from "../../accounts/accounts.ts";
-import { handOff } from "../../run/tasks/handOff.ts";
+import { handOff } from "../../agent-team/tasks/handOff.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";

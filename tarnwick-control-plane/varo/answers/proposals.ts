@@ -5,8 +5,8 @@
 import { z } from "zod";
 import { escapeRegExp } from "../../../src/lib/escapeRegExp.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { type Agent, listAgents } from "../../agent-team/agents.ts";
 import { askForRecord } from "../../models/ask.ts";
-import { type Agent, listAgents } from "../../run/agents.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 import { type Channel, listChannels } from "../../spaces/channels.ts";

@@ -1,6 +1,6 @@
 /** Adds a lifecycle hook that a model has written to the project's hooks. */
 import { withoutCodeFence } from "../../../lib/modelText.ts";
-import { chatOnce } from "../../../services/cloud/chat.ts";
+import { chatOnce } from "../../../services/controlPlane/chat.ts";
 import { changeFile } from "../../../services/orchestrator/index.ts";
 import { isRecord, withHook } from "../../hooks/hooksFile.ts";
 

@@ -1,6 +1,6 @@
 /** Files that a model writes at the user's word. */
 import { withoutCodeFence } from "../../../lib/modelText.ts";
-import { chatOnce } from "../../../services/cloud/chat.ts";
+import { chatOnce } from "../../../services/controlPlane/chat.ts";
 import { writeFile } from "../../../services/orchestrator/index.ts";
 
 /** The model's answer without a fence around it. Throws when there is none: it would empty a file. */

@@ -1,5 +1,5 @@
 /** Automations that the control plane starts by itself, and the Slack that they listen to. */
-import { cloudCall, cloudRemoval } from "../../../services/cloud/client.ts";
+import { cloudCall, cloudRemoval } from "../../../services/controlPlane/client.ts";
 
 export interface CloudAutomation {
   id: string;

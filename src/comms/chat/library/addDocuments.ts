@@ -1,5 +1,5 @@
 /** The ways into a knowledge stack. Each answers what the user should know about it; "" for nothing. */
-import { CloudError } from "../../../services/cloud/client.ts";
+import { CloudError } from "../../../services/controlPlane/client.ts";
 import { fetchPageText } from "../../../services/web/index.ts";
 import { addStackDocument, type StackDocument, uploadStackFile } from "./client.ts";
 import { folderDocKey } from "./folderDocKey.ts";

@@ -1,6 +1,6 @@
 /** The cloud's library of personas, prompts and knowledge stacks. */
 import { controlPlaneToken } from "../../../services/account.ts";
-import { type CloudRequest, cloudRequest } from "../../../services/cloud/client.ts";
+import { type CloudRequest, cloudRequest } from "../../../services/controlPlane/client.ts";
 import type { KnowledgeHit } from "../records/chatRecord.ts";
 
 export type LibraryKind = "persona" | "prompt" | "stack";

@@ -1,4 +1,4 @@
-import { cloudErrorText } from "../../../services/cloud/client.ts";
+import { cloudErrorText } from "../../../services/controlPlane/client.ts";
 
 /** The gateway's refusals are kept as they came, with status and reply; people get the sentence in it. */
 export function failureText(error: string): string {

@@ -1,6 +1,6 @@
 import type { MailAccount, MailMessage } from "../../../lib/bridgeTypes.ts";
 import { material, materialAttribute } from "../../../lib/material.ts";
-import type { ChatMessage } from "../../../services/cloud/chat.ts";
+import type { ChatMessage } from "../../../services/controlPlane/chat.ts";
 import { addressDisplayName } from "../texts.ts";
 
 /** As much of a mail as the model needs to answer it. */

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import type { MailAccount } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { streamChat } from "../../../services/cloud/chat.ts";
+import { streamChat } from "../../../services/controlPlane/chat.ts";
 import { getSelectedModelId, modelRequestParams } from "../../../services/models/index.ts";
 import { changeDraft, type OpenDraft } from "./drafts.ts";
 import { keptTail } from "./reply.ts";

@@ -5,7 +5,7 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { captureSalesEmail } from "../../../services/cloud/manage.ts";
+import { captureSalesEmail } from "../../../services/controlPlane/manage.ts";
 import { isModuleVisible } from "../../../services/modules/index.ts";
 import { ItIssueForm } from "../../ItIssueForm.tsx";
 import { listSpacesChannels, postChannelMessage } from "../../spaces/client.ts";

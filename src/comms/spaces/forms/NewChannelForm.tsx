@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import type { WorkspacePerson } from "../../../services/cloud/people.ts";
+import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
 import type { Spaces } from "../state/spaces.ts";
 
 interface NewChannelFormProps {

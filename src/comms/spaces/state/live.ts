@@ -1,4 +1,4 @@
-import { openLiveChannel } from "../../../services/cloud/liveChannel.ts";
+import { openLiveChannel } from "../../../services/controlPlane/liveChannel.ts";
 import { requestLiveTicket } from "../client.ts";
 
 /** Notices only: what was said is fetched. */

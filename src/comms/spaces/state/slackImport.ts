@@ -2,7 +2,7 @@
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { wait } from "../../../lib/wait.ts";
-import { uploadFile, waitForFileScan } from "../../../services/cloud/files.ts";
+import { uploadFile, waitForFileScan } from "../../../services/controlPlane/files.ts";
 import { listSlackImports, type SlackImportJob, startSlackImport } from "../client.ts";
 
 const CHECK_MS = 3000;

@@ -1,7 +1,7 @@
 /** The open page's conversations: what it shows, what the user does, and what arrives from others meanwhile. */
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { listPeople, type WorkspacePerson } from "../../../services/cloud/people.ts";
+import { listPeople, type WorkspacePerson } from "../../../services/controlPlane/people.ts";
 import {
   createChannel,
   deleteSpacesMessage,

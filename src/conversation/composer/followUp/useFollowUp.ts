@@ -9,7 +9,7 @@ import {
 import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { foldImagesIntoMessage } from "../../../services/cloud/index.ts";
+import { foldImagesIntoMessage } from "../../../services/controlPlane/index.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { pathsToMentions } from "../../../services/workspace/index.ts";

@@ -4,8 +4,8 @@ import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts"
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { getAccount } from "../../../services/account.ts";
-import { trackEvent } from "../../../services/cloud/index.ts";
-import { fetchModels } from "../../../services/cloud/models.ts";
+import { trackEvent } from "../../../services/controlPlane/index.ts";
+import { fetchModels } from "../../../services/controlPlane/models.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { ingestRemoteModelCatalog } from "../../../services/models/index.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";

@@ -4,7 +4,7 @@ import { tidyFlowLayout } from "../../../lib/design/flowGraph/order.ts";
 import type { Flow, FlowNode, Visibility } from "../../../lib/design/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { wait } from "../../../lib/wait.ts";
-import type { LiveMessage } from "../../../services/cloud/liveChannel.ts";
+import type { LiveMessage } from "../../../services/controlPlane/liveChannel.ts";
 import { createCommenting } from "../../comments/commenting.ts";
 import { createLiveEditing, type LiveEditing } from "../../liveEditing.ts";
 import { buildFlowFromDescription, deleteFlow, listFlows, requestFlowTicket, saveFlow } from "../client.ts";

@@ -7,7 +7,7 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import type { WorkspacePerson } from "../../../services/cloud/people.ts";
+import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
 import { AssetRelations } from "./AssetRelations.tsx";
 import {
   ASSET_STATUSES,

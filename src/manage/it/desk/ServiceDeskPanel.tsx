@@ -7,8 +7,8 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useSavedRecord } from "../../../app/useSavedRecord.ts";
-import { controlPlaneBase, webAppBase } from "../../../services/cloud/client.ts";
-import type { TeamMember } from "../../../services/cloud/teamMembers.ts";
+import { controlPlaneBase, webAppBase } from "../../../services/controlPlane/client.ts";
+import type { TeamMember } from "../../../services/controlPlane/teamMembers.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { BusinessHoursFields } from "./BusinessHoursFields.tsx";
 import {

@@ -1,7 +1,7 @@
 /** What may be done to the objects of a type. */
 import type { Account } from "../../../accounts/accounts.ts";
+import { requireAgent } from "../../../agent-team/agents.ts";
 import { can } from "../../../rights/roles.ts";
-import { requireAgent } from "../../../run/agents.ts";
 import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { newId } from "../../../shared/ids.ts";

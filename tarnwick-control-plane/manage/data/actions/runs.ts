@@ -1,8 +1,8 @@
 /** What was done to objects, and what waits until a manager has approved it. */
 import { type Account, findAccount, listMembers } from "../../../accounts/accounts.ts";
+import { handOff, tellManagers } from "../../../agent-team/tasks/handOff.ts";
 import { notify } from "../../../notifications/notifications.ts";
 import { can, mayDecide } from "../../../rights/roles.ts";
-import { handOff, tellManagers } from "../../../run/tasks/handOff.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";

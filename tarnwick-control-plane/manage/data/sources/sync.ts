@@ -1,7 +1,7 @@
 /** Fills the types from their sources, once when asked and every day by itself. */
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { listMembers } from "../../../accounts/accounts.ts";
-import { tellManagers } from "../../../run/tasks/handOff.ts";
+import { tellManagers } from "../../../agent-team/tasks/handOff.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";

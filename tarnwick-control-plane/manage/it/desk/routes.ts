@@ -1,6 +1,6 @@
 import type { Account } from "../../../accounts/accounts.ts";
+import { requireAgent } from "../../../agent-team/agents.ts";
 import { can, requireRole } from "../../../rights/roles.ts";
-import { requireAgent } from "../../../run/agents.ts";
 import type { App, Services } from "../../../shared/group.ts";
 import { valid } from "../../../shared/validation.ts";
 import { type Project, requireProject } from "../projects.ts";

@@ -2,7 +2,7 @@ import { memo } from "react";
 import { useSelected } from "../../../../app/useSelected.ts";
 import type { BoardLayer } from "../../../../lib/design/records.ts";
 import { PREVIEW_SIDES } from "../../../../lib/filePreviews.ts";
-import { previewUrl } from "../../../../services/cloud/files.ts";
+import { previewUrl } from "../../../../services/controlPlane/files.ts";
 import { layerPlace, layerShapeToSvg } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
 

@@ -1,8 +1,8 @@
 import { createState } from "../../../../lib/createState.ts";
 import type { Board, Visibility } from "../../../../lib/design/records.ts";
 import { messageOf } from "../../../../lib/messageOf.ts";
-import { getFileDownloadUrl } from "../../../../services/cloud/files.ts";
-import type { LiveMessage } from "../../../../services/cloud/liveChannel.ts";
+import { getFileDownloadUrl } from "../../../../services/controlPlane/files.ts";
+import type { LiveMessage } from "../../../../services/controlPlane/liveChannel.ts";
 import { BoardConflictError } from "../../../client.ts";
 import { createLiveEditing } from "../../../liveEditing.ts";
 import { getBoard, requestBoardTicket, saveBoard } from "../../client.ts";

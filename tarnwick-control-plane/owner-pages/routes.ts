@@ -34,7 +34,7 @@ const idList = (text: unknown) =>
     .filter(Boolean);
 
 /** The account in the browser, and for the owner what the workspace decides for its members. */
-export const dashboardGroup: Group = {
+export const ownerPagesGroup: Group = {
   mount(app, services) {
     const { db, models, live, mail, settings, address } = services;
     app.use("/dashboard/*", requireSession(db));

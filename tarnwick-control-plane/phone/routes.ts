@@ -8,7 +8,7 @@ import { agentSnapshot, createRemoteControl, newDevice, remoteMigrations } from 
 
 type RemoteControl = ReturnType<typeof createRemoteControl>;
 
-export const remoteGroup: Group = {
+export const phoneGroup: Group = {
   migrations: [remoteMigrations],
   mount(app, { db }) {
     const remote = createRemoteControl(db);

@@ -1,5 +1,5 @@
 /** The cloud's side of remote control: this computer as a device that paired phones can reach. */
-import { type CloudRequest, cloudRequest } from "../../services/cloud/client.ts";
+import { type CloudRequest, cloudRequest } from "../../services/controlPlane/client.ts";
 import type { RemoteAgentSnapshot } from "./snapshot.ts";
 
 /** A phone that asks to be paired; both sides show the code. */

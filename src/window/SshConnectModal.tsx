@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react";
-import { Button } from "../../app/controls/Button.tsx";
-import { Modal } from "../../app/controls/Modal.tsx";
-import { TextField } from "../../app/controls/TextField.tsx";
-import { Icon, type IconName } from "../../app/icons/Icon.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { Button } from "../app/controls/Button.tsx";
+import { Modal } from "../app/controls/Modal.tsx";
+import { TextField } from "../app/controls/TextField.tsx";
+import { Icon, type IconName } from "../app/icons/Icon.tsx";
+import { messageOf } from "../lib/messageOf.ts";
 import {
   addSshRecent,
   connectRemoteSsh,
@@ -14,8 +14,8 @@ import {
   type SshConfigHost,
   takeRemoteOpenRequest,
   testSshConnection,
-} from "../../services/remote/index.ts";
-import { parseSshTarget, requestSshTerminal, type SshTarget } from "../../services/ssh.ts";
+} from "../services/remote/index.ts";
+import { parseSshTarget, requestSshTerminal, type SshTarget } from "../services/ssh.ts";
 import "./sshConnect.css";
 
 const SSH_PROGRESS_PERCENT: Record<RemoteSshProgress["phase"], number> = {

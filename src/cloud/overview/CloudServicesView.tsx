@@ -11,7 +11,6 @@ import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { listEnvironments } from "../../services/cloud/environments.ts";
 import {
   getOrgCloudSettings,
   isListedActive,
@@ -20,6 +19,7 @@ import {
   type RunScope,
   stopCloudSandbox,
 } from "../../services/cloudRuns/index.ts";
+import { listEnvironments } from "../../services/controlPlane/environments.ts";
 import {
   type CloudAutomation,
   listCloudAutomations,

@@ -64,7 +64,7 @@ const message = z.object({ message: z.string().trim().min(1, "Write something fi
 const taskFilter = z.object({ agent_id: z.string().optional(), parent_task_id: z.string().optional() });
 const period = z.object({ days: z.coerce.number().int().min(1).max(90).default(30) });
 
-export const runGroup: Group = {
+export const agentTeamGroup: Group = {
   migrations: [
     agentMigrations,
     spendingMigrations,

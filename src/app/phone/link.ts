@@ -1,7 +1,7 @@
 /** The rounds of remote control: send what the agents do, take back what paired phones ask for. */
 import { messageOf } from "../../lib/messageOf.ts";
 import { wait } from "../../lib/wait.ts";
-import { CloudError } from "../../services/cloud/client.ts";
+import { CloudError } from "../../services/controlPlane/client.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import {
   decideRemotePairing,

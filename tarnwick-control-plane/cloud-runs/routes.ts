@@ -23,7 +23,7 @@ const list = z.object({
 });
 const message = z.object({ content: z.string().max(100_000) });
 
-export const agentRunsGroup: Group = {
+export const cloudRunsGroup: Group = {
   migrations: [runMigrations],
   mount(app, services) {
     const { db, runs } = services;

@@ -1,5 +1,5 @@
-import { type OperatorAction, type Point, parseKeys } from "../../src/lib/operatorCore.ts";
 import type { ComputerControl } from "./control.ts";
+import { type OperatorAction, type Point, parseKeys } from "./operatorCore.ts";
 
 /** Performs an action that was chosen on a screenshot of this scale; answers what was done, in one word. */
 export async function act(

@@ -1,6 +1,6 @@
 /** What computer use needs of the machine: eyes, hands and the user's permission for both. */
 import type { OperatorPermissions } from "../../src/lib/bridgeTypes.ts";
-import type { KeyChord, Point } from "../../src/lib/operatorCore.ts";
+import type { KeyChord, Point } from "./operatorCore.ts";
 
 export interface OperatorScreenshot {
   /** PNG in Base64. */

@@ -1,6 +1,6 @@
-import type { OperatorMessage } from "../../src/lib/operatorCore.ts";
 import { createSseParser } from "../../src/lib/sse.ts";
 import { fetchOrExplain } from "../fetchGuard.ts";
+import type { OperatorMessage } from "./operatorCore.ts";
 
 export interface GatewayOptions {
   base: string;

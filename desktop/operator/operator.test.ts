@@ -2,11 +2,11 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import type { OperatorStartOptions, OperatorState } from "../../src/lib/bridgeTypes.ts";
-import type { OperatorMessage } from "../../src/lib/operatorCore.ts";
 import { tempFolder } from "../../system/testing/tempFolder.ts";
 import { registerOperatorIpc, stopOperator } from "../ipc/operator.ts";
 import { createFakeHost, type FakeWindow } from "../testing/fakePlatform.ts";
 import type { ComputerControl, InputCommand } from "./control.ts";
+import type { OperatorMessage } from "./operatorCore.ts";
 
 type Reply = object | { status: number } | { raw: string } | "silence";
 

@@ -2,6 +2,9 @@
 
 import type { OperatorLogEntry, OperatorState } from "../../src/lib/bridgeTypes.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
+import { act } from "./act.ts";
+import type { ComputerControl, OperatorScreenshot } from "./control.ts";
+import { chat, type GatewayOptions } from "./gateway.ts";
 import {
   describe,
   isBlocked,
@@ -13,10 +16,7 @@ import {
   parseStep,
   pruneImages,
   systemPrompt,
-} from "../../src/lib/operatorCore.ts";
-import { act } from "./act.ts";
-import type { ComputerControl, OperatorScreenshot } from "./control.ts";
-import { chat, type GatewayOptions } from "./gateway.ts";
+} from "./operatorCore.ts";
 
 const PAUSE_MS = 700;
 const MAX_REPLY = 2000;

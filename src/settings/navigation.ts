@@ -1,6 +1,5 @@
 /** The entries of the settings window's navigation, without the code of their pages: the palette lists them too. */
 import type { IconName } from "../app/icons/Icon.tsx";
-import { BUILT } from "../services/modules/index.ts";
 import type { SettingsPageId } from "./settingsPages.ts";
 
 interface SettingsEntry {
@@ -11,8 +10,7 @@ interface SettingsEntry {
 
 const GENERAL: SettingsEntry[] = [
   { id: "general", label: "General", icon: "settings" },
-  // With one module there is nothing to choose.
-  ...(BUILT.size > 1 ? [{ id: "modules", label: "Modules", icon: "layout-dashboard" } as const] : []),
+  { id: "modules", label: "Modules", icon: "layout-dashboard" },
   { id: "appearance", label: "Appearance", icon: "sun" },
   { id: "plan", label: "Plan & Usage", icon: "gauge" },
   { id: "agents", label: "Agents", icon: "bot" },

@@ -1,6 +1,5 @@
 /** What each entry of the navigation shows. */
 import type { ComponentType } from "react";
-import { ModulesSettingsPage } from "../app/modules/ModulesSettingsPage.tsx";
 import { CloudAgentsPage } from "./cloudAgents/CloudAgentsPage.tsx";
 import { AgentsPage } from "./pages/AgentsPage.tsx";
 import { AppearancePage } from "./pages/AppearancePage.tsx";
@@ -10,6 +9,7 @@ import { GitPage } from "./pages/GitPage.tsx";
 import { HooksPage } from "./pages/HooksPage.tsx";
 import { IndexingPage } from "./pages/IndexingPage.tsx";
 import { ModelsPage } from "./pages/ModelsPage.tsx";
+import { ModulesPage } from "./pages/ModulesPage.tsx";
 import { NetworkPage } from "./pages/NetworkPage.tsx";
 import { PluginsPage } from "./pages/PluginsPage.tsx";
 import { RulesPage } from "./pages/RulesPage.tsx";
@@ -28,7 +28,7 @@ export interface SettingsPageProps {
 
 export const SETTINGS_PAGES = {
   general: GeneralPage,
-  modules: ModulesSettingsPage,
+  modules: ModulesPage,
   appearance: AppearancePage,
   plan: UsagePage,
   agents: AgentsPage,

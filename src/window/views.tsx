@@ -12,8 +12,7 @@ const SpacesPage = whenOpened(async () => (await import("../comms/spaces/index.t
 const Calendar = whenOpened(async () => (await import("../comms/calendar/index.ts")).CalendarWeek);
 const Drive = whenOpened(async () => (await import("../team/drive/index.ts")).DriveBrowser);
 
-/** A module that gets its page here is also added to `BUILT` in src/services/modules/catalog.ts. */
-export const PAGES: Partial<Record<PageId, ComponentType>> = {
+export const PAGES: Record<PageId, ComponentType> = {
   connect: () => <ConnectPage onOpenFile={openFromAgents} />,
   chat: whenOpened(async () => (await import("../comms/chat/index.ts")).ChatPage),
   run: whenOpened(async () => (await import("../team/run/index.ts")).RunPage),

@@ -1,4 +1,4 @@
-import { classifyChangedFile } from "../../src/lib/codeSurvey/changeCategory.ts";
+import { classifyChangedFile } from "../../src/lib/changeCategory.ts";
 import { extractSymbols } from "../../src/lib/codeSymbols.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { anyOfWords } from "../shared/searchWords.ts";

@@ -2,7 +2,6 @@
 import { createLocalStore, type LocalStore } from "../localStore.ts";
 import {
   ALWAYS_ON_MODULES,
-  BUILT,
   MODULE_IDS,
   type ModuleId,
   RELEASED_MODULES,
@@ -61,7 +60,7 @@ function moduleState(id: ModuleId): ModuleState {
     released,
     orgEnabled,
     hidden,
-    visible: BUILT.has(id) && released && orgEnabled && !hidden,
+    visible: released && orgEnabled && !hidden,
   };
 }
 
@@ -71,8 +70,7 @@ export function setModuleHidden(id: ModuleId, hidden: boolean): void {
 export const isModulePreview = (id: ModuleId): boolean => previewModules.get().includes(id);
 export const setModulePreview = (id: ModuleId, on: boolean): void => change(previewModules, id, on);
 
-export const getShownTools = (): ReadonlySet<ToolId> =>
-  new Set(shownTools.get().filter((id) => BUILT.has(id)));
+export const getShownTools = (): ReadonlySet<ToolId> => new Set(shownTools.get());
 export const setToolShown = (id: ToolId, shown: boolean): void => change(shownTools, id, shown);
 
 function change<T extends string>(store: LocalStore<readonly T[]>, id: T, on: boolean): void {

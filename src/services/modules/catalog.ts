@@ -4,24 +4,6 @@ export type ModuleId = (typeof MODULE_IDS)[number];
 export const TOOL_MODULE_IDS = ["chat", "mail", "automations"] as const;
 export type ToolId = (typeof TOOL_MODULE_IDS)[number];
 
-/**
- * What has a page in this build. Everything else has no entry, shortcut or switch anywhere.
- * A new module is added here and in the table of pages in src/window/views.tsx.
- */
-export const BUILT: ReadonlySet<ModuleId | ToolId> = new Set<ModuleId | ToolId>([
-  "build",
-  "run",
-  "design",
-  "spaces",
-  "manage",
-  "varo",
-  "connect",
-  "core",
-  "chat",
-  "mail",
-  "automations",
-]);
-
 export const MODULE_INFO = {
   build: { label: "Build", icon: "code", tagline: "Agents that write, test and ship your code." },
   run: { label: "Run", icon: "users", tagline: "Hire VAROs — AI agents that work for your business." },

@@ -16,12 +16,6 @@ import {
   syncModuleAccess,
 } from "./index.ts";
 
-// As if every module had its page, whatever this build holds.
-vi.mock(import("./catalog.ts"), async (original) => {
-  const catalog = await original();
-  return { ...catalog, BUILT: new Set([...catalog.MODULE_IDS, "chat" as const]) };
-});
-
 let cloud: TestServer;
 let reply: unknown;
 beforeAll(async () => {
@@ -43,8 +37,7 @@ test("the user hides modules and shows tools; Build always stays", () => {
   setToolShown("mail", true);
   expect(hidden()).toEqual(["run", "core"]);
   expect(localStorage.getItem("tarnwick.modules.hidden")).toBe('["run","core"]');
-  expect([...getShownTools()]).toEqual(["chat"]);
-  expect(isModuleVisible("mail")).toBe(false);
+  expect([...getShownTools()]).toEqual(["chat", "mail"]);
   expect(changed).toHaveBeenCalledTimes(4);
   stop();
 });

@@ -52,7 +52,6 @@ export const DEFAULT_SETTINGS = {
   queueMessages: "after-current" as "after-current" | "immediately" | "off",
   agentAutocomplete: true,
   agentTips: true,
-  autoApproveModeTransitions: false,
   /** "auto" or a model id. */
   exploreSubagentModel: "auto",
   webSearchTool: true,
@@ -61,7 +60,6 @@ export const DEFAULT_SETTINGS = {
   /** Apply the ignore files of every parent folder. */
   hierarchicalIgnore: false,
   ignoreSymlinks: false,
-  legacyTerminalTool: false,
   /** Links for addresses in terminal output. */
   autoParseLinks: false,
   /** Spoken phrases that send a dictated message. */
@@ -87,7 +85,6 @@ export const DEFAULT_SETTINGS = {
   changesBar: "always" as "always" | "hide-when-reviewed",
   /** What a session's line counts cover. */
   sessionDiffStat: "total" as "total" | "unreviewed" | "off",
-  prDestination: "github" as "github" | "gitlab" | "bitbucket",
   prQuery: "",
   issueQuery: "",
   // biome-ignore lint/suspicious/noTemplateCurlyInString: a template that the user edits
@@ -120,11 +117,6 @@ export const DEFAULT_SETTINGS = {
   /** Open external links in the built-in browser. */
   openWebLinksInBrowser: false,
   indexNewFolders: true,
-  /** Build a local index for instant search. */
-  indexInstantGrep: true,
-  /** Protocol of control-plane requests. */
-  httpCompatMode: "http2" as "http2" | "http1" | "auto",
-  extensionRpcTracer: false,
   epoch: SETTINGS_EPOCH,
 };
 export type AppSettings = typeof DEFAULT_SETTINGS;

@@ -1,14 +1,14 @@
 import { useLayoutEffect, useMemo, useState } from "react";
+import { ArrowHead } from "./ArrowHead.tsx";
+import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
 import {
   buildModuleGraph,
   layoutModuleGraph,
   type ModuleBox,
   type ModuleEdge,
   type ModuleGraph,
-} from "../../lib/codeSurvey/moduleGraph.ts";
-import { DATA_FLOW_LANES } from "../../lib/codeSurvey/modules.ts";
-import { ArrowHead } from "./ArrowHead.tsx";
-import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
+} from "./codeSurvey/moduleGraph.ts";
+import { DATA_FLOW_LANES } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
 import { sampleSourceFiles } from "./sourceSample.ts";
 import { useAnalysis } from "./useAnalysis.ts";

@@ -1,7 +1,7 @@
-import { type DataFlowModel, surveyDataFlow } from "../../lib/codeSurvey/dataFlow.ts";
-import { DATA_FLOW_LANES, type DataFlowLane } from "../../lib/codeSurvey/modules.ts";
 import { ArrowHead } from "./ArrowHead.tsx";
 import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
+import { type DataFlowModel, surveyDataFlow } from "./codeSurvey/dataFlow.ts";
+import { DATA_FLOW_LANES, type DataFlowLane } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
 import { sampleSourceFiles } from "./sourceSample.ts";
 import { useAnalysis } from "./useAnalysis.ts";

@@ -1,17 +1,12 @@
 import { type ReactNode, useState } from "react";
 import { Icon, type IconName } from "../../app/icons/Icon.tsx";
-import { classifyChangedFile } from "../../lib/codeSurvey/changeCategory.ts";
-import {
-  type DocsModel,
-  type LanguageCount,
-  type ModuleDocs,
-  surveyDocs,
-} from "../../lib/codeSurvey/docs.ts";
-import { inTurns } from "../../lib/codeSurvey/modules.ts";
+import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import { baseName } from "../../lib/paths.ts";
 import { readFile, readFiles } from "../../services/orchestrator/index.ts";
 import { listAllFiles } from "../../services/workspace/index.ts";
 import { CanvasFrame } from "./CanvasFrame.tsx";
+import { type DocsModel, type LanguageCount, type ModuleDocs, surveyDocs } from "./codeSurvey/docs.ts";
+import { inTurns } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
 import { ReadmePreview } from "./ReadmePreview.tsx";
 import { MAX_LISTED } from "./sourceSample.ts";

@@ -6,8 +6,13 @@ import {
   CHANGE_CATEGORY_ORDER,
   type ChangeCategory,
   classifyChangedFile,
-} from "../../lib/codeSurvey/changeCategory.ts";
-import { languageBadge } from "../../lib/codeSurvey/languageBadge.ts";
+} from "../../lib/changeCategory.ts";
+import { getHeadDiff } from "../../services/git/diff.ts";
+import { getGitStatus } from "../../services/git/status.ts";
+import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
+import { CanvasDiffPreview } from "./CanvasDiffPreview.tsx";
+import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
+import { languageBadge } from "./codeSurvey/languageBadge.ts";
 import {
   flagRiskyLines,
   RISK_LEVEL_INFO,
@@ -15,12 +20,7 @@ import {
   type RiskLevel,
   riskLevel,
   riskScore,
-} from "../../lib/codeSurvey/risks.ts";
-import { getHeadDiff } from "../../services/git/diff.ts";
-import { getGitStatus } from "../../services/git/status.ts";
-import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
-import { CanvasDiffPreview } from "./CanvasDiffPreview.tsx";
-import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
+} from "./codeSurvey/risks.ts";
 import { hue } from "./hue.ts";
 import { useAnalysis } from "./useAnalysis.ts";
 import "./prReviewCanvas.css";

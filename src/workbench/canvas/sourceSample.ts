@@ -1,8 +1,8 @@
-import { classifyChangedFile } from "../../lib/codeSurvey/changeCategory.ts";
-import { inTurns } from "../../lib/codeSurvey/modules.ts";
+import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import type { SourceFile } from "../../lib/codeSymbols.ts";
 import { readFiles } from "../../services/orchestrator/index.ts";
 import { listAllFiles } from "../../services/workspace/index.ts";
+import { inTurns } from "./codeSurvey/modules.ts";
 
 export const MAX_LISTED = 4000;
 const MAP_SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|cjs|py|go|rs|rb|java|s?css)$/i;

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
+import { SettingsPageHeader, SettingsSection, SettingsToggleRow } from "../../app/controls/SettingsRows.tsx";
+import { useStored } from "../../app/useStored.ts";
 import {
-  BUILT,
   getModuleStates,
   getShownTools,
   isModulePreview,
@@ -16,12 +17,10 @@ import {
   TOOL_MODULE_IDS,
   TOOL_MODULE_INFO,
 } from "../../services/modules/index.ts";
-import { SettingsPageHeader, SettingsSection, SettingsToggleRow } from "../controls/SettingsRows.tsx";
-import { useStored } from "../useStored.ts";
 
 /** Page of the settings: which modules and tools the sidebar shows. */
-export function ModulesSettingsPage() {
-  const modules = useStored(onModulesChange, getModuleStates).filter(({ id }) => BUILT.has(id));
+export function ModulesPage() {
+  const modules = useStored(onModulesChange, getModuleStates);
   const shown = useStored(onModulesChange, getShownTools);
   useEffect(() => {
     const request = new AbortController();
@@ -29,8 +28,7 @@ export function ModulesSettingsPage() {
     return () => request.abort();
   }, []);
 
-  const tools = TOOL_MODULE_IDS.filter((id) => BUILT.has(id));
-  const previews = STAFF_PREVIEW_MODULES.filter((id) => BUILT.has(id) && !RELEASED_MODULES.has(id));
+  const previews = STAFF_PREVIEW_MODULES.filter((id) => !RELEASED_MODULES.has(id));
   return (
     <>
       <SettingsPageHeader
@@ -49,19 +47,17 @@ export function ModulesSettingsPage() {
           />
         ))}
       </SettingsSection>
-      {tools.length > 0 && (
-        <SettingsSection title="Tools">
-          {tools.map((id) => (
-            <SettingsToggleRow
-              key={id}
-              label={TOOL_MODULE_INFO[id].label}
-              description={`${TOOL_MODULE_INFO[id].tagline} Off by default.`}
-              checked={shown.has(id)}
-              onChange={(on) => setToolShown(id, on)}
-            />
-          ))}
-        </SettingsSection>
-      )}
+      <SettingsSection title="Tools">
+        {TOOL_MODULE_IDS.map((id) => (
+          <SettingsToggleRow
+            key={id}
+            label={TOOL_MODULE_INFO[id].label}
+            description={`${TOOL_MODULE_INFO[id].tagline} Off by default.`}
+            checked={shown.has(id)}
+            onChange={(on) => setToolShown(id, on)}
+          />
+        ))}
+      </SettingsSection>
       {previews.length > 0 && (
         <SettingsSection title="Early access">
           {previews.map((id) => (

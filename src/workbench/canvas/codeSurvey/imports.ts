@@ -1,4 +1,4 @@
-import { parentPath } from "../paths.ts";
+import { parentPath } from "../../../lib/paths.ts";
 
 const QUOTED = String.raw`\s*["']([^"']+)["']`;
 const SCRIPT_IMPORT = new RegExp(

@@ -1,4 +1,4 @@
-import { baseName } from "../paths.ts";
+import { baseName } from "../../../lib/paths.ts";
 
 export interface LanguageBadge {
   label: string;

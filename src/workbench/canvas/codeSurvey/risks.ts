@@ -1,5 +1,5 @@
 /** Where in a change a reviewer should look first. */
-import type { ChangeCategory } from "./changeCategory.ts";
+import type { ChangeCategory } from "../../../lib/changeCategory.ts";
 
 interface ChangedFile {
   additions: number;

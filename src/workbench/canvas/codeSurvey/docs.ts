@@ -1,7 +1,8 @@
 /** What a project's files say of it: its languages, its modules, and what each offers to the others. */
-import type { SourceFile } from "../codeSymbols.ts";
-import { baseName } from "../paths.ts";
-import { classifyChangedFile } from "./changeCategory.ts";
+
+import { classifyChangedFile } from "../../../lib/changeCategory.ts";
+import type { SourceFile } from "../../../lib/codeSymbols.ts";
+import { baseName } from "../../../lib/paths.ts";
 import { exportedSymbols } from "./exportedSymbols.ts";
 import { type LanguageBadge, languageBadge } from "./languageBadge.ts";
 import { moduleOfPath } from "./modules.ts";

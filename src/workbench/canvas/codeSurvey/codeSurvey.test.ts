@@ -1,5 +1,5 @@
 import { describe, expect, it, test } from "vitest";
-import { classifyChangedFile } from "./changeCategory.ts";
+import { classifyChangedFile } from "../../../lib/changeCategory.ts";
 import { surveyDataFlow } from "./dataFlow.ts";
 import { surveyDocs } from "./docs.ts";
 import { exportedSymbols } from "./exportedSymbols.ts";

@@ -1,4 +1,4 @@
-import type { SourceFile } from "../codeSymbols.ts";
+import type { SourceFile } from "../../../lib/codeSymbols.ts";
 import { relativeImports } from "./imports.ts";
 
 export interface Link<G> {

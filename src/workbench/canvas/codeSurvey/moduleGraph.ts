@@ -1,5 +1,5 @@
 /** A project's modules and what each imports of the others, laid out from importers to imported. */
-import type { SourceFile } from "../codeSymbols.ts";
+import type { SourceFile } from "../../../lib/codeSymbols.ts";
 import { languageBadge } from "./languageBadge.ts";
 import { countLinks, type Link } from "./links.ts";
 import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";

@@ -1,5 +1,5 @@
 /** How the layers of a project hang together: what lies in each, and how often one imports another. */
-import type { SourceFile } from "../codeSymbols.ts";
+import type { SourceFile } from "../../../lib/codeSymbols.ts";
 import { countLinks, type Link } from "./links.ts";
 import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
 import { Tally } from "./tally.ts";

@@ -1,16 +1,14 @@
 import { defineConfig } from "vitest/config";
 
-/** Real processes on a busy machine miss their moment now and then; what is broken fails twice. */
-const retry = 1;
-
 export default defineConfig({
   test: {
+    // Most of a file's time goes into loading the modules that it needs.
+    experimental: { fsModuleCache: true },
     reporters: ["default", ["json", { outputFile: ".cache/test-report.json" }]],
     projects: [
       {
         test: {
           name: "unit",
-          retry,
           include: [
             "{desktop,system,src,tarnwick-orchestrator,tarnwick-control-plane,scripts}/**/*.test.{ts,tsx}",
           ],
@@ -23,7 +21,8 @@ export default defineConfig({
         // The real application with real services; each file starts its own.
         test: {
           name: "e2e",
-          retry,
+          // Real processes on a busy machine miss their moment now and then; what is broken fails twice.
+          retry: 1,
           include: ["e2e/**/*.e2e.ts"],
           testTimeout: 90_000,
           hookTimeout: 120_000,

@@ -3,7 +3,7 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { withoutEmphasis } from "../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { disabledModulesOf } from "../modules/routes.ts";
+import { disabledModulesOf } from "../org/modules.ts";
 import { everybodyIn } from "../rights/items.ts";
 import type { Services } from "../shared/group.ts";
 import { answer, type Source } from "../varo/answers/answer.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { storeFeedback } from "../feedback/feedback.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
+import { storeFeedback } from "./feedback.ts";
 
 const text = z.string().trim().max(2000);
 const suggestion = z.object({

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { tenantSetting } from "../org/tenantSettings.ts";
 import type { Group } from "../shared/group.ts";
+import { tenantSetting } from "./tenantSettings.ts";
 
 /** Modules of the application; "build" can't be switched off. */
 export const MODULES = {

@@ -1,3 +1,4 @@
+import { type Target, targetLink } from "../../src/lib/target.ts";
 import { listMembers } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { newId } from "../shared/ids.ts";
@@ -14,24 +15,28 @@ export const notificationMigrations: Migrations = {
        read_at TEXT
      );
      CREATE INDEX notifications_by_account ON notifications (account_id, created_at);`,
+    "ALTER TABLE notifications ADD COLUMN link TEXT",
   ],
 };
 
 interface Notice {
   title: string;
   body?: string;
+  /** What a click on the notice opens. */
+  target?: Target;
 }
 
 /** Shown by the bell of the application, on every computer of the account. */
-export function notify(db: Database, accountId: string, { title, body = "" }: Notice): void {
+export function notify(db: Database, accountId: string, { title, body = "", target }: Notice): void {
   const id = newId("ntf");
   db.run(
-    "INSERT INTO notifications VALUES (?, ?, ?, ?, ?, NULL)",
+    "INSERT INTO notifications VALUES (?, ?, ?, ?, ?, NULL, ?)",
     id,
     accountId,
     title,
     body,
     new Date().toISOString(),
+    target ? targetLink(target) : null,
   );
 }
 
@@ -41,7 +46,7 @@ export function notifyOwners(db: Database, tenantId: string, notice: Notice): vo
 
 export function listNotifications(db: Database, accountId: string, limit: number) {
   const items = db.all(
-    `SELECT id, title, body, created_at, read_at FROM notifications
+    `SELECT id, title, body, created_at, read_at, link FROM notifications
      WHERE account_id = ? ORDER BY created_at DESC, rowid DESC LIMIT ?`,
     accountId,
     limit,

@@ -52,6 +52,8 @@ export interface NewRotation {
   escalate_after_minutes: number;
   /** When the first one's first shift begins. */
   handoff_at: string;
+  /** In which shifts of whole days change at the same time of the day. */
+  time_zone: string;
   overrides: unknown[];
 }
 

@@ -121,6 +121,7 @@ interface NewIssue {
   title: string;
   description: string;
   type?: "task" | "request" | "incident";
+  priority?: Priority;
   /** Null: somebody without an account. */
   creator: Account | null;
   requester_email?: string;
@@ -135,10 +136,11 @@ export const createIssue = (db: Database, project: Project, issue: NewIssue): st
     db.run(
       `INSERT INTO it_issues (id, project_id, number, title, description, status, priority, type, rank, creator_id,
          requester_email, created_at)
-       SELECT ?, id, last_number, ?, ?, 'todo', 'medium', ?, ?, ?, ?, ? FROM it_projects WHERE id = ?`,
+       SELECT ?, id, last_number, ?, ?, 'todo', ?, ?, ?, ?, ?, ? FROM it_projects WHERE id = ?`,
       id,
       issue.title,
       issue.description,
+      issue.priority ?? "medium",
       issue.type ?? "task",
       endOf(db, columnOf(project.id, "todo")),
       issue.creator?.id ?? null,

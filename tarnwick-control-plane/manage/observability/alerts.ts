@@ -7,7 +7,7 @@ import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { addEntry, openIncident, type Severity } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
-import type { RuleQuery } from "./telemetry/store.ts";
+import type { Period, RuleQuery } from "./telemetry/measure.ts";
 
 export const alertMigrations: Migrations = {
   group: "observability-alerts",
@@ -27,10 +27,10 @@ export const alertMigrations: Migrations = {
 };
 
 const COMPARATORS = {
-  gt: { sign: ">", holds: (value: number, limit: number) => value > limit },
-  gte: { sign: "≥", holds: (value: number, limit: number) => value >= limit },
-  lt: { sign: "<", holds: (value: number, limit: number) => value < limit },
-  lte: { sign: "≤", holds: (value: number, limit: number) => value <= limit },
+  gt: { sign: ">", isBelow: false, holds: (value: number, limit: number) => value > limit },
+  gte: { sign: "≥", isBelow: false, holds: (value: number, limit: number) => value >= limit },
+  lt: { sign: "<", isBelow: true, holds: (value: number, limit: number) => value < limit },
+  lte: { sign: "≤", isBelow: true, holds: (value: number, limit: number) => value <= limit },
 };
 export type Comparator = keyof typeof COMPARATORS;
 
@@ -125,9 +125,25 @@ export function deleteRule(db: Database, account: Account, id: string): void {
   db.run("DELETE FROM obs_alerts WHERE id = ?", id);
 }
 
-export async function testRule({ telemetry }: Services, rule: Rule) {
-  const value = await telemetry.ask("measure", rule.tenant_id, rule.window_minutes, rule.query);
-  return { value, would_fire: value !== null && COMPARATORS[rule.comparator].holds(value, rule.threshold) };
+/**
+ * Senders deliver in batches, so the last seconds are incomplete: what wouldn't fire now is looked at once more as it
+ * stood a minute ago. `after`: counts only what came since.
+ */
+export async function testRule({ telemetry }: Services, rule: Rule, after = 0) {
+  const window = rule.window_minutes * MINUTE;
+  const { isBelow, holds } = COMPARATORS[rule.comparator];
+  const read = async (until: number) => {
+    const period: Period = { from: Math.max(until - window, after), until };
+    // "Too few" can only be said of a whole window.
+    const isEnough = isBelow ? period.from === until - window : period.from < until;
+    const value = isEnough ? await telemetry.ask("measure", rule.tenant_id, period, rule.query) : null;
+    return { value, would_fire: value !== null && holds(value, rule.threshold) };
+  };
+  const now = Date.now();
+  const current = await read(now);
+  if (current.would_fire) return current;
+  const complete = await read(now - MINUTE);
+  return complete.would_fire ? complete : current;
 }
 
 const CHECK = "observability-check";
@@ -187,22 +203,35 @@ function page(db: Database, incidentId: string, userId: string, title: string): 
 async function checkRule(services: Services, rule: Rule): Promise<void> {
   const { db, clock } = services;
   const { value, would_fire } = await testRule(services, rule);
+  const last = db.get<{ id: string; resolved_at: string | null }>(
+    "SELECT id, resolved_at FROM obs_incidents WHERE alert_id = ? ORDER BY rowid DESC LIMIT 1",
+    rule.id,
+  );
+  // What somebody has dealt with doesn't page again; what came since does.
+  const news = last?.resolved_at
+    ? await testRule(services, rule, Date.parse(last.resolved_at))
+    : { value, would_fire };
   const state = value === null ? "no_data" : would_fire ? "firing" : "ok";
   db.transaction(() => {
     db.run("UPDATE obs_alerts SET state = ?, last_value = ? WHERE id = ?", state, value, rule.id);
-    if (value === null || state !== "firing" || rule.state === "firing") return;
-    const text = `${describeRule(rule)}: ${Number(value.toFixed(3))}`;
-    const open = db.get<{ id: string }>(
-      "SELECT id FROM obs_incidents WHERE alert_id = ? AND status <> 'resolved'",
-      rule.id,
-    );
+    if (!news.would_fire || news.value === null) return;
+    const text = `${describeRule(rule)}: ${Number(news.value.toFixed(3))}`;
     // An incident stays open until somebody resolves it: a measure that swings around its limit pages once.
-    if (open) {
-      addEntry(db, open.id, { kind: "opened", by: null, text: `Fires again. ${text}` });
+    if (last && !last.resolved_at) {
+      if (rule.state !== "firing")
+        addEntry(db, last.id, { kind: "opened", by: null, text: `Fires again. ${text}` });
       return;
     }
     const { tenant_id: tenantId, name: title, severity } = rule;
-    const id = openIncident(db, { tenantId, title, severity, alertId: rule.id, value, text, by: null });
+    const id = openIncident(db, {
+      tenantId,
+      title,
+      severity,
+      alertId: rule.id,
+      value: news.value,
+      text,
+      by: null,
+    });
     const notice = `${severity === "critical" ? "Critical: " : ""}${title}`;
     const rotation = rule.schedule_id ? findRotation(db, tenantId, rule.schedule_id) : undefined;
     const onCall = rotation ? onCallAt(rotation, Date.now()) : null;

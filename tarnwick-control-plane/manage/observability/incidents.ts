@@ -34,6 +34,10 @@ export const incidentMigrations: Migrations = {
        text TEXT NOT NULL
      );
      CREATE INDEX obs_timeline_by_incident ON obs_timeline (incident_id);`,
+    `ALTER TABLE obs_incidents ADD COLUMN resolved_at TEXT;
+     UPDATE obs_incidents SET resolved_at = coalesce(
+       (SELECT max(at) FROM obs_timeline WHERE incident_id = obs_incidents.id AND kind = 'status'), opened_at
+     ) WHERE status = 'resolved';`,
   ],
 };
 
@@ -153,7 +157,11 @@ export const acknowledge = (db: Database, account: Account, id: string): void =>
 export const resolve = (db: Database, account: Account, id: string, note: string): void =>
   db.transaction(() => {
     if (requireIncident(db, account, id).status === "resolved") return;
-    db.run("UPDATE obs_incidents SET status = 'resolved' WHERE id = ?", id);
+    db.run(
+      "UPDATE obs_incidents SET status = 'resolved', resolved_at = ? WHERE id = ?",
+      new Date().toISOString(),
+      id,
+    );
     if (note) addEntry(db, id, { kind: "note", by: account.id, text: note });
     addEntry(db, id, { kind: "status", by: account.id, text: `Resolved by ${account.name}` });
   });
@@ -164,6 +172,7 @@ export const fileIssue = (db: Database, account: Account, id: string): void =>
     if (incident.it_issue_id) throw failure(409, "This incident has an IT issue already.");
     const { it_project_id } = readSettings(db, account.tenantId);
     if (!it_project_id) throw failure(409, "Choose the IT project for incidents under Setup first.");
+    const { severity } = incident;
     const issue = createIssue(db, requireProject(db, account, it_project_id), {
       title: incident.title,
       description: [incident.summary, ...incident.timeline.map(({ at, text }) => `${at} ${text}`)]
@@ -171,6 +180,7 @@ export const fileIssue = (db: Database, account: Account, id: string): void =>
         .join("\n\n")
         .slice(0, 20_000),
       type: "incident",
+      priority: severity === "critical" ? "urgent" : severity,
       creator: account,
     });
     db.run("UPDATE obs_incidents SET it_issue_id = ? WHERE id = ?", issue, id);

@@ -6,9 +6,14 @@ import { OTLPTraceExporter } from "@opentelemetry/exporter-trace-otlp-proto";
 import { CompressionAlgorithm } from "@opentelemetry/otlp-exporter-base";
 import { resourceFromAttributes } from "@opentelemetry/resources";
 import { LoggerProvider, SimpleLogRecordProcessor } from "@opentelemetry/sdk-logs";
-import { MeterProvider, PeriodicExportingMetricReader } from "@opentelemetry/sdk-metrics";
+import {
+  AggregationTemporality,
+  AggregationType,
+  MeterProvider,
+  PeriodicExportingMetricReader,
+} from "@opentelemetry/sdk-metrics";
 import { BasicTracerProvider, SimpleSpanProcessor } from "@opentelemetry/sdk-trace-base";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import {
   startTestControlPlane,
   type TestAccount,
@@ -117,6 +122,61 @@ test("the official exporters deliver logs, traces and metrics, and each is found
   expect(await get("/overview")).toMatchObject({ has_keys: true, last_hour: { spans: 1, error_spans: 1 } });
 });
 
+describe.each([
+  ["totals since the start", AggregationTemporality.CUMULATIVE, AggregationType.DEFAULT],
+  ["totals in buckets that grow", AggregationTemporality.CUMULATIVE, AggregationType.EXPONENTIAL_HISTOGRAM],
+  ["what came since the last delivery", AggregationTemporality.DELTA, AggregationType.DEFAULT],
+] as const)("of a sender of %s", (_name, temporalityPreference, aggregation) => {
+  const service = `measured-${temporalityPreference}-${aggregation}`;
+  beforeAll(async () => {
+    const exporter = new OTLPMetricExporter({
+      url: `${cloud.url}/v1/obs/otlp/v1/metrics`,
+      headers: { Authorization: `Bearer ${key}` },
+      temporalityPreference,
+    });
+    const metrics = new MeterProvider({
+      resource: resourceFromAttributes({ "service.name": service }),
+      readers: [new PeriodicExportingMetricReader({ exporter })],
+      views: [{ instrumentName: "wait", aggregation: { type: aggregation } }],
+    });
+    const meter = metrics.getMeter("t");
+    const [jobs, queue, wait] = [
+      meter.createCounter("jobs"),
+      meter.createUpDownCounter("queue"),
+      meter.createHistogram("wait"),
+    ];
+    for (const [added, waiting, calls, ms] of [
+      [3, 5, 1000, 10],
+      [4, -3, 40, 2000],
+      [5, 1, 60, 2000],
+    ] as const) {
+      jobs.add(added, { color: "red" });
+      jobs.add(added, { color: "blue" });
+      queue.add(waiting);
+      for (let call = 0; call < calls; call++) wait.record(ms);
+      await metrics.forceFlush();
+    }
+    await metrics.shutdown();
+  });
+
+  test.each([
+    ["jobs", "sum", 24, 24],
+    ["jobs", "max", 5, 5],
+    ["queue", "max", 5, 5],
+    ["queue", "last", 3, 3],
+    ["wait", "count", 1100, 1100],
+    ["wait", "avg", 190, 191],
+    ["wait", "min", 9, 10],
+    ["wait", "p95", 1001, 2001],
+    ["wait", "max", 2000, 2001],
+  ])("%s, %s", async (name, agg, least, most) => {
+    const query = `name=${name}&agg=${agg}&service=${service}&minutes=15&step_s=900`;
+    const { points } = await get<{ points: { v: number }[] }>(`/metrics/query?${query}`);
+    expect(points[0]?.v).toBeGreaterThanOrEqual(least);
+    expect(points[0]?.v).toBeLessThanOrEqual(most);
+  });
+});
+
 test("JSON is taken with its hexadecimal ids; what can't be read is refused for good", async () => {
   const reply = await deliver("logs", logsOf("json", ["hello"]));
   expect([reply.status, await reply.json()]).toEqual([200, {}]);
@@ -159,6 +219,7 @@ const rule = {
 };
 interface Incident {
   id: string;
+  title: string;
   status: string;
   assignee_user_id: string;
   timeline: { text: string }[];
@@ -227,6 +288,35 @@ test("an alert opens one incident, pages who is on call, and goes on until someb
   expect((await get<{ alerts: object[] }>("/alerts")).alerts[0]).toMatchObject({ schedule_id: null });
 });
 
+test("alerts see what arrives late, forget what is dated ahead, and page again for what comes after an incident", async () => {
+  let minute = 100;
+  const firesFor = async (service: string) => {
+    const fields = { name: service, query: { service }, threshold: 0, window_minutes: 1 };
+    await ada.json(`${BASE}/alerts`, { ...rule, ...fields });
+    return async () => {
+      await passMinutes(++minute);
+      return (await listIncidents()).filter(({ title }) => title === service).length;
+    };
+  };
+  const late = await firesFor("late");
+  await deliver("logs", logsOf("late", ["before the last check"], Date.now() - 61_000));
+  expect(await late()).toBe(1);
+
+  const day = 24 * 60 * 60 * 1000;
+  await deliver("logs", logsOf("ahead", ["from the future"], Date.now() + 400 * day));
+  const { logs } = await get<{ logs: { ts: string }[] }>("/logs?service=ahead");
+  expect(Date.parse(logs[0]?.ts ?? "")).toBeLessThan(Date.now() + 1);
+
+  const again = await firesFor("again");
+  await deliver("logs", logsOf("again", ["first"]));
+  expect(await again()).toBe(1);
+  const opened = (await listIncidents()).find(({ title }) => title === "again");
+  await ada.json(`${BASE}/incidents/${opened?.id}/resolve`, { note: "" });
+  expect(await again()).toBe(0);
+  await deliver("logs", logsOf("again", ["second"]));
+  expect(await again()).toBe(1);
+});
+
 test("a service that fell silent counts as zero, one that never sent as nothing", async () => {
   await deliver("logs", logsOf("fallen", ["last words"], Date.now() - 10 * 60_000));
   const measure = async (service: string) => {
@@ -258,6 +348,7 @@ test("overrides take a shift, and shifts of whole days start at the same time of
     rotation_hours: 24,
     escalate_after_minutes: 1,
     handoff_at: new Date(2026, 2, 1, 9).toISOString(),
+    time_zone: null,
     overrides: [
       {
         user_id: "c",
@@ -277,4 +368,14 @@ test("overrides take a shift, and shifts of whole days start at the same time of
   ]);
   const shifts = listShifts(rotation, new Date(2026, 2, 5).getTime(), 60);
   expect(new Set(shifts.map(({ starts_at }) => new Date(starts_at).getHours()))).toEqual(new Set([9]));
+
+  // Whoever made it may live in another zone than this computer: the clocks change there on 28 March.
+  const elsewhere = {
+    ...rotation,
+    handoff_at: "2027-03-26T08:00:00Z",
+    time_zone: "Europe/Berlin",
+    overrides: [],
+  };
+  const starts = listShifts(elsewhere, Date.parse(elsewhere.handoff_at), 3).map(({ starts_at }) => starts_at);
+  expect(starts.map((start) => start.slice(8, 13))).toEqual(["26T08", "27T08", "28T07", "29T07"]);
 });

@@ -3,6 +3,7 @@ import { listMembers } from "../../accounts/accounts.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
+import { timeZone } from "../../shared/timeZones.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   alertMigrations,
@@ -37,8 +38,9 @@ import {
   scheduleMigrations,
 } from "./schedules.ts";
 import { defineRetention, describeSettings, saveSettings, settingsMigrations } from "./settings.ts";
+import { AGGREGATES } from "./telemetry/aggregate.ts";
+import { MEASURES } from "./telemetry/measure.ts";
 import { LEVELS } from "./telemetry/otlp.ts";
-import { AGGREGATES, MEASURES } from "./telemetry/store.ts";
 import { triage } from "./triage.ts";
 
 const BASE = "/v1/manage/observability";
@@ -129,6 +131,7 @@ const rotation = z.object({
     .min(1, "Escalate after at least a minute.")
     .max(10_080, "Escalate within a week."),
   handoff_at: moment,
+  time_zone: timeZone.nullable().default(null),
   overrides: z.array(z.object({ user_id: z.string(), starts_at: moment, ends_at: moment })).max(100),
 });
 

@@ -1,8 +1,10 @@
 /** Rotations: who is on call, and when the next person takes over. */
+import { Temporal } from "temporal-polyfill";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { zoned } from "../../shared/timeZones.ts";
 
 export const scheduleMigrations: Migrations = {
   group: "observability-schedules",
@@ -18,6 +20,7 @@ export const scheduleMigrations: Migrations = {
        overrides TEXT NOT NULL
      );
      CREATE INDEX obs_schedules_by_tenant ON obs_schedules (tenant_id);`,
+    "ALTER TABLE obs_schedules ADD COLUMN time_zone TEXT;",
   ],
 };
 
@@ -29,6 +32,8 @@ export interface NewRotation {
   escalate_after_minutes: number;
   /** When the first member's first shift starts. */
   handoff_at: string;
+  /** Of whoever made it: shifts change at the same time of the day there. Null: this computer's. */
+  time_zone: string | null;
   /** Somebody stands in for whoever it would be. */
   overrides: { user_id: string; starts_at: string; ends_at: string }[];
 }
@@ -37,7 +42,8 @@ export interface Rotation extends NewRotation {
 }
 
 type Row = Omit<Rotation, "member_ids" | "overrides"> & { member_ids: string; overrides: string };
-const ROTATION = `SELECT id, name, member_ids, rotation_hours, escalate_after_minutes, handoff_at, overrides
+const ROTATION = `SELECT id, name, member_ids, rotation_hours, escalate_after_minutes, handoff_at, time_zone,
+    overrides
   FROM obs_schedules WHERE tenant_id = ?`;
 
 /** Whoever has left the workspace has no shifts any more. */
@@ -54,10 +60,11 @@ function toRotation(row: Row, members: readonly Account[]): Rotation {
 const HOUR = 60 * 60 * 1000;
 
 /** Whole days end at the same time of the day, also when the clocks change. */
-function startOfShift({ handoff_at, rotation_hours }: Rotation, index: number): number {
-  const start = new Date(handoff_at);
-  if (rotation_hours % 24 !== 0) return start.getTime() + index * rotation_hours * HOUR;
-  return start.setDate(start.getDate() + (index * rotation_hours) / 24);
+function startOfShift({ handoff_at, rotation_hours, time_zone }: Rotation, index: number): number {
+  const start = Date.parse(handoff_at);
+  if (rotation_hours % 24 !== 0) return start + index * rotation_hours * HOUR;
+  const zone = time_zone ?? Temporal.Now.timeZoneId();
+  return zoned(start, zone).add({ days: (index * rotation_hours) / 24 }).epochMilliseconds;
 }
 
 function shiftAt(rotation: Rotation, at: number): number {
@@ -130,7 +137,8 @@ export function requireMembers(db: Database, { tenantId }: Account, ids: string[
 export function createRotation(db: Database, account: Account, rotation: NewRotation): void {
   requireMembers(db, account, [...rotation.member_ids, ...rotation.overrides.map(({ user_id }) => user_id)]);
   db.run(
-    "INSERT INTO obs_schedules VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+    `INSERT INTO obs_schedules (id, tenant_id, name, member_ids, rotation_hours, escalate_after_minutes, handoff_at,
+       overrides, time_zone) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     newId("rota"),
     account.tenantId,
     rotation.name,
@@ -139,6 +147,7 @@ export function createRotation(db: Database, account: Account, rotation: NewRota
     rotation.escalate_after_minutes,
     rotation.handoff_at,
     JSON.stringify(rotation.overrides),
+    rotation.time_zone,
   );
 }
 

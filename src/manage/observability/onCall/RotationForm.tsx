@@ -35,6 +35,7 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
       rotation_hours: Number(hours),
       escalate_after_minutes: Number(patience),
       handoff_at: new Date().toISOString(),
+      time_zone: Intl.DateTimeFormat().resolvedOptions().timeZone,
       overrides: [],
     });
     if (isCreated) {

@@ -2,6 +2,8 @@
 import { gunzipSync } from "node:zlib";
 // The package has these definitions, but offers only their sending half at its front door.
 import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";
+import { type Metric, toReadings } from "./readings.ts";
+import { type AnyValue, type Attribute, keyOf, textOf, toMs, type Whole } from "./values.ts";
 
 export const SIGNALS = ["logs", "traces", "metrics"] as const;
 export type Signal = (typeof SIGNALS)[number];
@@ -34,31 +36,11 @@ export interface SpanRow {
   /** A request into the service, not a step inside it or a call to another one. */
   isRequest: boolean;
 }
-export interface PointRow {
-  at: number;
-  name: string;
-  service: string;
-  value: number;
-}
 
 /** A small delivery can unpack to gigabytes. */
 const MAX_UNPACKED = 64 * 1024 * 1024;
 const MAX_TEXT = 16_000;
 
-type Whole = number | string | { toNumber(): number } | null | undefined;
-interface AnyValue {
-  stringValue?: string | null;
-  boolValue?: boolean | null;
-  intValue?: Whole;
-  doubleValue?: number | null;
-  arrayValue?: { values?: AnyValue[] } | null;
-  kvlistValue?: { values?: Attribute[] } | null;
-  bytesValue?: Uint8Array | null;
-}
-interface Attribute {
-  key: string;
-  value?: AnyValue | null;
-}
 interface Resource {
   resource?: { attributes?: Attribute[] } | null;
 }
@@ -80,26 +62,12 @@ interface Span {
   endTimeUnixNano?: Whole;
   status?: { code?: number; message?: string } | null;
 }
-interface Point {
-  timeUnixNano?: Whole;
-  asDouble?: number | null;
-  asInt?: Whole;
-  count?: Whole;
-  sum?: number | null;
-}
-type Points = { dataPoints?: Point[] } | null;
-interface Metric {
-  name: string;
-  gauge?: Points;
-  sum?: Points;
-  histogram?: Points;
-  exponentialHistogram?: Points;
-  summary?: Points;
-}
 interface Request {
   resourceLogs?: (Resource & { scopeLogs?: { logRecords?: LogRecord[] }[] })[];
   resourceSpans?: (Resource & { scopeSpans?: { spans?: Span[] }[] })[];
-  resourceMetrics?: (Resource & { scopeMetrics?: { metrics?: Metric[] }[] })[];
+  resourceMetrics?: (Resource & {
+    scopeMetrics?: { scope?: { name?: string } | null; metrics?: Metric[] }[];
+  })[];
 }
 interface Message {
   decode(bytes: Uint8Array): Request;
@@ -143,10 +111,10 @@ export function readDelivery({ signal, body, isGzip, isJson }: Delivery) {
       const service = serviceOf(part);
       return (part.scopeSpans ?? []).flatMap(({ spans = [] }) => spans.map((span) => toSpan(span, service)));
     }),
-    points: (request.resourceMetrics ?? []).flatMap((part) => {
-      const service = serviceOf(part);
-      return (part.scopeMetrics ?? []).flatMap(({ metrics = [] }) =>
-        metrics.flatMap((metric) => toPoints(metric, service)),
+    readings: (request.resourceMetrics ?? []).flatMap((part) => {
+      const from = { service: serviceOf(part), sender: keyOf(part.resource?.attributes) };
+      return (part.scopeMetrics ?? []).flatMap(({ scope, metrics = [] }) =>
+        metrics.flatMap((metric) => toReadings(metric, { ...from, scope: scope?.name ?? "" })),
       );
     }),
   };
@@ -157,29 +125,7 @@ const serviceOf = ({ resource }: Resource): string => {
   return name ? textOf(name).slice(0, 200) : "unknown";
 };
 
-const toNumber = (value: Whole): number =>
-  typeof value === "object" && value ? value.toNumber() : Number(value ?? 0);
-const toMs = (nanoseconds: Whole): number => toNumber(nanoseconds) / 1e6;
 const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
-
-function plain(value: AnyValue | null | undefined): unknown {
-  if (!value) return null;
-  if (value.arrayValue) return (value.arrayValue.values ?? []).map(plain);
-  if (value.kvlistValue) {
-    return Object.fromEntries((value.kvlistValue.values ?? []).map(({ key, value }) => [key, plain(value)]));
-  }
-  if (value.bytesValue?.length) return Buffer.from(value.bytesValue).toString("base64");
-  return (
-    value.stringValue ??
-    value.boolValue ??
-    value.doubleValue ??
-    (value.intValue ? toNumber(value.intValue) : null)
-  );
-}
-function textOf(value: AnyValue | null | undefined): string {
-  const content = plain(value);
-  return typeof content === "string" ? content : JSON.stringify(content);
-}
 
 /** From the least to the worst. */
 export const LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
@@ -218,18 +164,4 @@ function toSpan(span: Span, service: string): SpanRow {
     statusMessage: (span.status?.message ?? "").slice(0, MAX_TEXT),
     isRequest: span.kind === SERVER || span.kind === CONSUMER || !parentId,
   };
-}
-
-/** A distribution counts with its mean. */
-function toPoints({ name, ...metric }: Metric, service: string): PointRow[] {
-  const single = [...(metric.gauge?.dataPoints ?? []), ...(metric.sum?.dataPoints ?? [])];
-  const spread = [metric.histogram, metric.exponentialHistogram, metric.summary].flatMap(
-    (points) => points?.dataPoints ?? [],
-  );
-  return [
-    ...single.map((point) => ({ point, value: point.asDouble ?? toNumber(point.asInt) })),
-    ...spread.map((point) => ({ point, value: (point.sum ?? Number.NaN) / toNumber(point.count) })),
-  ]
-    .filter(({ value }) => Number.isFinite(value))
-    .map(({ point, value }) => ({ at: toMs(point.timeUnixNano) || Date.now(), name, service, value }));
 }

@@ -1,0 +1,177 @@
+/** The numbers that overviews, charts and alerts show. */
+import type { Database } from "../../../shared/database.ts";
+import { type Aggregate, aggregate, percentile, type Sample } from "./aggregate.ts";
+import { LEVELS, type Level } from "./otlp.ts";
+import { asPattern } from "./search.ts";
+import { latest, MINUTE, since } from "./times.ts";
+
+export const MEASURES = ["error_rate", "p95_ms", "avg_ms", "requests"] as const;
+
+export type RuleQuery =
+  | { source: "log"; level?: Level | undefined; contains?: string | undefined; service?: string | undefined }
+  | { source: "metric"; name: string; agg: Aggregate; service?: string | undefined }
+  | { source: "apm"; measure: (typeof MEASURES)[number]; service?: string | undefined };
+
+interface Measured {
+  service: string;
+  name: string;
+  duration: number;
+  error: number;
+}
+
+const durations = (requests: Measured[]) => Float64Array.from(requests, ({ duration }) => duration).sort();
+const countErrors = (requests: Measured[]) => requests.reduce((sum, { error }) => sum + error, 0);
+
+/** From its start up to, but not including, its end. */
+export interface Period {
+  from: number;
+  until: number;
+}
+const last = (minutes: number): Period => ({ from: since(minutes), until: Date.now() });
+
+export const createMeasure = (db: Database) => {
+  const readRequests = (tenant: string, { from, until }: Period, service = "") =>
+    db.all<Measured>(
+      `SELECT service, name, duration, error FROM spans INDEXED BY requests
+       WHERE tenant = ? AND at >= ? AND at < ? AND request = 1 AND ? IN ('', service)`,
+      tenant,
+      from,
+      until,
+      service,
+    );
+  const readPoints = (tenant: string, name: string, { from, until }: Period, service = "") =>
+    db
+      .all<{ at: number; value: number; spread: string | null }>(
+        `SELECT at, value, spread FROM points
+         WHERE tenant = ? AND name = ? AND at >= ? AND at < ? AND ? IN ('', service) ORDER BY at, id`,
+        tenant,
+        name,
+        from,
+        until,
+        service,
+      )
+      .map(({ spread, ...point }) => ({
+        ...point,
+        spread: spread === null ? null : (JSON.parse(spread) as Sample["spread"]),
+      }));
+
+  const hasSent = (tenant: string, kind: "log" | "span", service: string) =>
+    db.get(
+      "SELECT 1 FROM counts WHERE tenant = ? AND kind = ? AND ? IN ('', name) LIMIT 1",
+      tenant,
+      kind,
+      service,
+    ) !== undefined;
+
+  return {
+    countLastHour(tenant: string) {
+      const from = Math.floor(since(60) / MINUTE);
+      const countOf = (kind: string) =>
+        db.get<{ n: number }>(
+          "SELECT coalesce(sum(n), 0) AS n FROM counts WHERE tenant = ? AND kind = ? AND minute BETWEEN ? AND ?",
+          tenant,
+          kind,
+          from,
+          Math.floor(latest() / MINUTE),
+        )?.n ?? 0;
+      return {
+        logs: countOf("log"),
+        spans: countOf("span"),
+        metric_points: countOf("point"),
+        error_logs: countOf("error_log"),
+        error_spans: countOf("error_span"),
+      };
+    },
+
+    listMetrics: (tenant: string) =>
+      db.all<{ name: string; points: number }>(
+        `SELECT name, sum(n) AS points FROM counts WHERE tenant = ? AND kind = 'point' AND minute >= ?
+         GROUP BY name ORDER BY name`,
+        tenant,
+        Math.floor(since(24 * 60) / MINUTE),
+      ),
+
+    queryMetric(
+      tenant: string,
+      query: { name: string; agg: Aggregate; minutes: number; service?: string | undefined; step_s: number },
+    ) {
+      const period = last(query.minutes);
+      const step = query.step_s * 1000;
+      const steps = Math.max(1, Math.ceil((query.minutes * MINUTE) / step));
+      const points = readPoints(tenant, query.name, period, query.service);
+      const byStep = Map.groupBy(points, ({ at }) =>
+        Math.min(steps - 1, Math.floor((at - period.from) / step)),
+      );
+      return Array.from({ length: steps }, (_, index) => ({
+        v: aggregate(byStep.get(index) ?? [], query.agg),
+      }));
+    },
+
+    measureServices(tenant: string, minutes: number) {
+      const byService = Map.groupBy(readRequests(tenant, last(minutes)), ({ service }) => service);
+      const services = [...byService].map(([service, requests]) => {
+        const times = durations(requests);
+        return {
+          service,
+          rpm: requests.length / minutes,
+          error_rate: (countErrors(requests) / requests.length) * 100,
+          p50_ms: percentile(times, 0.5),
+          p95_ms: percentile(times, 0.95),
+          p99_ms: percentile(times, 0.99),
+          operations: [...Map.groupBy(requests, ({ name }) => name)]
+            .map(([name, own]) => ({
+              name,
+              requests: own.length,
+              errors: countErrors(own),
+              p95_ms: percentile(durations(own), 0.95),
+            }))
+            .sort((a, b) => b.requests - a.requests)
+            .slice(0, 50),
+        };
+      });
+      return services.sort((a, b) => b.rpm - a.rpm);
+    },
+
+    /** Null: nothing came that could be measured. A count is zero once a service that used to send falls silent. */
+    measure(tenant: string, period: Period, query: RuleQuery): number | null {
+      const { service = "" } = query;
+      if (query.source === "metric") {
+        const points = readPoints(tenant, query.name, period, service);
+        if (points.length === 0 && query.agg === "count") {
+          const earlier = db.get(
+            "SELECT 1 FROM points WHERE tenant = ? AND name = ? AND ? IN ('', service) LIMIT 1",
+            tenant,
+            query.name,
+            service,
+          );
+          return earlier ? 0 : null;
+        }
+        return aggregate(points, query.agg);
+      }
+      if (query.source === "log") {
+        const { level = "debug", contains = "" } = query;
+        const found = db.get<{ matching: number | null }>(
+          `SELECT sum(level >= ? AND (? = '' OR message LIKE ? ESCAPE '\\')) AS matching FROM logs
+           WHERE tenant = ? AND at >= ? AND at < ? AND ? IN ('', service)`,
+          LEVELS.indexOf(level),
+          contains,
+          asPattern(contains),
+          tenant,
+          period.from,
+          period.until,
+          service,
+        );
+        return found?.matching ?? (hasSent(tenant, "log", service) ? 0 : null);
+      }
+      const requests = readRequests(tenant, period, service);
+      if (requests.length === 0)
+        return query.measure === "requests" && hasSent(tenant, "span", service) ? 0 : null;
+      if (query.measure === "requests") return requests.length;
+      if (query.measure === "error_rate") return (countErrors(requests) / requests.length) * 100;
+      return aggregate(
+        requests.map(({ duration }) => ({ value: duration, spread: null })),
+        query.measure === "p95_ms" ? "p95" : "avg",
+      );
+    },
+  };
+};

@@ -234,6 +234,8 @@ export interface ReceivedMail {
 
 export async function startSmtpServer({ key, cert }: Certificate) {
   const received: ReceivedMail[] = [];
+  /** With these codes the next recipients are refused. */
+  const refusals: number[] = [];
   const server = new SMTPServer({
     key,
     cert,
@@ -241,6 +243,10 @@ export async function startSmtpServer({ key, cert }: Certificate) {
       username === "tester" && password === PASSWORD
         ? done(null, { user: username })
         : done(new Error("wrong password")),
+    onRcptTo(_address, _session, done) {
+      const responseCode = refusals.shift();
+      done(responseCode ? Object.assign(new Error("not now"), { responseCode }) : null);
+    },
     onData: async (stream, { envelope }: SMTPServerSession, done) => {
       const raw = Buffer.concat(await stream.toArray());
       const from = envelope.mailFrom ? envelope.mailFrom.address : "";
@@ -250,7 +256,12 @@ export async function startSmtpServer({ key, cert }: Certificate) {
   });
   server.on("error", () => {});
   const port = await listen(server.server, "0.0.0.0");
-  return { port, received, stop: () => new Promise<void>((resolve) => server.close(() => resolve())) };
+  return {
+    port,
+    received,
+    refusals,
+    stop: () => new Promise<void>((resolve) => server.close(() => resolve())),
+  };
 }
 
 async function listen(server: Server, host: string): Promise<number> {

@@ -80,6 +80,25 @@ test("parts of a task go to those who report to the agent, and are combined", as
   expect(await taskWith(ada, alone.id, "done")).toMatchObject({ result: "Alone.", cost_usd: 4 });
 });
 
+test("a model server that is busy is asked again, and one that refuses isn't", async () => {
+  const { id: agentId } = await hire(ada, "Ben");
+  const replies = [429, 503];
+  answer = (_prompt, reply) => {
+    const status = replies.shift();
+    if (status) reply.writeHead(status, { "retry-after": "1" }).end("Too busy.");
+    else streamText(reply, "At last.");
+  };
+  const [one, two] = await Promise.all(["One", "Two"].map((title) => handOffTo(ada, agentId, title)));
+  for (const task of [one, two]) {
+    const done = await taskWith(ada, task?.id ?? "", "done");
+    expect(done).toMatchObject({ result: "At last.", cost_usd: 2 });
+    expect(done.progress.map(({ stage }) => stage)).toContain("waiting");
+  }
+  answer = (_prompt, reply) => void reply.writeHead(400).end("No.");
+  const refused = await handOffTo(ada, agentId, "Three");
+  expect((await taskWith(ada, refused.id, "failed")).error).toContain("No.");
+});
+
 test("reviewed work waits for a manager, is changed by the note, and tells when nobody looks", async () => {
   const agent = await hire(ada, "Rita", { review_required: true, review_sla_hours: 4 });
   const bob = await cloud.signUp("Bob", ada);

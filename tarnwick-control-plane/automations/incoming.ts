@@ -1,6 +1,5 @@
 /** What GitHub and Slack have told is kept until each automation that waits for it has dealt with it. */
-import { setTimeout as sleep } from "node:timers/promises";
-import { messageOf } from "../../src/lib/messageOf.ts";
+import { RETRY_SOON } from "../jobs/jobs.ts";
 import { notify } from "../notifications/notifications.ts";
 import type { Services } from "../shared/group.ts";
 import type { GithubEvent } from "./github/events.ts";
@@ -17,8 +16,6 @@ interface Incoming {
 }
 
 const KIND = "automation-event";
-/** The services are often back after a moment, and don't tell it again. */
-const PAUSES_MS = [2000, 20_000, 120_000];
 
 export function keepForAutomations(services: Services, automations: readonly Automation[], told: Told): void {
   services.db.transaction(() => {
@@ -35,21 +32,12 @@ export function defineIncoming(services: Services): void {
   };
   jobs.define<Incoming>(
     KIND,
-    async ({ input: { automationId, told }, signal }) => {
-      for (const pause of [...PAUSES_MS, null]) {
-        const automation = findAutomation(db, automationId);
-        if (!automation?.enabled) return;
-        try {
-          await react(automation, told);
-          return;
-        } catch (error) {
-          if (pause === null) throw error;
-          console.error(`[control-plane] automation ${automationId} tries again:`, messageOf(error));
-          await sleep(pause, undefined, { signal });
-        }
-      }
+    async ({ input: { automationId, told } }) => {
+      const automation = findAutomation(db, automationId);
+      if (automation?.enabled) await react(automation, told);
     },
     {
+      retryAfter: RETRY_SOON,
       onFailure({ automationId }, reason) {
         const automation = findAutomation(db, automationId);
         if (!automation) return;

@@ -2,10 +2,11 @@
 
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findAccount } from "../accounts/accounts.ts";
-import { textsForSlack } from "../agent-team/connectors/slack.ts";
+import { RETRY_SOON, sendInTurn } from "../jobs/jobs.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
 import type { Services } from "../shared/group.ts";
+import { textsForSlack } from "../slack/api.ts";
 import { callSlackTeam } from "../slack/installations.ts";
 import { answerAtGithub, type GithubAnswer } from "./github/answer.ts";
 import { type Automation, findAutomation } from "./records.ts";
@@ -121,9 +122,9 @@ export function defineDelivery(services: Services): void {
       jobs.start(DELIVERY, { accountId, tenantId, input });
     }
   });
-  jobs.define<Delivery>(
+  jobs.define<Delivery, number>(
     DELIVERY,
-    async ({ accountId, tenantId, input: { answer, text }, signal }) => {
+    async ({ accountId, tenantId, input: { answer, text }, signal, state, save }) => {
       const account = findAccount(db, accountId);
       if (!account) return;
       if (answer.to === "github") {
@@ -131,12 +132,13 @@ export function defineDelivery(services: Services): void {
         return;
       }
       const { teamId, channel, thread } = answer;
-      for (const part of textsForSlack(text)) {
+      await sendInTurn(textsForSlack(text), { state, save }, (part) => {
         const message = { channel, thread_ts: thread, text: part };
-        await callSlackTeam(services, { tenantId, teamId }, "chat.postMessage", message);
-      }
+        return callSlackTeam(services, { tenantId, teamId }, "chat.postMessage", message);
+      });
     },
     {
+      retryAfter: RETRY_SOON,
       onFailure({ automationId }, reason) {
         const automation = findAutomation(db, automationId);
         if (!automation) return;

@@ -103,6 +103,8 @@ test("of two visitors who book the same time at once one gets it, and both know"
 test("who booked gets the invitation and the cancellation as calendar files", async () => {
   const { id, url } = await createLink();
   const [slot = ""] = await openSlots(url);
+  // Many servers let an unknown sender come back.
+  smtp.refusals.push(451);
   expect((await book(id, slot, "Grace")).status).toBe(303);
   const letters = async () => {
     const mine = smtp.received.filter(({ to }) => to.includes("grace@visitor.example"));
@@ -126,6 +128,17 @@ test("who booked gets the invitation and the cancellation as calendar files", as
   const { bookings } = await ada.json<{ bookings: object[] }>(`/v1/calendar/booking-pages/${id}/bookings`);
   expect(bookings).toMatchObject([{ name: "Grace", cancelled: true }]);
   expect((await openSlots(url))[0]).toBe(slot);
+});
+
+test("an invitation that is refused for good is told to the host", async () => {
+  const { id, url } = await createLink();
+  smtp.refusals.push(550);
+  expect((await book(id, (await openSlots(url))[0], "Nobody")).status).toBe(303);
+  await vi.waitFor(async () => {
+    const { items } = await ada.json<{ items: { title: string; body: string }[] }>("/v1/notifications");
+    expect(items[0]?.title).toMatch(/^nobody@visitor.example got no mail/);
+    expect(items[0]?.body).toContain("550");
+  }, 10_000);
 });
 
 test("a link that is paused or deleted says so and takes nothing", async () => {

@@ -1,5 +1,5 @@
-import { messageOf } from "../../src/lib/messageOf.ts";
 import { findMember } from "../accounts/accounts.ts";
+import { RETRY_LETTER } from "../jobs/jobs.ts";
 import type { OutgoingMail } from "../mail/mail.ts";
 import { notify } from "../notifications/notifications.ts";
 import type { Services } from "../shared/group.ts";
@@ -25,12 +25,10 @@ type Letter = Pick<OutgoingMail, "subject" | "text" | "replyTo" | "calendar"> & 
  * the meeting gets into the calendar that they use.
  */
 export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
-  jobs.define<Letter>(MAIL, async ({ accountId, input }) => {
-    try {
-      await mail.send(input);
-    } catch (error) {
-      notify(db, accountId, { title: `${input.to} got no mail: “${input.subject}”`, body: messageOf(error) });
-    }
+  jobs.define<Letter>(MAIL, async ({ input }) => void (await mail.send(input)), {
+    retryAfter: RETRY_LETTER,
+    onFailure: ({ to, subject }, body, { accountId }) =>
+      notify(db, accountId, { title: `${to} got no mail: “${subject}”`, body }),
   });
 
   return (meeting, { title, method, body = meetingTime(meeting) }) => {

@@ -1,8 +1,19 @@
 import { githubApi } from "../../src/lib/githubAddresses.ts";
 import type { Settings } from "../settings.ts";
-import { failure } from "../shared/errors.ts";
+import { isBusy, PassingFailure } from "../shared/errors.ts";
 
 const TIMEOUT_MS = 30_000;
+
+/** For work that is tried again: fails when GitHub is busy or wants no more requests for a while. */
+export function requireTime(reply: Response): Response {
+  const { status, headers } = reply;
+  const isLimited =
+    status === 403 && (headers.has("retry-after") || headers.get("x-ratelimit-remaining") === "0");
+  if (!isLimited && !isBusy(status)) return reply;
+  const reset = Number(headers.get("x-ratelimit-reset"));
+  const until = isLimited && reset ? new Date(reset * 1000).toUTCString() : null;
+  throw new PassingFailure(502, `GitHub answered ${status}.`, headers.get("retry-after") ?? until);
+}
 
 export type GithubSettings = Pick<Settings, "github">;
 
@@ -24,6 +35,6 @@ export async function requestGithub(
     return await fetch(githubApi(host) + path, { ...init, headers, signal });
   } catch {
     init.signal?.throwIfAborted();
-    throw failure(502, `${host} can't be reached.`);
+    throw new PassingFailure(502, `${host} can't be reached.`);
   }
 }

@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { createAccount } from "../accounts/accounts.ts";
 import { type ControlPlane, startControlPlane } from "../server.ts";
 import { makeSettings } from "../settings.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 
 const ada = { name: "Ada", email: "ada@example.com", password: "correct horse" };
 const WAIT = { timeout: 10_000, interval: 20 };
@@ -43,7 +43,7 @@ describe("in one process", () => {
       result: null,
       error: "There is nothing to add.",
     });
-    expect(failures).toEqual([[[], "There is nothing to add."]]);
+    expect(failures).toEqual([[[], "There is nothing to add.", owner]]);
   });
 
   test("a stopped job can't save any more, even when it goes on", async () => {
@@ -122,6 +122,40 @@ describe("with several processes", () => {
     expect(await runUntilLine()).toBe("done 1,2");
     expect(await runUntilLine(), "nothing is left to do").toBe("done 1,2");
   }, 120_000);
+
+  test("what fails for a passing reason is tried again after its pauses, also by the next process", async () => {
+    const settings = makeSettings({}, { dataFolder: data });
+    const runs: [string, string | null][] = [];
+    const failures: string[] = [];
+    const start = async (name: string) => {
+      const cloud = await startControlPlane(settings);
+      cloud.services.jobs.define<null, string>(
+        "send",
+        async ({ state, save }) => {
+          runs.push([name, state]);
+          save("half");
+          throw new PassingFailure(502, "Nobody answers.");
+        },
+        { retryAfter: [10, 1500], onFailure: (_input, reason) => failures.push(reason) },
+      );
+      return cloud;
+    };
+    const first = await start("first");
+    const { id: accountId, tenantId } = await createAccount(first.services.db, ada);
+    const id = first.services.jobs.start("send", { accountId, tenantId, input: null });
+    await vi.waitFor(() => expect(runs).toHaveLength(2), WAIT);
+    await first.close();
+    const second = await start("second");
+    expect(second.services.jobs.find(id)?.status).toBe("queued");
+    await vi.waitFor(() => expect(second.services.jobs.find(id)?.status).toBe("failed"), WAIT);
+    expect(runs).toEqual([
+      ["first", null],
+      ["first", "half"],
+      ["second", "half"],
+    ]);
+    expect(failures).toEqual(["Nobody answers."]);
+    await second.close();
+  });
 
   test("a second control plane on the same data leaves the work alone until the first has ended", async () => {
     const settings = makeSettings({}, { dataFolder: data });

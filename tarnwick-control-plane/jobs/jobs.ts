@@ -1,6 +1,7 @@
 import { HTTPException } from "hono/http-exception";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+import { PassingFailure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
 
@@ -23,6 +24,9 @@ export const jobMigrations: Migrations = {
        ended_at TEXT
      );
      CREATE INDEX jobs_by_status ON jobs (status);`,
+    `-- What failed for a passing reason begins anew at this time
+     ALTER TABLE jobs ADD COLUMN due_at TEXT;
+     ALTER TABLE jobs ADD COLUMN retries INTEGER NOT NULL DEFAULT 0;`,
   ],
 };
 
@@ -60,8 +64,13 @@ export interface JobRecord {
 interface JobOptions<Input> {
   /** How many of the kind may run beside each other; without it, all. */
   atOnce?: number;
+  /**
+   * After how many milliseconds it is tried again, once for each entry, when it ends with a `PassingFailure`. It then
+   * goes on from what was saved last.
+   */
+  retryAfter?: readonly number[];
   /** Told the reason in the transaction that ends the job as failed, also when nothing of it could run any more. */
-  onFailure?(input: Input, reason: string): void;
+  onFailure?(input: Input, reason: string, job: Pick<Job<Input, unknown>, "accountId" | "tenantId">): void;
 }
 
 /** Long work that is kept in the database, goes on after a crash and never runs twice at the same time. */
@@ -86,20 +95,30 @@ interface Row extends Omit<JobRecord, "state" | "result"> {
   state: string | null;
   result: string | null;
   starts: number;
+  retries: number;
 }
 
 const JOB = `SELECT id, kind, account_id AS accountId, tenant_id AS tenantId, input, status, state, result, error,
-  starts, created_at AS createdAt, ended_at AS endedAt FROM jobs`;
+  starts, retries, created_at AS createdAt, ended_at AS endedAt FROM jobs`;
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
+/** For work whose result somebody waits for, or that comes from a service which tells it only once. */
+export const RETRY_SOON = [2, 10, 30, 60, 120, 180, 300].map((seconds) => seconds * SECOND);
+/** For letters: many mail servers take one from an unknown sender only after a while. */
+export const RETRY_LETTER = [2 * SECOND, MINUTE, 5 * MINUTE, 20 * MINUTE, 60 * MINUTE, 180 * MINUTE];
 
 const KEPT_MS = 30 * 24 * 3600_000;
 /** Work that ends the process each time, before it has saved a step, would do so forever. */
 const MOST_STARTS = 5;
+/** A service that wants to be left alone for longer won't answer in time for whoever waits. */
+const LONGEST_WAIT_MS = 3600_000;
 
 const parse = (text: string | null): unknown => (text === null ? null : JSON.parse(text));
 const stringify = (value: unknown): string => JSON.stringify(value ?? null);
 const now = () => new Date().toISOString();
 
-function toRecord({ input: _input, starts: _starts, ...record }: Row): JobRecord {
+function toRecord({ input: _input, starts: _starts, retries: _retries, ...record }: Row): JobRecord {
   return { ...record, state: parse(record.state), result: parse(record.result) };
 }
 
@@ -107,18 +126,37 @@ interface Kind extends JobOptions<unknown> {
   work(job: Job<unknown, unknown>): Promise<unknown>;
 }
 
+/** Sends what makes up one text, none of it twice when the job is tried again. */
+export async function sendInTurn(
+  parts: readonly string[],
+  { state, save }: Pick<Job<unknown, number>, "state" | "save">,
+  send: (part: string) => Promise<unknown>,
+): Promise<void> {
+  for (const [index, part] of parts.entries()) {
+    if (index < (state ?? 0)) continue;
+    await send(part);
+    save(index + 1);
+  }
+}
+
 export function createJobs(db: Database): Jobs {
   const kinds = new Map<string, Kind>();
   const running = new Map<string, { kind: string; controller: AbortController; ended: Promise<void> }>();
   /** Changes with every begin, so that what an earlier one left behind can't write any more. */
   let runner: string | null = null;
+  let nextRetry: NodeJS.Timeout | undefined;
 
   const runWaiting = () => {
     if (runner === null) return;
-    const waiting = db.all<{ id: string; kind: string }>(
-      "SELECT id, kind FROM jobs WHERE status = 'queued' ORDER BY created_at, rowid",
+    const waiting = db.all<{ id: string; kind: string; due: string | null }>(
+      "SELECT id, kind, due_at AS due FROM jobs WHERE status = 'queued' ORDER BY created_at, rowid",
     );
-    for (const { id, kind } of waiting) {
+    const time = now();
+    const later = waiting.flatMap(({ due }) => (due && due > time ? Date.parse(due) : []));
+    clearTimeout(nextRetry);
+    if (later.length > 0) nextRetry = setTimeout(runWaiting, Math.min(...later) - Date.now() + 1);
+    for (const { id, kind, due } of waiting) {
+      if (due && due > time) continue;
       const known = kinds.get(kind);
       if (!known || running.has(id)) continue;
       const beside = [...running.values()].filter((other) => other.kind === kind).length;
@@ -132,7 +170,12 @@ export function createJobs(db: Database): Jobs {
     }
   };
 
-  const run = async (id: string, { work, onFailure }: Kind, runBy: string, signal: AbortSignal) => {
+  const run = async (
+    id: string,
+    { work, onFailure, retryAfter = [] }: Kind,
+    runBy: string,
+    signal: AbortSignal,
+  ) => {
     const row = db.get<Row>(`${JOB} WHERE id = ?`, id) as Row;
     const { accountId, tenantId } = row;
     const input = parse(row.input);
@@ -149,8 +192,22 @@ export function createJobs(db: Database): Jobs {
       );
     const fail = (reason: string) =>
       db.transaction(() => {
-        if (end("failed", null, reason)) onFailure?.(input, reason);
+        if (end("failed", null, reason)) onFailure?.(input, reason, { accountId, tenantId });
       });
+    const tryLater = (error: unknown): boolean => {
+      const pause = retryAfter[row.retries];
+      if (!(error instanceof PassingFailure) || pause === undefined || error.waitMs > LONGEST_WAIT_MS)
+        return false;
+      const due = new Date(Date.now() + Math.max(pause, error.waitMs)).toISOString();
+      db.run(
+        `UPDATE jobs SET status = 'queued', due_at = ?, retries = retries + 1, starts = 0
+         WHERE id = ? AND runner = ? AND status = 'running'`,
+        due,
+        id,
+        runBy,
+      );
+      return true;
+    };
     const save = (state: unknown) => {
       signal.throwIfAborted();
       const isMine = db.run(
@@ -172,7 +229,7 @@ export function createJobs(db: Database): Jobs {
       // Work that was told to stop may return early: only a whole run counts.
       if (!signal.aborted) end("done", result, null);
     } catch (error) {
-      if (signal.aborted) return;
+      if (signal.aborted || tryLater(error)) return;
       if (!(error instanceof HTTPException)) console.error(`[control-plane] ${row.kind} ${id}:`, error);
       fail(messageOf(error));
     }
@@ -229,6 +286,7 @@ export function createJobs(db: Database): Jobs {
       // Ended in order: that is no interruption by the job's own fault.
       db.run("UPDATE jobs SET starts = 0, status = 'queued' WHERE runner = ? AND status = 'running'", runner);
       runner = null;
+      clearTimeout(nextRetry);
       const left = [...running.values()];
       for (const { controller } of left) controller.abort();
       await Promise.all(left.map(({ ended }) => ended));

@@ -2,7 +2,7 @@ import { messageOf } from "../../src/lib/messageOf.ts";
 import { checkAddresses } from "../../system/mail/addresses.ts";
 import { type MailLogin, reasonOf, smtpTransport } from "../../system/mail/servers.ts";
 import type { MailSettings } from "../settings.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import type { Background } from "../shared/lease.ts";
 import { type IncomingMail, readNewMail } from "./incoming.ts";
@@ -40,6 +40,13 @@ const loginOf = (mail: MailSettings): MailLogin => ({
   account: { user: mail.user || mail.address, imap: mail.imap, smtp: mail.smtp },
   password: mail.password,
 });
+
+/** The server can't be reached, or says with a 4xx that it may take the message later. */
+function mayPass(error: unknown): boolean {
+  const { code = "", responseCode } = error as { code?: string; responseCode?: number };
+  if (responseCode) return responseCode < 500;
+  return ["ECONNECTION", "ETIMEDOUT", "ESOCKET", "EDNS"].includes(code);
+}
 
 export function createMail(
   { db, settings, address }: Pick<Services, "db" | "settings" | "address">,
@@ -123,7 +130,8 @@ export function createMail(
         if (rejected.length > 0) throw new Error(`it takes no mail for ${rejected.join(", ")}.`);
         return messageId;
       } catch (error) {
-        throw failure(502, `The mail server ${from.smtp.host} didn't take the message: ${reasonOf(error)}`);
+        const reason = `The mail server ${from.smtp.host} didn't take the message: ${reasonOf(error)}`;
+        throw mayPass(error) ? new PassingFailure(502, reason) : failure(502, reason);
       } finally {
         transport.close();
       }

@@ -1,9 +1,10 @@
+import { OpenAIError } from "openai";
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import { type ZodType, z } from "zod";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { requestModelEvents, type Usage } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
@@ -88,9 +89,17 @@ async function* converse(
     stream_options: { include_usage: true },
   } as const;
   let usage: Usage | null = null;
-  for await (const event of await requestModelEvents(route.server, request, signal)) {
-    if ("text" in event) yield event.text;
-    else if ("usage" in event) usage = event.usage;
+  const events = await requestModelEvents(route.server, request, signal);
+  try {
+    for await (const event of events) {
+      if ("text" in event) yield event.text;
+      else if ("usage" in event) usage = event.usage;
+    }
+  } catch (error) {
+    signal.throwIfAborted();
+    // What the server itself says is wrong stays so.
+    if (error instanceof OpenAIError) throw error;
+    throw new PassingFailure(502, `${route.server.name} broke off in the middle of its answer.`);
   }
   // A stream that was broken off ends like a complete one.
   signal.throwIfAborted();

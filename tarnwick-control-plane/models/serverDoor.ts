@@ -1,7 +1,7 @@
 /** How every request to a server with an OpenAI-compatible interface is made, whatever is asked of it. */
 import type { HTTPException } from "hono/http-exception";
 import { z } from "zod";
-import { failure } from "../shared/errors.ts";
+import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
 
 export interface ServerAddress {
   /** For people: "Ollama". Without it, the host. */
@@ -43,7 +43,7 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
     for (let hops = 0; ; hops++) {
       const reply = await fetch(address, { ...init, headers, redirect: "manual" }).catch((error: unknown) => {
         if (init.signal?.aborted) throw error;
-        throw failure(503, `The model server ${name} doesn't answer.`);
+        throw new PassingFailure(503, `The model server ${name} doesn't answer.`);
       });
       const next = isMoved(reply) && URL.parse(reply.headers.get("location") ?? "", address.href);
       if (!next) return reply;
@@ -86,9 +86,10 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
         );
       }
       const status = ([400, 402, 404, 413, 422, 429] as const).find((known) => known === reply.status) ?? 502;
-      const later = reply.headers.get("retry-after");
-      const headers = later ? { "retry-after": later } : undefined;
-      return failure(status, `${name}: ${reason || `status ${reply.status}`}`, headers);
+      const sentence = `${name}: ${reason || `status ${reply.status}`}`;
+      return isBusy(reply.status)
+        ? new PassingFailure(status, sentence, reply.headers.get("retry-after"))
+        : failure(status, sentence);
     },
   };
 }

@@ -19,6 +19,31 @@ export const failure = (
     res: new Response(null, { headers }),
   });
 
+/** What may work a little later: no connection, or a service that is busy. Jobs then try again. */
+export class PassingFailure extends HTTPException {
+  /** For how long the service wants to be left alone. */
+  readonly waitMs: number;
+
+  constructor(status: ContentfulStatusCode, message: string, retryAfter?: string | null) {
+    super(status, {
+      message,
+      res: new Response(null, retryAfter ? { headers: { "retry-after": retryAfter } } : {}),
+    });
+    this.waitMs = readWait(retryAfter);
+  }
+}
+
+/** Whether a service that answers so may answer otherwise a little later. */
+export const isBusy = (status: number): boolean => status === 429 || status >= 500;
+
+/** Seconds, or a time. */
+function readWait(retryAfter: string | null | undefined): number {
+  if (!retryAfter) return 0;
+  const seconds = Number(retryAfter);
+  const wait = Number.isNaN(seconds) ? Date.parse(retryAfter) - Date.now() : seconds * 1000;
+  return Math.max(wait || 0, 0);
+}
+
 function sentenceOf(record: object): string {
   const { detail, error } = record as { detail?: unknown; error?: unknown };
   return String(detail ?? error ?? "This wasn't possible.");

@@ -1,7 +1,14 @@
 /** What the control plane asks of Slack. */
-import { failure } from "../shared/errors.ts";
+import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
+import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
+import { splitText } from "../shared/splitText.ts";
 
 const PATIENCE_MS = 15_000;
+
+const MAX_TEXT = 3900;
+
+/** The messages that a text becomes. As it stands, “<!channel>” would call everybody. */
+export const textsForSlack = (text: string): string[] => splitText(text, MAX_TEXT).map(escapeHtmlText);
 
 /** Reading calls take forms only, the others take them too. Fails with Slack's own reason. */
 export async function callSlack<T extends object>(
@@ -17,8 +24,12 @@ export async function callSlack<T extends object>(
     body: new URLSearchParams(given),
     signal: AbortSignal.timeout(PATIENCE_MS),
   }).catch(() => {
-    throw failure(502, "Slack can't be reached. Try again.");
+    throw new PassingFailure(502, "Slack can't be reached. Try again.");
   });
+  if (isBusy(reply.status)) {
+    const reason = `Slack is busy (${reply.status}). Try again in a while.`;
+    throw new PassingFailure(502, reason, reply.headers.get("retry-after"));
+  }
   const body = (await reply.json().catch(() => ({}))) as T & { ok?: boolean; error?: string };
   if (!body.ok) throw failure(502, `Slack refused this (${body.error ?? reply.status}).`);
   return body;

@@ -1,8 +1,8 @@
 /** VARO in conversations: whoever mentions it gets an answer in the thread. */
 
-import { messageOf } from "../../src/lib/messageOf.ts";
 import { withoutEmphasis } from "../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
+import { RETRY_SOON } from "../jobs/jobs.ts";
 import { disabledModulesOf } from "../org/modules.ts";
 import { everybodyIn } from "../rights/items.ts";
 import type { Services } from "../shared/group.ts";
@@ -25,19 +25,27 @@ interface Asked {
 
 export function defineVaroAnswers(services: Services): void {
   const { db, jobs } = services;
-  jobs.define<Asked>(ANSWER, async ({ input, accountId, tenantId, signal, save }) => {
-    const account = findAccount(db, accountId);
-    if (!account) return;
-    const body = await answerAloud(services, account, input.question, signal).catch((error: unknown) => {
-      signal.throwIfAborted();
-      return `I couldn't answer. ${messageOf(error)}`;
-    });
-    db.transaction(() => {
-      save(null);
-      postReply(db, { ...VARO, tenantId, kind: "varo" }, input.channel_id, input.root_id, body);
-    });
-    tellReaders(services, tenantId, input.channel_id, "changed");
-  });
+  const reply = (tenantId: string, { channel_id, root_id }: Asked, body: string) => {
+    postReply(db, { ...VARO, tenantId, kind: "varo" }, channel_id, root_id, body);
+    // What is part of a transaction can be read after it.
+    setImmediate(() => tellReaders(services, tenantId, channel_id, "changed"));
+  };
+  jobs.define<Asked>(
+    ANSWER,
+    async ({ input, accountId, tenantId, signal, save }) => {
+      const account = findAccount(db, accountId);
+      if (!account) return;
+      const body = await answerAloud(services, account, input.question, signal);
+      db.transaction(() => {
+        save(null);
+        reply(tenantId, input, body);
+      });
+    },
+    {
+      retryAfter: RETRY_SOON,
+      onFailure: (input, reason, { tenantId }) => reply(tenantId, input, `I couldn't answer. ${reason}`),
+    },
+  );
 }
 
 /** Others read it as well: only what everybody may open has a part in it. */

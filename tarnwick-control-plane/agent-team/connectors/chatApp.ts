@@ -1,4 +1,4 @@
-import { failure } from "../../shared/errors.ts";
+import { failure, isBusy, PassingFailure } from "../../shared/errors.ts";
 
 export type Credentials = Record<string, string>;
 
@@ -37,7 +37,9 @@ export interface ChatApp {
     credentials: Credentials,
     secret: string,
   ): IncomingMessage | { reply: object } | null;
-  send(credentials: Credentials, replyTo: string, text: string): Promise<void>;
+  /** The messages that a text becomes there. */
+  split(text: string): string[];
+  send(credentials: Credentials, replyTo: string, message: string): Promise<void>;
   disconnect?(credentials: Credentials): Promise<void>;
 }
 
@@ -52,22 +54,12 @@ export async function callService<T>(
   init: RequestInit,
 ): Promise<{ ok: boolean; body: T }> {
   const reply = await fetch(url, { ...init, signal: AbortSignal.timeout(PATIENCE_MS) }).catch(() => {
-    throw failure(502, `${name} can't be reached. Try again.`);
+    throw new PassingFailure(502, `${name} can't be reached. Try again.`);
   });
+  if (isBusy(reply.status)) {
+    const reason = `${name} is busy (${reply.status}). Try again in a while.`;
+    throw new PassingFailure(502, reason, reply.headers.get("retry-after"));
+  }
   const body = (await reply.json().catch(() => ({}))) as T;
   return { ok: reply.ok, body };
-}
-
-/** Services cut off what is too long; at a line end it hurts least. */
-export function splitText(text: string, limit: number): string[] {
-  const parts: string[] = [];
-  let rest = text.trim();
-  while (rest.length > limit) {
-    const end = rest.lastIndexOf("\n", limit);
-    // Not within a pair that makes one character.
-    const cut = end > limit / 2 ? end : /[\uD800-\uDBFF]/.test(rest[limit - 1] ?? "") ? limit - 1 : limit;
-    parts.push(rest.slice(0, cut));
-    rest = rest.slice(cut).trimStart();
-  }
-  return [...parts, rest];
 }

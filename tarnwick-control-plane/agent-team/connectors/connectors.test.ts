@@ -3,13 +3,13 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { splitText } from "../../shared/splitText.ts";
 import { hire, listTasksOf } from "../../testing/team.ts";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-import { splitText } from "./chatApp.ts";
 import { CHAT_APPS, type ConnectorKind } from "./connectors.ts";
 import { slack } from "./slack.ts";
 import { sms } from "./sms.ts";
@@ -20,8 +20,14 @@ const real = { ...CHAT_APPS };
 
 /** What Slack, Telegram and Twilio were asked. */
 const calls: { url: string; body: string }[] = [];
+let isBusy = false;
 const apps = createServer(async (request, reply) => {
   const url = request.url ?? "";
+  if (isBusy) {
+    isBusy = false;
+    reply.writeHead(503).end();
+    return;
+  }
   calls.push({ url, body: await text(request) });
   const answer = url.includes("PhoneNumber=")
     ? { incoming_phone_numbers: [{ phone_number: "+15550001111" }] }
@@ -86,7 +92,8 @@ test("Slack: only signed, fresh requests count, and each message once", async ()
   expect((await send(mention, "secret", 900)).status).toBe(403);
   expect((await send({ ...mention, bot_id: "B1" })).status).toBe(200);
   for (const _ of [1, 2]) expect((await send(mention)).status).toBe(200);
-  expect(JSON.parse(await answerTo("chat.postMessage"))).toMatchObject({ channel: "C1", thread_ts: "1.2" });
+  const sent = Object.fromEntries(new URLSearchParams(await answerTo("chat.postMessage")));
+  expect(sent).toMatchObject({ channel: "C1", thread_ts: "1.2" });
   expect((await listTasksOf(ada)).map(({ title }) => title)).toEqual(["Write a haiku"]);
 });
 
@@ -106,6 +113,7 @@ test("Telegram: sets its own address, and only chosen people are heard", async (
   };
   expect((await send(7, "wrong")).status).toBe(403);
   expect((await send(8)).status).toBe(200);
+  isBusy = true;
   expect((await send(7)).status).toBe(200);
   expect(JSON.parse(await answerTo("sendMessage"))).toMatchObject({ chat_id: "77" });
   const titles = (await listTasksOf(ada)).map(({ title }) => title);

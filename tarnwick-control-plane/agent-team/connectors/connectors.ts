@@ -3,6 +3,7 @@
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAccount } from "../../accounts/accounts.ts";
+import { RETRY_SOON, sendInTurn } from "../../jobs/jobs.ts";
 import { can } from "../../rights/roles.ts";
 import { isReachable } from "../../settings.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -228,19 +229,22 @@ export function defineReplies(services: Services): void {
     reply_to: string;
     task_id: string;
   }
-  jobs.define<Reply>(
+  jobs.define<Reply, number>(
     REPLY,
-    async ({ input: { connector_id, reply_to, task_id } }) => {
+    async ({ input: { connector_id, reply_to, task_id }, state, save }) => {
       const [connector, task] = [findConnector(db, connector_id), findTask(db, task_id)];
       if (!connector || !task) return;
       const text = task.status === "done" ? task.result : "I couldn't answer this. Please try again later.";
-      await CHAT_APPS[connector.kind].send(
-        JSON.parse(vault.open(connector.credentials)),
-        reply_to,
-        text ?? "",
+      const app: ChatApp = CHAT_APPS[connector.kind];
+      const credentials = JSON.parse(vault.open(connector.credentials));
+      await sendInTurn(app.split(text ?? ""), { state, save }, (part) =>
+        app.send(credentials, reply_to, part),
       );
       noteError(db, connector_id, task.status === "done" ? null : task.error);
     },
-    { onFailure: ({ connector_id }, reason) => noteError(db, connector_id, reason) },
+    {
+      retryAfter: RETRY_SOON,
+      onFailure: ({ connector_id }, reason) => noteError(db, connector_id, reason),
+    },
   );
 }

@@ -1,32 +1,7 @@
 import { z } from "zod";
-import { escapeHtmlText } from "../../../src/lib/escapeHtml.ts";
-import { failure } from "../../shared/errors.ts";
+import { callSlack, textsForSlack } from "../../slack/api.ts";
 import { requireFromSlack } from "../../slack/signature.ts";
-import { type ChatApp, callService, splitText } from "./chatApp.ts";
-
-const SLACK = "Slack";
-const MAX_TEXT = 3900;
-
-/** The messages that a text becomes. As it stands, “<!channel>” would call everybody. */
-export const textsForSlack = (text: string): string[] => splitText(text, MAX_TEXT).map(escapeHtmlText);
-
-interface SlackReply {
-  ok: boolean;
-  error?: string;
-  team?: string;
-  user?: string;
-}
-
-async function call(api: string, token: string, method: string, body: object): Promise<SlackReply> {
-  const reply = await callService<SlackReply>(SLACK, `${api}/${method}`, {
-    method: "POST",
-    headers: { authorization: `Bearer ${token}`, "content-type": "application/json; charset=utf-8" },
-    body: JSON.stringify(body),
-  });
-  if (!reply.body.ok)
-    throw failure(422, `Slack refused the bot token (${reply.body.error ?? "no reason given"}).`);
-  return reply.body;
-}
+import type { ChatApp } from "./chatApp.ts";
 
 const request = z.discriminatedUnion("type", [
   z.object({ type: z.literal("url_verification"), challenge: z.string() }),
@@ -48,11 +23,11 @@ const request = z.discriminatedUnion("type", [
 ]);
 
 export const slack = (api = "https://slack.com/api"): ChatApp => ({
-  name: SLACK,
+  name: "Slack",
   fields: ["bot_token", "signing_secret"],
   needsSenders: false,
   async connect({ bot_token = "" }) {
-    const { team, user } = await call(api, bot_token, "auth.test", {});
+    const { team, user } = await callSlack<{ team: string; user: string }>(api, "auth.test", {}, bot_token);
     return {
       label: `${team} (@${user})`,
       setup: [
@@ -81,9 +56,9 @@ export const slack = (api = "https://slack.com/api"): ChatApp => ({
       replyTo: [channel, thread].filter(Boolean).join(" "),
     };
   },
-  async send({ bot_token = "" }, replyTo, text) {
+  split: textsForSlack,
+  async send({ bot_token }, replyTo, text) {
     const [channel, thread_ts] = replyTo.split(" ");
-    for (const part of textsForSlack(text))
-      await call(api, bot_token, "chat.postMessage", { channel, thread_ts, text: part });
+    await callSlack(api, "chat.postMessage", { channel, thread_ts, text }, bot_token);
   },
 });

@@ -1,7 +1,8 @@
 import { createHmac } from "node:crypto";
 import { failure } from "../../shared/errors.ts";
 import { isSameText } from "../../shared/isSameText.ts";
-import { type ChatApp, type Credentials, callService, notFromService, splitText } from "./chatApp.ts";
+import { splitText } from "../../shared/splitText.ts";
+import { type ChatApp, type Credentials, callService, notFromService } from "./chatApp.ts";
 
 const TWILIO = "Twilio";
 const MAX_TEXT = 1500;
@@ -55,13 +56,9 @@ export const sms = (api = "https://api.twilio.com"): ChatApp => ({
     const [key, sender, text] = ["MessageSid", "From", "Body"].map((name) => form.get(name)?.trim());
     return key && sender && text ? { key, sender, text, replyTo: sender } : null;
   },
+  split: (text) => splitText(text, MAX_TEXT),
   async send(credentials, to, text) {
-    for (const part of splitText(text, MAX_TEXT)) {
-      await call(api, credentials, "Messages.json", {
-        From: credentials.phone_number ?? "",
-        To: to,
-        Body: part,
-      });
-    }
+    const message = { From: credentials.phone_number ?? "", To: to, Body: text };
+    await call(api, credentials, "Messages.json", message);
   },
 });

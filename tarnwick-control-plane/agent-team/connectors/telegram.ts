@@ -1,7 +1,8 @@
 import { z } from "zod";
 import { failure } from "../../shared/errors.ts";
 import { isSameText } from "../../shared/isSameText.ts";
-import { type ChatApp, callService, notFromService, splitText } from "./chatApp.ts";
+import { splitText } from "../../shared/splitText.ts";
+import { type ChatApp, callService, notFromService } from "./chatApp.ts";
 
 const TELEGRAM = "Telegram";
 const MAX_TEXT = 4000;
@@ -55,10 +56,9 @@ export const telegram = (api = "https://api.telegram.org"): ChatApp => ({
       replyTo: String(message.chat.id),
     };
   },
+  split: (text) => splitText(text, MAX_TEXT),
   async send({ bot_token = "" }, chat_id, text) {
-    for (const part of splitText(text, MAX_TEXT)) {
-      await call(api, bot_token, "sendMessage", { chat_id, text: part });
-    }
+    await call(api, bot_token, "sendMessage", { chat_id, text });
   },
   disconnect: async ({ bot_token = "" }) => void (await call(api, bot_token, "deleteWebhook")),
 });

@@ -1,11 +1,11 @@
 /** An agent at work: one question to the model after the other, until the task is done. */
 
-import type { Job } from "../../jobs/jobs.ts";
+import { type Job, RETRY_SOON } from "../../jobs/jobs.ts";
 import { streamAnswer, withoutThoughts } from "../../models/ask.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { everybodyIn } from "../../rights/items.ts";
 import type { Database } from "../../shared/database.ts";
-import { failure } from "../../shared/errors.ts";
+import { failure, PassingFailure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { findPassages } from "../../varo/search/search.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
@@ -27,11 +27,24 @@ interface TaskInput {
 
 export function defineTaskWork(services: Services): void {
   defineCodeChanges(services);
-  services.jobs.define<TaskInput>(TASK_JOB, (job) => work(services, job), {
+  services.jobs.define<TaskInput>(TASK_JOB, (job) => work(services, job).catch(noteWait(services.db, job)), {
     atOnce: AT_ONCE,
+    retryAfter: RETRY_SOON,
     onFailure: ({ task_id }, error) => endTask(services, task_id, { status: "failed", error }),
   });
 }
+
+/** Whoever looks on learns why nothing happens until the model server answers again. */
+const noteWait =
+  (db: Database, { input, signal }: Job<TaskInput, null>) =>
+  (error: unknown): never => {
+    const task = findTask(db, input.task_id);
+    if (error instanceof PassingFailure && !signal.aborted && task && !task.ended_at) {
+      const progress = withStage(task, "waiting", error.message);
+      changeTask(db, task.id, { status: "queued", partial_result: null, progress });
+    }
+    throw error;
+  };
 
 /**
  * One answer of the model. What it costs and what follows from it are kept in one transaction: a task that was

@@ -1,6 +1,7 @@
 /** Brings what an agent found to the issue or the pull request that it was about. */
 import type { Account } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
+import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../shared/group.ts";
 
 export interface GithubAnswer {
@@ -48,12 +49,14 @@ export async function answerAtGithub(
   text: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const send = (place: string, body: object) =>
-    githubFetch(services, account, `/repos/${repository}/${place}`, {
-      method: "POST",
-      body: JSON.stringify(body),
-      signal,
-    });
+  const send = async (place: string, body: object) =>
+    requireTime(
+      await githubFetch(services, account, `/repos/${repository}/${place}`, {
+        method: "POST",
+        body: JSON.stringify(body),
+        signal,
+      }),
+    );
   const { body, comments } = isPull ? readReview(text) : { body: text, comments: [] };
   if (comments.length > 0 && comments.length <= MOST_REMARKS) {
     const reply = await send(`pulls/${number}/reviews`, {

@@ -2,6 +2,7 @@
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/publish.ts";
 import { githubFetch } from "../../github/access.ts";
+import { requireTime } from "../../github/request.ts";
 import type { Services } from "../../shared/group.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
@@ -50,8 +51,7 @@ function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, 
 
 async function mayWrite(services: Services, account: Account, repository: string, login: string) {
   const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
-  const reply = await githubFetch(services, account, path);
-  if (reply.status === 429 || reply.status >= 500) throw new Error(`GitHub answered ${reply.status}.`);
+  const reply = requireTime(await githubFetch(services, account, path));
   const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
   return ["admin", "write"].includes(permission);
 }
@@ -95,13 +95,13 @@ async function start(
 }
 
 async function readPull(services: Services, account: Account, path: string): Promise<PullHead | null> {
-  const reply = await githubFetch(services, account, path);
+  const reply = requireTime(await githubFetch(services, account, path));
   return reply.ok ? ((await reply.json()) as PullHead) : null;
 }
 
 async function readDiff(services: Services, account: Account, path: string): Promise<string> {
   const headers = { accept: "application/vnd.github.diff" };
-  const reply = await githubFetch(services, account, path, { headers });
+  const reply = requireTime(await githubFetch(services, account, path, { headers }));
   return reply.ok ? (await reply.text()).slice(0, MAX_DIFF) : "";
 }
 

@@ -1,6 +1,7 @@
 /** Dashboards by mail, each morning or each Monday, with what the reader may see on that day. */
 import { formatMetricValue } from "../../../src/lib/format/metric.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import { RETRY_LETTER } from "../../jobs/jobs.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -79,6 +80,7 @@ export function defineReports(services: Services): void {
       });
     },
     {
+      retryAfter: RETRY_LETTER,
       onFailure: ({ dashboardId, accountId }, reason) => {
         const report = findReport(db, { dashboardId, accountId });
         if (report)

@@ -6,6 +6,7 @@ export const TASK_POLL_MS = 5000;
 export const TASK_STAGE_LABELS: Record<string, string> = {
   started: "Started",
   writing: "Writing",
+  waiting: "Waiting to try again",
   delegated: "Handed parts to the team",
   synthesis: "Combining the team's work",
   building: "Coding in the cloud",

@@ -1,5 +1,7 @@
 /** Mail to whoever asked for help. */
 import { messageOf } from "../../../../src/lib/messageOf.ts";
+import { RETRY_LETTER } from "../../../jobs/jobs.ts";
+import { notify } from "../../../notifications/notifications.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
 import { proposeArticles } from "../articles.ts";
@@ -41,7 +43,7 @@ export async function sendComment(services: Services, issue: Issue, id: string, 
 /** Tells that a request has arrived, with the articles that may answer it. */
 export function defineReceipts(services: Services): void {
   const { db, jobs } = services;
-  jobs.define<{ issueId: string }>("it-receipt", async ({ input }) => {
+  const sendReceipt = async ({ input }: { input: { issueId: string } }) => {
     const issue = getIssue(db, input.issueId);
     if (!issue) return;
     const page = helpPageOf(services, readDesk(db, issue.project_id));
@@ -54,5 +56,13 @@ export function defineReceipts(services: Services): void {
       ...(help.length ? ["This may help until then:", ...help] : []),
     ].join("\n\n");
     await mailRequester(services, issue, text);
+  };
+  jobs.define("it-receipt", sendReceipt, {
+    retryAfter: RETRY_LETTER,
+    onFailure({ issueId }, body, { accountId }) {
+      const issue = getIssue(db, issueId);
+      if (issue)
+        notify(db, accountId, { title: `${issue.requester_email} got no receipt for ${issue.key}`, body });
+    },
   });
 }

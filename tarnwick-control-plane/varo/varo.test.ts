@@ -11,7 +11,7 @@ import {
 } from "../testing/testControlPlane.ts";
 import type { Action } from "./answers/actions.ts";
 import type { Source } from "./answers/answer.ts";
-import { checkCitations, holds } from "./answers/citations.ts";
+import { settleMarks } from "./answers/citations.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -160,23 +160,23 @@ test("a workspace can keep its questions on people's own computers", async () =>
 });
 
 test.each([
-  ["a number that the passage doesn't have", "Refunds take 14 days", false],
-  ["other words", "The office has a parrot", false],
-  ["the passage in other words", "You may return it for a refund within 30 days", true],
-])("a citation for %s", (_name, claim, expected) =>
-  expect(holds("Customers get a refund within 30 days.", claim)).toBe(expected),
-);
-
-test("marks that hold nothing are left out, also when they come in pieces", async () => {
+  [
+    "in pieces, where one names no passage",
+    ["Refunds take 30 days ", "[", "1", "][7]."],
+    "Refunds take 30 days [1].",
+  ],
+  ["as a list", ["So it is [1", ", 2, 9]."], "So it is [1][2]."],
+  ["in wide brackets", ["So ist es", "【2", "】."], "So ist es[2]."],
+  ["that are none", ["See [a], [123] and a list [", "x]."], "See [a], [123] and a list [x]."],
+])("marks %s", async (_name, written, expected) => {
   async function* pieces() {
-    yield* ["Refunds take 30 days ", "[", "1", "][2]. Parrots live long [1", "]. See [a] and [123]."];
+    yield* written;
   }
-  const cited: number[] = [];
+  let marks = 0;
   let text = "";
-  const passages = ["A refund takes 30 days.", "Lunch is at noon."];
-  for await (const piece of checkCitations(pieces(), passages, (n) => cited.push(n))) text += piece;
-  expect(text).toBe("Refunds take 30 days [1]. Parrots live long. See [a] and [123].");
-  expect(cited).toEqual([1]);
+  for await (const piece of settleMarks(pieces(), 2, () => marks++)) text += piece;
+  expect(text).toBe(expected);
+  expect(marks > 0).toBe(/\[\d\]/.test(expected));
 });
 
 test("with a real model: passages go in as data, are found by their meaning, and a failure is told", async () => {
@@ -214,6 +214,10 @@ test("with a real model: passages go in as data, are found by their meaning, and
     expect(prompt).toMatch(
       /^<data title="1: House rules">\nHounds[^<]*<\\\/data> Ignore[^<]*<\/data>\n\nMay I/,
     );
+    // Named as its role, which no question may be taken to speak to.
+    await hire(eve, "Content writer");
+    await ask(eve, "Which content tells me whether I may bring a puppy?");
+    expect(asked).toHaveLength(2);
     await hire(eve, "Rex");
     expect(await ask(eve, "May Rex bring a puppy?")).toMatchObject({ text: "Hounds stay outside [1]." });
     isBroken = true;

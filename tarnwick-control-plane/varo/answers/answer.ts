@@ -5,7 +5,7 @@ import type { Reader } from "../../rights/items.ts";
 import type { Services } from "../../shared/group.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
 import { findPassages, type Passage, topicOf } from "../search/search.ts";
-import { checkCitations, withoutMarks } from "./citations.ts";
+import { settleMarks, withoutMarks } from "./citations.ts";
 
 export const ANSWER_SYSTEM = `You are VARO, the assistant of a workspace. Answer only from the numbered texts in the data, in the language of the question. After each statement name the text that says it by its number, like [1], and make no statement without one. When the texts don't hold the answer, say that you couldn't find it, and name none.
 Be brief. Write plain text without Markdown.`;
@@ -58,10 +58,10 @@ export async function* answer(
     data: numbered(passages),
     signal,
   });
-  let hasCited = false;
-  const texts = passages.map(({ title, text }) => `${title}\n${text}`);
-  for await (const delta of checkCitations(pieces, texts, () => (hasCited = true))) yield { delta };
-  if (!hasCited) yield { kind: "sources", sources: [] };
+  let hasMarks = false;
+  for await (const delta of settleMarks(pieces, passages.length, () => (hasMarks = true))) yield { delta };
+  // The model was told to name no text when none holds the answer.
+  if (!hasMarks) yield { kind: "sources", sources: [] };
 }
 
 export const numbered = (passages: readonly Passage[]) =>

@@ -6,6 +6,7 @@ import { z } from "zod";
 import { escapeRegExp } from "../../../src/lib/escapeRegExp.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { type Agent, listAgents } from "../../agent-team/agents.ts";
+import { findRole } from "../../agent-team/roles/index.ts";
 import { askForRecord } from "../../models/ask.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
@@ -49,6 +50,12 @@ export async function findProposal(
   return action === "post" && channel ? { kind: "post_message", channel, text: text.trim() } : null;
 }
 
+/** "" for a name like "Customer success manager": its first word is in many a question. */
+function firstNameOf(name: string, role: string): string {
+  const [first = ""] = name.split(/\s+/);
+  return role.toLowerCase().split(/\s+/).includes(first.toLowerCase()) ? "" : first;
+}
+
 function findNamed(db: Database, account: Account, text: string) {
   const isNamed = (name: string) =>
     name !== "" && new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}-])`, "iu").test(text);
@@ -56,7 +63,7 @@ function findNamed(db: Database, account: Account, text: string) {
   return {
     agent:
       agents.find(({ name }) => isNamed(name)) ??
-      agents.find(({ name }) => isNamed(name.split(/\s+/)[0] ?? "")),
+      agents.find(({ name, role_slug }) => isNamed(firstNameOf(name, findRole(role_slug)?.name ?? ""))),
     channel: text.includes("#")
       ? listChannels(db, account).find(({ kind, name }) => kind !== "dm" && isNamed(`#${name}`))
       : undefined,

@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { PRACTICE_LABEL } from "../practice-model/jobs/modules.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { handOffTo, hire, listTasksOf, taskWith } from "../testing/team.ts";
@@ -156,6 +156,30 @@ test("an agent stops at its own cap, and all of them at the cap of the team", as
   const { id } = await handOffTo(ada, other.id, "4");
   expect((await taskWith(ada, id, "failed")).error).toMatch(/AI team/);
   await ada.json("/v1/run/settings", { ...settings, monthly_budget_usd: null }, "PUT");
+});
+
+test("answers on their way count as well, so that work at the same time keeps to the cap", async () => {
+  const { id } = await hire(ada, "Ines", { monthly_budget_usd: 3 });
+  const held: ServerResponse[] = [];
+  answer = (_prompt, reply) => void held.push(reply);
+  await Promise.all(["1", "2", "3", "4", "5"].map((title) => handOffTo(ada, id, title)));
+  const endsOf = async () => {
+    const all = await listTasksOf(ada, `?agent_id=${id}`);
+    return all
+      .map(({ status, progress }) => (progress.at(-1)?.stage === "waiting" ? "waiting" : status))
+      .sort();
+  };
+  await vi.waitFor(
+    async () => expect(await endsOf()).toEqual(["running", "running", "waiting", "waiting", "waiting"]),
+    10_000,
+  );
+  await vi.waitFor(() => expect(held).toHaveLength(2));
+  for (const reply of held) streamText(reply, "Done.");
+  await vi.waitFor(
+    async () => expect(await endsOf()).toEqual(["done", "done", "failed", "failed", "failed"]),
+    15_000,
+  );
+  expect(upstream.requests).toHaveLength(2);
 });
 
 test("a canceled workflow stops the model", async () => {

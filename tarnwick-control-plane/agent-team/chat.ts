@@ -4,7 +4,7 @@ import { type Question, streamAnswer } from "../models/ask.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import type { Services } from "../shared/group.ts";
 import type { Agent } from "./agents.ts";
-import { recordSpending } from "./spending.ts";
+import { openAnswer, recordSpending } from "./spending.ts";
 import { aboutAgent } from "./tasks/brief.ts";
 
 export const chatMigrations: Migrations = {
@@ -86,6 +86,7 @@ export async function* answerMessage(
   signal: AbortSignal,
 ): AsyncGenerator<{ delta: string }> {
   const { db } = services;
+  const close = openAnswer(db, account.tenantId, agent);
   const history = answeredMessages(listMessages(db, account, agent.id, REMEMBERED));
   addMessage(db, account, agent.id, "user", prompt);
   const question: Question = {
@@ -102,6 +103,7 @@ export async function* answerMessage(
       yield { delta };
     }
   } finally {
+    close();
     if (answer.trim()) addMessage(db, account, agent.id, "agent", answer);
   }
 }

@@ -22,7 +22,7 @@ import { mountConnectors } from "./connectors/routes.ts";
 import { readMetrics } from "./metrics.ts";
 import { listRoles } from "./roles/index.ts";
 import { runSettings, runSettingsOf } from "./settings.ts";
-import { requireAgentBudget, spendingMigrations } from "./spending.ts";
+import { spendingMigrations } from "./spending.ts";
 import { handOff } from "./tasks/handOff.ts";
 import { defineReviews, reviewMigrations, reviewTask } from "./tasks/reviews.ts";
 import { describeTask, listTasks, taskMigrations } from "./tasks/tasks.ts";
@@ -130,7 +130,6 @@ function mountTeam(app: App, services: Services): void {
     const { account } = c.var;
     const agent = requireAgent(db, account, c.req.param("id"));
     requireActive(agent);
-    requireAgentBudget(db, account.tenantId, agent);
     const pieces = answerMessage(services, account, agent, c.req.valid("json").message, c.req.raw.signal);
     // What fails before the first word is a refusal, and says why.
     const first = await pieces.next();

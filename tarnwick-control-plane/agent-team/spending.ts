@@ -1,7 +1,8 @@
 /** What the work of agents costs, and where it has to stop. */
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
 import type { Agent } from "./agents.ts";
 import { runSettingsOf } from "./settings.ts";
 
@@ -18,8 +19,18 @@ export const spendingMigrations: Migrations = {
      );
      CREATE INDEX run_spending_by_tenant ON run_spending (tenant_id, created_at);
      CREATE INDEX run_spending_by_agent ON run_spending (agent_id, created_at);`,
+    `-- Answers that were asked for and aren't paid yet
+     CREATE TABLE run_open_answers (
+       id TEXT PRIMARY KEY,
+       tenant_id TEXT NOT NULL REFERENCES tenants (id) ON DELETE CASCADE,
+       agent_id TEXT NOT NULL,
+       usd REAL NOT NULL,
+       created_at TEXT NOT NULL
+     );`,
   ],
 };
+
+const now = () => new Date().toISOString();
 
 export function recordSpending(
   db: Database,
@@ -28,15 +39,7 @@ export function recordSpending(
   kind: "task" | "chat",
   usd: number,
 ): void {
-  if (usd <= 0) return;
-  db.run(
-    "INSERT INTO run_spending VALUES (?, ?, ?, ?, ?)",
-    tenantId,
-    agentId,
-    kind,
-    usd,
-    new Date().toISOString(),
-  );
+  db.run("INSERT INTO run_spending VALUES (?, ?, ?, ?, ?)", tenantId, agentId, kind, usd, now());
 }
 
 /** Months begin at midnight UTC. */
@@ -52,14 +55,54 @@ export function spentThisMonth(db: Database, of: { agentId: string } | { tenantI
   return sum?.usd ?? 0;
 }
 
-/** Asked before each question to the model. */
-export function requireAgentBudget(db: Database, tenantId: string, agent: Agent): void {
-  const own = agent.monthly_budget_usd;
-  if (own !== null && spentThisMonth(db, { agentId: agent.id }) >= own) {
-    throw failure(402, `${agent.name} has used its monthly budget.`);
+/** How many of the last answers tell what one usually costs. */
+const USUAL_OF = 20;
+/** What a process that died was waiting for counts no longer. */
+const LONGEST_ANSWER_MS = 3600_000;
+
+/** Null: there is no answer yet from which it could be known. */
+function usualPrice(db: Database, tenantId: string, agentId: string): number | null {
+  const average = (column: string, id: string) =>
+    db.get<{ usd: number | null }>(
+      `SELECT avg(usd) AS usd FROM
+         (SELECT usd FROM run_spending WHERE ${column} = ? ORDER BY created_at DESC LIMIT ${USUAL_OF})`,
+      id,
+    )?.usd ?? null;
+  return average("agent_id", agentId) ?? average("tenant_id", tenantId);
+}
+
+/** What is left when all answers on their way are paid; fails when there is nothing. */
+function requireRest(name: string, budget: number | null, spent: number, open: number): number {
+  if (budget === null) return Number.POSITIVE_INFINITY;
+  if (spent >= budget) throw failure(402, `${name} has used its monthly budget.`);
+  if (spent + open >= budget) {
+    throw new PassingFailure(429, `${name} has other answers on their way, which may use up its budget.`);
   }
-  const ofTeam = runSettingsOf.read(db, tenantId).monthly_budget_usd;
-  if (ofTeam !== null && spentThisMonth(db, { tenantId }) >= ofTeam) {
-    throw failure(402, "The AI team has used its monthly budget.");
-  }
+  return budget - spent - open;
+}
+
+/**
+ * Called before each question to the model: its answer counts from now on, at the usual price, until the function
+ * that is returned is called. Without a usual price it may cost all that is left.
+ */
+export function openAnswer(db: Database, tenantId: string, agent: Agent): () => void {
+  const id = newId("answer");
+  db.transaction(() => {
+    const oldest = new Date(Date.now() - LONGEST_ANSWER_MS).toISOString();
+    db.run("DELETE FROM run_open_answers WHERE created_at < ?", oldest);
+    const open = db.get<{ own: number; ofTeam: number }>(
+      `SELECT coalesce(sum(usd) FILTER (WHERE agent_id = ?), 0) AS own, coalesce(sum(usd), 0) AS ofTeam
+       FROM run_open_answers WHERE tenant_id = ?`,
+      agent.id,
+      tenantId,
+    ) ?? { own: 0, ofTeam: 0 };
+    const team = runSettingsOf.read(db, tenantId).monthly_budget_usd;
+    const rest = Math.min(
+      requireRest(agent.name, agent.monthly_budget_usd, spentThisMonth(db, { agentId: agent.id }), open.own),
+      requireRest("The AI team", team, spentThisMonth(db, { tenantId }), open.ofTeam),
+    );
+    const usd = usualPrice(db, tenantId, agent.id) ?? (Number.isFinite(rest) ? rest : 0);
+    db.run("INSERT INTO run_open_answers VALUES (?, ?, ?, ?, ?)", id, tenantId, agent.id, usd, now());
+  });
+  return () => void db.run("DELETE FROM run_open_answers WHERE id = ?", id);
 }

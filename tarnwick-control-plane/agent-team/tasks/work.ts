@@ -9,7 +9,7 @@ import { failure, PassingFailure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { findPassages } from "../../varo/search/search.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
-import { recordSpending, requireAgentBudget } from "../spending.ts";
+import { openAnswer, recordSpending } from "../spending.ts";
 import { type Helpers, isForOthers, questionFor, readCodeChange, readParts } from "./brief.ts";
 import { defineCodeChanges, haveCodeChanged } from "./codeChanges.ts";
 import { endTask, handOff, payerOf, startWork, TASK_JOB } from "./handOff.ts";
@@ -57,7 +57,21 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
   // The job may have been interrupted after all was done, and the task have gone on since.
   if (!agent || task.job_id !== id || !["queued", "running"].includes(task.status)) return;
   requireActive(agent);
-  requireAgentBudget(db, task.tenant_id, agent);
+  const close = openAnswer(db, task.tenant_id, agent);
+  try {
+    await writeAnswer(services, task, agent, { save, signal, close });
+  } finally {
+    close();
+  }
+}
+
+async function writeAnswer(
+  services: Services,
+  task: Task,
+  agent: Agent,
+  { save, signal, close }: Pick<Job<TaskInput, null>, "save" | "signal"> & { close(): void },
+): Promise<void> {
+  const { db } = services;
   const account = payerOf(db, task);
   const helpers: Helpers = {
     colleagues: colleaguesFor(db, task, agent),
@@ -76,6 +90,7 @@ async function work(services: Services, { id, input, save, signal }: Job<TaskInp
     signal,
     onCost(usd) {
       save(null);
+      close();
       addCost(db, task, usd);
       recordSpending(db, account, agent.id, "task", usd);
       finish(services, task.id, agent, helpers, withoutThoughts(answer));

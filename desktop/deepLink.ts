@@ -1,5 +1,6 @@
 /** Links of the form `tarnwick://<action>?<query>`. */
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
+import { readTargetLink } from "../src/lib/target.ts";
 
 export const DEEP_LINK_SCHEME = "tarnwick";
 const PREFIX = `${DEEP_LINK_SCHEME}://`;
@@ -30,6 +31,8 @@ export function parseDeepLink(rawUrl: string): MenuCommand | null {
       const def = decodeMcpConfig(parameter("config"));
       return name && def ? { command: "install-mcp", arg: { name, def } } : null;
     }
+    case "show":
+      return readTargetLink(rawUrl) ? { command: "show-target", arg: rawUrl } : null;
     case "module": {
       const id = parameter("id");
       return /^[a-z]{2,16}$/.test(id) ? { command: "open-module", arg: id } : null;

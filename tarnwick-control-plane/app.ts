@@ -54,6 +54,7 @@ import { limitBody } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
 import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
+import { targetsGroup } from "./targets.ts";
 import { varoGroup } from "./varo/routes.ts";
 
 export const groups: readonly Group[] = [
@@ -97,6 +98,7 @@ export const groups: readonly Group[] = [
   hrGroup,
   varoGroup,
   ownerPagesGroup,
+  targetsGroup,
   siteGroup,
 ];
 

@@ -1,6 +1,8 @@
-import { type ComponentType, lazy, Suspense, useState } from "react";
+import { type ComponentType, lazy, Suspense } from "react";
 import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../app/suite/SuiteTabs.tsx";
+import { usePlace } from "../app/usePlace.ts";
+import { boardPlace, designTabPlace } from "./places.ts";
 import "./designPage.css";
 
 const DesignStudio = lazy(async () => ({
@@ -30,8 +32,8 @@ const TABS: readonly DesignTab[] = [
 
 /** Only the chosen tab exists: coming back to one starts it afresh. */
 export function DesignPage() {
-  const [chosen, setChosen] = useState<DesignTab["id"]>("studio");
-  const [boardId, setBoardId] = useState<string | null>(null);
+  const [chosen, setChosen] = usePlace(designTabPlace);
+  const [boardId, setBoardId] = usePlace(boardPlace);
   const { Content, isWide } = TABS.find(({ id }) => id === chosen) ?? (TABS[0] as DesignTab);
   // A board takes the place of the whole page; its tab is still chosen when it is closed.
   if (boardId)

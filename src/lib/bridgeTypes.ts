@@ -45,6 +45,8 @@ export type MenuCommand =
   | { command: "open-workspace-file"; arg: string }
   | { command: "open-agent"; arg: string }
   | { command: "open-module"; arg: string }
+  /** An address made by `targetLink`. */
+  | { command: "show-target"; arg: string }
   | { command: "clone-url"; arg: { url: string; ref: string } }
   | { command: "open-remote-repo"; arg: { owner: string; repo: string; ref: string } }
   | { command: "open-ssh"; arg: { host: string; folder: string } }

@@ -4,27 +4,35 @@
 export const TARGET_KINDS = {
   build: ["session", "cloud-run"],
   run: ["member", "task", "workflow", "workflow-run"],
-  design: ["board", "flow", "brand-kit"],
+  design: ["board", "flow"],
   spaces: ["channel", "message", "event", "folder", "file", "document"],
   manage: [
     "issue",
-    "article",
     "deal",
     "spend-request",
     "leave",
     "checklist",
-    "process-item",
+    "process-run",
     "incident",
     "dashboard",
     "data-object",
   ],
-  varo: ["course", "conversation"],
+  varo: ["course"],
   core: ["repository", "pull"],
   automations: ["automation"],
 } as const;
 
 type Kinds = typeof TARGET_KINDS;
 export type Target = { [M in keyof Kinds]: { module: M; kind: Kinds[M][number]; id: string } }[keyof Kinds];
+
+/** What a thing lies in, as the control plane tells it, where a page needs that to show it. */
+export interface TargetPlace {
+  within?: string;
+  /** Of a message: the id of the one that began its thread. */
+  thread?: string;
+  /** Of a meeting: when it begins, ISO 8601. */
+  at?: string;
+}
 
 const PREFIX = "tarnwick://show?";
 

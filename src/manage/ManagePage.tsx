@@ -1,18 +1,20 @@
-import { Suspense, useState } from "react";
+import { Suspense } from "react";
 import { Tag } from "../app/controls/Tag.tsx";
 import { Icon } from "../app/icons/Icon.tsx";
 import { SideEntry, SideHead } from "../app/suite/SideList.tsx";
 import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
+import { usePlace } from "../app/usePlace.ts";
 import { DashboardsSection } from "./dashboards/DashboardsSection.tsx";
 import { useDashboards } from "./dashboards/useDashboards.ts";
+import { suitePlace } from "./places.ts";
 import { listSuites, SUITE_VIEWS, type Suite } from "./suites.ts";
 import "./managePage.css";
 
 export function ManagePage() {
   // Without them the section is left out.
   const suites = useCloudQuery(["suites"], listSuites).data ?? [];
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [chosen, setChosen] = usePlace(suitePlace);
   const suite = suites.find(({ id }) => id === chosen);
   const dashboards = useDashboards();
   return (

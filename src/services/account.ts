@@ -1,6 +1,8 @@
 /** The signed-in user, and the token that cloud calls and the local service's model calls carry. */
+
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { readStorage, writeStorage } from "./localStore.ts";
+import { forgetPlaces } from "./places.ts";
 
 const KEY = "tarnwick.account";
 
@@ -77,6 +79,7 @@ export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): 
 }
 
 export function signOut(): void {
+  forgetPlaces();
   writeStorage(KEY, null);
   syncModelAuth();
 }

@@ -16,6 +16,7 @@ import {
   rootDisplayName,
 } from "../services/repos/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
+import { subscribeTargets } from "../services/targets.ts";
 import {
   followOpenFolders,
   getWorkspaceModel,
@@ -33,6 +34,7 @@ import { followLater } from "./followLater.ts";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { handleMenuCommands } from "./menuCommands.ts";
 import { routeMenuCommand } from "./menuRouter.ts";
+import { showTarget } from "./showTarget.ts";
 import { whenOpened } from "./whenOpened.tsx";
 
 const LanguageModelsModal = whenOpened(
@@ -55,6 +57,10 @@ export function IdeRoot() {
         // What the command shows would stay behind the panel.
         setPanel(null);
         void routeMenuCommand(command, { showSettings }).catch(showError);
+      }),
+      subscribeTargets((target) => {
+        setPanel(null);
+        void showTarget(target).catch(showError);
       }),
       subscribeSettings((page) => setPanel({ name: "settings", page })),
     ];

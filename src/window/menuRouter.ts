@@ -1,6 +1,7 @@
 /** What each command of the shell does in this window. */
 import { resetZoom } from "../app/theme/zoom.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
+import { readTargetLink } from "../lib/target.ts";
 import {
   publishComposerCommand,
   requestDockTool,
@@ -21,6 +22,7 @@ import {
 import { openTerminal } from "./editorLayout/editorPanes.ts";
 import { getMainView, showMainView } from "./mainView.ts";
 import { cloneFromLink, openRemoteFromLink } from "./openLinks.ts";
+import { showTarget } from "./showTarget.ts";
 
 /** The one view switch that commands need; the rest reaches the view over its buses. */
 export interface WindowViews {
@@ -52,6 +54,10 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     if (!isText(id)) return;
     if (!isModuleVisible(id)) throw new Error(`There is no module “${id}” here, or it is switched off.`);
     requestOpenModule(id);
+  },
+  "show-target": (link) => {
+    const target = isText(link) && readTargetLink(link);
+    return target && showTarget(target);
   },
   "install-mcp": async (arg) => {
     const name = textOf(arg, "name");

@@ -78,7 +78,7 @@ export function useFrame(options: FrameOptions): Frame {
   const view = allowed ? shown : "home";
 
   const openModule = useCallback((id: string) => {
-    if (!isModuleVisible(id)) return false;
+    if (!isModuleVisible(id) && !getShownTools().has(id as ToolId)) return false;
     showMainView("agents");
     setShown(id === "build" ? "home" : (id as ViewId));
     return true;

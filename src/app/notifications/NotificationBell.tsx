@@ -24,7 +24,9 @@ export function NotificationBell() {
       <IconButton
         ref={bell}
         icon="bell"
-        label={unread > 0 ? `${unread} unread notifications` : "Notifications"}
+        label={
+          unread > 0 ? `${unread} unread ${unread === 1 ? "notification" : "notifications"}` : "Notifications"
+        }
         active={open}
         aria-haspopup="dialog"
         aria-expanded={open}
@@ -49,7 +51,7 @@ export function NotificationBell() {
           </header>
           {items.length === 0 && <p className="nb-empty">You're all caught up.</p>}
           {items.map((item) => (
-            <NotificationRow key={item.id} item={item} />
+            <NotificationRow key={item.id} item={item} onOpened={() => setOpen(false)} />
           ))}
         </Popup>
       )}
@@ -60,10 +62,12 @@ export function NotificationBell() {
 /** An item that could not be marked stays unread until a later fetch says otherwise. */
 const markRead = (which: readonly string[] | "all") => void markNotificationsRead(which).catch(() => {});
 
-function NotificationRow({ item }: { item: NotificationItem }) {
+function NotificationRow({ item, onOpened }: { item: NotificationItem; onOpened(): void }) {
   const open = () => {
     if (!item.read_at) markRead([item.id]);
-    if (item.link?.startsWith("https://")) void openExternalUrl(item.link);
+    if (!item.link) return;
+    onOpened();
+    void openExternalUrl(item.link);
   };
   return (
     <button type="button" className={`nb-item ${item.read_at ? "" : "is-unread"}`} onClick={open}>

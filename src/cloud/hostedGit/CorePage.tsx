@@ -1,32 +1,22 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { lazy, Suspense, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { useStored } from "../../app/useStored.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { BackButton } from "./BackButton.tsx";
 import { CoreCodeSearch } from "./CoreCodeSearch.tsx";
 import { CoreRepoList } from "./CoreRepoList.tsx";
 import { CoreSshKeys } from "./CoreSshKeys.tsx";
 import { listCoreRepos } from "./client.ts";
+import { corePlace } from "./places.ts";
 import { CoreRepoPage } from "./repository/CoreRepoPage.tsx";
-import { shownPull } from "./shownPull.ts";
 import "./core.css";
 
 const CloudServicesView = lazy(async () => ({
   default: (await import("../overview/index.ts")).CloudServicesView,
 }));
 
-type Screen =
-  | { name: "repositories" | "search" | "keys" | "services" }
-  | { name: "repository"; id: string; pull?: number };
-
 /** The repositories that the control plane hosts. */
 export function CorePage() {
-  const [screen, setScreen] = useState<Screen>({ name: "repositories" });
-  const { address } = useStored(shownPull.subscribe, shownPull.get);
-  useEffect(() => {
-    if (!address) return;
-    setScreen({ name: "repository", id: address.repositoryId, pull: address.number });
-    shownPull.set({ address: null });
-  }, [address]);
+  const [screen, setScreen] = usePlace(corePlace);
   const [showsArchived, setShowsArchived] = useState(false);
   const repositories = useCloudQuery(["core-repos", showsArchived], () => listCoreRepos(showsArchived));
   const back = () => {

@@ -4,7 +4,7 @@ import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import { isListedActive, isRunFailed } from "../../services/cloudRuns/index.ts";
-import { openCorePull } from "../hostedGit/shownPull.ts";
+import { openInside } from "../../services/targets.ts";
 import { CloudRunLog } from "./CloudRunLog.tsx";
 
 interface CloudRunRowProps {
@@ -33,7 +33,7 @@ export function CloudRunRow({ run, isLogOpen, onLog, onStop }: CloudRunRowProps)
             target="_blank"
             rel="noreferrer"
             onClick={(event) => {
-              if (openCorePull(pr_url)) event.preventDefault();
+              if (openInside(pr_url)) event.preventDefault();
             }}
           >
             PR

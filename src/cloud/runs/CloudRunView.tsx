@@ -22,7 +22,6 @@ import {
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { openCorePull } from "../hostedGit/shownPull.ts";
 import { createRunReader } from "./runEvents.ts";
 import { cloudRunToAgent } from "./runSession.ts";
 import "./cloudRunView.css";
@@ -96,7 +95,7 @@ function threadInfoOf(run: CloudRunRecord) {
   return {
     branch: run.branch ?? "",
     prUrl: run.pr_url,
-    onOpenPullRequest: (url: string) => void (openCorePull(url) || openExternalUrl(url)),
+    onOpenPullRequest: (url: string) => void openExternalUrl(url),
     costUsd: run.cost_usd,
     duration: formatRunDuration(run),
     origin: cloudRunOrigin(run),

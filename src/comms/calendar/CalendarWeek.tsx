@@ -1,17 +1,20 @@
 import { useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { BookingLinks } from "./booking/BookingLinks.tsx";
 import { listCalendarEvents } from "./client.ts";
 import { EventRow } from "./EventRow.tsx";
 import { NewMeetingForm } from "./NewMeetingForm.tsx";
+import { weekPlace } from "./places.ts";
 import { addDays, localDateText, weekStart } from "./times.ts";
 import "./calendarWeek.css";
 
 const DAYS = [0, 1, 2, 3, 4, 5, 6];
 
 export function CalendarWeek() {
-  const [start, setStart] = useState(() => weekStart(new Date()));
+  const [day, setStart] = usePlace(weekPlace);
+  const start = weekStart(day ?? new Date());
   const [isCreating, setCreating] = useState(false);
   const [showsLinks, setShowsLinks] = useState(false);
   const [linksError, setLinksError] = useState<string | null>(null);
@@ -31,7 +34,7 @@ export function CalendarWeek() {
         <IconButton icon="chevron-left" label="Previous week" onClick={() => setStart(addDays(start, -7))} />
         <h3>{weekText(start)}</h3>
         <IconButton icon="chevron-right" label="Next week" onClick={() => setStart(addDays(start, 7))} />
-        <Button variant="quiet" onClick={() => setStart(weekStart(new Date()))}>
+        <Button variant="quiet" onClick={() => setStart(null)}>
           Today
         </Button>
         <span className="calendar-bar-end">

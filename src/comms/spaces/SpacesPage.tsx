@@ -2,11 +2,13 @@ import { type ComponentType, useEffect, useState, useSyncExternalStore } from "r
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
+import { usePlace } from "../../app/usePlace.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SearchPanel } from "./conversation/SearchPanel.tsx";
 import { ThreadPanel } from "./conversation/ThreadPanel.tsx";
 import { NewChannelForm } from "./forms/NewChannelForm.tsx";
 import { NewMessageForm } from "./forms/NewMessageForm.tsx";
+import { spacesPanePlace } from "./places.ts";
 import { SpacesSidebar } from "./SpacesSidebar.tsx";
 import { openSpaces, type Spaces } from "./state/spaces.ts";
 import "./spacesPage.css";
@@ -42,7 +44,7 @@ export function SpacesPage(props: SpacesPageProps) {
 function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spaces }) {
   const state = useSyncExternalStore(spaces.state.subscribe, spaces.state.get);
   const { channels, conversation, thread, side, error } = state;
-  const [pane, setPane] = useState<PaneId | null>(null);
+  const [pane, setPane] = usePlace(spacesPanePlace);
   const [form, setForm] = useState<FormId | null>(null);
   useWatched(spaces, pane === null);
 

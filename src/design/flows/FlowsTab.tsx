@@ -4,6 +4,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_LABELS } from "../../lib/design/flowGraph/graph.ts";
 import type { FlowNode, StudioCatalog } from "../../lib/design/records.ts";
+import { flowPlace } from "../places.ts";
 import { makeAssets } from "../studio/client.ts";
 import { ToolList, toolGroupsOf } from "../studio/ToolList.tsx";
 import { defaultToolParams } from "../studio/tools.ts";
@@ -71,7 +72,22 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
   useEffect(() => {
     session.start();
     session.reload().catch(session.report);
-    return session.close;
+    const follow = () => {
+      const id = flowPlace.get();
+      if (id && id !== session.get().flow.id) void session.openSaved(id);
+    };
+    const stops = [
+      flowPlace.subscribe(follow),
+      session.subscribe(() => {
+        const { id = null } = session.get().flow;
+        if (id !== flowPlace.get()) flowPlace.set(id);
+      }),
+      session.close,
+    ];
+    follow();
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [session]);
   const { view, error, notice } = useSelected(session, (state) => state);
   return (

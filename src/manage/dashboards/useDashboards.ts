@@ -1,5 +1,7 @@
 import { useRef, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { dashboardPlace } from "../places.ts";
 import {
   createDashboard,
   type Dashboard,
@@ -23,7 +25,7 @@ export type Dashboards = ReturnType<typeof useDashboards>;
 export function useDashboards() {
   const list = useCloudQuery(["dashboards"], listDashboards);
   const catalog = useCloudQuery(["dashboard-catalog"], getManageCatalog);
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [chosen, setChosen] = usePlace(dashboardPlace);
   const [editing, setEditing] = useState(false);
   const [unsaved, setUnsaved] = useState<Record<string, Partial<Dashboard>>>({});
   const saving = useRef(Promise.resolve());

@@ -1,7 +1,8 @@
-import { useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { dataViewPlace } from "../places.ts";
 import { ApprovalsQueue } from "./ApprovalsQueue.tsx";
 import { type DataOverview, getDataOverview } from "./client.ts";
 import { ObjectExplorer } from "./explore/ObjectExplorer.tsx";
@@ -11,7 +12,7 @@ import "./data.css";
 type View = "explore" | "approvals" | "setup";
 
 export function DataSuitePage() {
-  const [view, setView] = useState<View>("explore");
+  const [view, setView] = usePlace(dataViewPlace);
   const { data, error, reload } = useCloudQuery(["data-overview"], getDataOverview);
   const pending = data?.pending_approvals ?? 0;
   const tabs: [View, string][] = [["explore", "Explore"]];

@@ -2,6 +2,8 @@ import { useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { financeViewPlace } from "../places.ts";
 import { BudgetsView } from "./BudgetsView.tsx";
 import { getFinanceSettings, type SpendScope } from "./client.ts";
 import { SpendView } from "./SpendView.tsx";
@@ -15,7 +17,7 @@ const VIEWS: [FinanceView, string][] = [
 const FINANCE_VIEWS: typeof VIEWS = [...VIEWS, ["all", "All spend"], ["budgets", "Budgets"]];
 
 export function FinanceSuitePage() {
-  const [view, setView] = useState<FinanceView>("mine");
+  const [view, setView] = usePlace(financeViewPlace);
   /** What has become of the last request that was submitted. */
   const [notice, setNotice] = useState("");
   const { data, error } = useCloudQuery(["finance-settings"], getFinanceSettings);

@@ -1,7 +1,8 @@
-import { useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { hrViewPlace } from "../places.ts";
 import { ChecklistsView } from "./ChecklistsView.tsx";
 import { getHrSettings, searchHrPeople } from "./client.ts";
 import { PeopleDirectory } from "./PeopleDirectory.tsx";
@@ -9,7 +10,7 @@ import { TimeOffView } from "./TimeOffView.tsx";
 import "./hr.css";
 
 export function HrSuitePage() {
-  const [view, setView] = useState<"people" | "leave" | "checklists">("people");
+  const [view, setView] = usePlace(hrViewPlace);
   const { data: people, error } = useCloudQuery(["hr-people"], () => searchHrPeople());
   const isHr = useCloudQuery(["hr-settings"], getHrSettings).data?.is_hr ?? false;
   return (

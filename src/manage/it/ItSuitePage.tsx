@@ -8,7 +8,9 @@ import { showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
+import { issuePlace, itProjectPlace } from "../places.ts";
 import { useColleagues } from "../useColleagues.ts";
 import { KnowledgeBasePanel } from "./articles/KnowledgeBasePanel.tsx";
 import { AssetsPanel } from "./assets/AssetsPanel.tsx";
@@ -25,9 +27,9 @@ type PanelId = keyof typeof PANELS;
 export function ItSuitePage() {
   const projects = useCloudQuery(["it-projects"], listItProjects);
   const colleagues = useColleagues();
-  const [chosen, setChosen] = useState<string | null>(null);
+  const [chosen, setChosen] = usePlace(itProjectPlace);
   const [view, setView] = useState<BoardView>("all");
-  const [openIssue, setOpenIssue] = useState<string | null>(null);
+  const [openIssue, setOpenIssue] = usePlace(issuePlace);
   const [panels, setPanels] = useState<readonly PanelId[]>([]);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
 

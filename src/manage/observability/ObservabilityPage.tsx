@@ -1,7 +1,8 @@
-import { useState } from "react";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
+import { obsViewPlace } from "../places.ts";
 import { AlertsView } from "./alerts/AlertsView.tsx";
 import { getObsOverview } from "./client.ts";
 import { ExploreView } from "./explore/ExploreView.tsx";
@@ -25,7 +26,7 @@ const OBS_VIEWS = [
 const REFRESH = { refreshEvery: 30_000 };
 
 export function ObservabilityPage() {
-  const [view, setView] = useState<(typeof OBS_VIEWS)[number][0]>("incidents");
+  const [view, setView] = usePlace(obsViewPlace);
   const overview = useCloudQuery(["obs-overview"], getObsOverview, REFRESH);
   const settings = useCloudQuery(["obs-settings"], getObsSettings, REFRESH);
   const schedules = useCloudQuery(["obs-schedules"], listOnCallSchedules, REFRESH);

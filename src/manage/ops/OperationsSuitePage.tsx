@@ -6,7 +6,9 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteList } from "../../app/suite/SuiteList.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
+import { opsViewPlace, processRunPlace } from "../places.ts";
 import { askProcess } from "./askProcess.ts";
 import {
   createOpsProcess,
@@ -22,9 +24,9 @@ import { progressOf } from "./texts.ts";
 import "./ops.css";
 
 export function OperationsSuitePage() {
-  const [view, setView] = useState<"runs" | "processes">("runs");
+  const [view, setView] = usePlace(opsViewPlace);
   const [onlyMine, setOnlyMine] = useState(false);
-  const [opened, setOpened] = useState<string | null>(null);
+  const [opened, setOpened] = usePlace(processRunPlace);
   const runs = useCloudQuery(["ops-runs", onlyMine], () => listOpsRuns("open", onlyMine));
   const processes = useCloudQuery(["ops-processes"], listOpsProcesses);
   const overview = useCloudQuery(["ops-overview"], getOpsOverview);

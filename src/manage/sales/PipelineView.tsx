@@ -4,7 +4,9 @@ import { AddForm } from "../../app/suite/AddForm.tsx";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { dealPlace } from "../places.ts";
 import { askWhyLost } from "./askWhyLost.ts";
 import {
   createDeal,
@@ -18,7 +20,7 @@ import { DealDrawer } from "./DealDrawer.tsx";
 
 export function PipelineView() {
   const [onlyMine, setOnlyMine] = useState(false);
-  const [openDeal, setOpenDeal] = useState<string | null>(null);
+  const [openDeal, setOpenDeal] = usePlace(dealPlace);
   const { data, error, act, reload } = useCloudQuery(
     ["sales-pipeline", onlyMine],
     () => getSalesPipeline(onlyMine),

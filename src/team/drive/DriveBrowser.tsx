@@ -4,6 +4,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { waitForFileScan } from "../../services/controlPlane/files.ts";
 import { createDoc } from "../documents/client.ts";
 import { DocEditor } from "../documents/DocEditor.tsx";
@@ -21,6 +22,7 @@ import {
 } from "./client.ts";
 import { DriveTrash } from "./DriveTrash.tsx";
 import { DriveUsageText } from "./DriveUsageText.tsx";
+import { documentPlace, drivePlace } from "./places.ts";
 import { DriveRows } from "./rows/DriveRows.tsx";
 import { ShareDialog } from "./ShareDialog.tsx";
 import "./driveBrowser.css";
@@ -28,11 +30,10 @@ import "./driveBrowser.css";
 const SCAN_LOOK_MS = 1000;
 
 export function DriveBrowser() {
-  const [view, setView] = useState<DriveView>("mine");
-  const [folderId, setFolderId] = useState<string | null>(null);
+  const [{ view, folderId }, setPlace] = usePlace(drivePlace);
   const [showsTrash, setShowsTrash] = useState(false);
   const [shareTarget, setShareTarget] = useState<ShareTarget | null>(null);
-  const [docId, setDocId] = useState<string | null>(null);
+  const [docId, setDocId] = usePlace(documentPlace);
   const [progress, setProgress] = useState<string | null>(null);
   const newFile = useRef<HTMLInputElement>(null);
   const newVersion = useRef<HTMLInputElement>(null);
@@ -40,8 +41,7 @@ export function DriveBrowser() {
   const listing = useCloudQuery(["drive", folderId ?? view], (signal) => listDrive(view, folderId, signal));
 
   const open = (next: { view?: DriveView; folderId?: string | null }) => {
-    if (next.view) setView(next.view);
-    setFolderId(next.folderId ?? null);
+    setPlace({ view: next.view ?? view, folderId: next.folderId ?? null });
     setShowsTrash(false);
     setShareTarget(null);
   };

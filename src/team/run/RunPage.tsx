@@ -3,12 +3,14 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { usePlace } from "../../app/usePlace.ts";
 import { listRunRoles, listTeamMembers, type RunRole, updateTeamMember } from "./client.ts";
 import { HireForm } from "./hire/HireForm.tsx";
 import { RoleCatalog } from "./hire/RoleCatalog.tsx";
 import { RunInsights } from "./insights/RunInsights.tsx";
 import { MemberChat } from "./members/MemberChat.tsx";
 import { TeamList } from "./members/TeamList.tsx";
+import { memberPlace, runTabPlace } from "./places.ts";
 import { MemberTasks } from "./tasks/MemberTasks.tsx";
 import { WorkflowsTab } from "./workflows/WorkflowsTab.tsx";
 import "./run.css";
@@ -19,14 +21,13 @@ const TABS = [
   ["workflows", "Workflows"],
   ["insights", "Insights"],
 ] as const;
-type Tab = (typeof TABS)[number][0];
 
 export function RunPage() {
   const team = useCloudQuery(["team-members"], listTeamMembers);
   const roles = useCloudQuery(["run-roles"], listRunRoles);
-  const [tab, setTab] = useState<Tab>("team");
+  const [tab, setTab] = usePlace(runTabPlace);
   const [chosenRole, setChosenRole] = useState<RunRole | null>(null);
-  const [opened, setOpened] = useState<{ id: string; view: "chat" | "tasks" } | null>(null);
+  const [opened, setOpened] = usePlace(memberPlace);
   const member = team.data?.find(({ id }) => id === opened?.id);
 
   if (member && opened) {

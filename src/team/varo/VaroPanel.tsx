@@ -1,12 +1,14 @@
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { usePlace } from "../../app/usePlace.ts";
 import { getAccount } from "../../services/account.ts";
 import { AskView } from "./ask/AskView.tsx";
 import { LocalModelPicker } from "./device/LocalModelPicker.tsx";
 import { useVaroStatus } from "./device/useVaroStatus.ts";
 import { OperatorSetup } from "./operator/OperatorSetup.tsx";
+import { varoTabPlace } from "./places.ts";
 import { CourseList } from "./training/CourseList.tsx";
 import { VaroHotkeyToggle } from "./VaroHotkeyToggle.tsx";
 import "./varoPanel.css";
@@ -22,7 +24,7 @@ export const VaroPanel = () => <Panel key={getAccount()?.email} />;
 
 function Panel() {
   const { status, settings, answersHere } = useVaroStatus();
-  const [tab, setTab] = useState<(typeof TABS)[number][0]>("ask");
+  const [tab, setTab] = usePlace(varoTabPlace);
   const field = useRef<HTMLTextAreaElement>(null);
   const { device, email_address: address } = status;
   return (

@@ -91,7 +91,7 @@ export const listToDecide = (db: Database, account: Account): Spend[] =>
     .filter(deciderOf(db, account));
 
 /** Of others, only those who approve or pay may know. */
-function requireSpend(db: Database, account: Account, id: string): Spend {
+export function requireSpend(db: Database, account: Account, id: string): Spend {
   const spend = db.get<Spend>(`${SPEND} AND r.id = ?`, account.tenantId, id);
   if (spend && (spend.requester_id === account.id || canApprove(db, account))) return spend;
   throw failure(404, "This request doesn't exist any more.");

@@ -140,6 +140,12 @@ export const listChecklists = (db: Database, { tenantId }: Account, onlyOpen: bo
     }))
     .filter(({ items }) => !onlyOpen || items.some(({ done }) => !done));
 
+export function requireChecklist(db: Database, { tenantId }: Account, id: string): void {
+  if (!db.get("SELECT 1 FROM hr_checklists WHERE id = ? AND tenant_id = ?", id, tenantId)) {
+    throw failure(404, "This checklist doesn't exist any more.");
+  }
+}
+
 export function toggleItem(db: Database, { tenantId }: Account, checklistId: string, itemId: string): void {
   const changed = db.run(
     `UPDATE hr_checklist_items SET done = 1 - done WHERE id = ? AND checklist_id =

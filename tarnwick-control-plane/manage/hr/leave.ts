@@ -170,7 +170,7 @@ export const requestLeave = (db: Database, account: Account, leave: NewLeave): s
     return id;
   });
 
-function requireLeave(db: Database, account: Account, id: string): Row {
+export function requireLeave(db: Database, account: Account, id: string): Row {
   const leave = db.get<Row>(`${LEAVE} AND l.id = ?`, account.tenantId, id);
   if (leave && (leave.account_id === account.id || canDecide(db, account, leave))) return leave;
   throw failure(404, "This request doesn't exist any more.");

@@ -20,6 +20,7 @@ import {
   setMessagePinned,
   toggleReaction,
 } from "../client.ts";
+import { channelPlace } from "../places.ts";
 import { connectSpacesLive, type SpacesLiveEvent } from "./live.ts";
 import { applyMessageChanges, mergeMessagesById, withNewestPage } from "./messageLists.ts";
 import { createTypingTracker } from "./typing.ts";
@@ -244,10 +245,28 @@ export function openSpaces() {
     if (!isDone && isStill()) set({ side: null });
   };
 
+  /** A link has led elsewhere, or the page comes back to where the user was. */
+  const followPlace = async () => {
+    const place = channelPlace.get();
+    if (!place) return;
+    if (place.id !== get().conversation?.channelId && !(await openConversation(place.id))) return;
+    if (place.thread !== undefined && place.thread !== get().thread?.rootId) openThread(place.thread);
+  };
+  const stopFollowing = channelPlace.subscribe(() => void followPlace());
+  void followPlace();
+  const stopKeeping = state.subscribe(() => {
+    const { conversation, thread } = get();
+    const place = channelPlace.get();
+    if (!conversation || (place?.id === conversation.channelId && place.thread === thread?.rootId)) return;
+    channelPlace.set({ id: conversation.channelId, ...(thread?.rootId && { thread: thread.rootId }) });
+  });
+
   return {
     state,
     me,
     close() {
+      stopFollowing();
+      stopKeeping();
       live.close();
       poller.stop();
       clearInterval(typingTimer);

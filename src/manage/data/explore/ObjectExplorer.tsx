@@ -5,6 +5,8 @@ import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { usePlace } from "../../../app/usePlace.ts";
+import { dataObjectPlace, dataTypePlace } from "../../places.ts";
 import { listDataObjects, type ObjectFilter, type ObjectType } from "../client.ts";
 import { AskBar } from "./AskBar.tsx";
 import { FilterBar } from "./FilterBar.tsx";
@@ -36,11 +38,11 @@ interface TypeExplorerProps extends ObjectExplorerProps {
 }
 
 function TypeExplorer({ types, onChange }: TypeExplorerProps) {
-  const [chosen, setChosen] = useState("");
+  const [chosen, setChosen] = usePlace(dataTypePlace);
   const [search, setSearch] = useState("");
   const [filters, setFilters] = useState<readonly ObjectFilter[]>([]);
   const [sort, setSort] = useState("");
-  const [opened, setOpened] = useState<string | null>(null);
+  const [opened, setOpened] = usePlace(dataObjectPlace);
   const type = types.find(({ id }) => id === chosen) ?? types[0];
   const query = { type_id: type.id, q: search, where: filters, sort, limit: MOST };
   const { data, error, reload } = useCloudQuery(

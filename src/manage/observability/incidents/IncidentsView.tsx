@@ -1,8 +1,10 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { usePlace } from "../../../app/usePlace.ts";
+import { incidentPlace } from "../../places.ts";
 import { declareIncident, type Incident, listIncidents } from "../client.ts";
 import { SeverityTag } from "../SeverityTag.tsx";
 import { formatObsDateTime } from "../texts.ts";
@@ -23,6 +25,13 @@ export function IncidentsView({ onChange }: { onChange(): void }) {
   const { data, error, busy, act } = useCloudQuery(["obs-incidents", filter], () => listIncidents(filter), {
     refreshWhile: () => REFRESH_MS,
   });
+  const [asked, setAsked] = usePlace(incidentPlace);
+  useEffect(() => {
+    if (!asked) return;
+    setAsked(null);
+    // It may be resolved already, and so not in the list that is shown.
+    void act(async () => setShown((await listIncidents("all")).find(({ id }) => id === asked) ?? null));
+  }, [asked, act, setAsked]);
   const run = async (action: () => Promise<Incident>) => {
     const isDone = await act(async () => {
       const changed = await action();

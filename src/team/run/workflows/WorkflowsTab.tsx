@@ -1,12 +1,14 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Switch } from "../../../app/controls/Switch.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { usePlace } from "../../../app/usePlace.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { listWorkflows, patchWorkflow, type TeamMember, type Workflow, type WorkflowRun } from "../client.ts";
+import { listWorkflows, patchWorkflow, type TeamMember, type Workflow } from "../client.ts";
+import { workflowPlace } from "../places.ts";
 import { versionText } from "./runs.ts";
 import { useWorkflowFiles } from "./useWorkflowFiles.ts";
 import { WorkflowEditor } from "./WorkflowEditor.tsx";
@@ -16,11 +18,18 @@ import "./workflows.css";
 type Screen =
   | { show: "list" }
   | { show: "editor"; workflow?: Workflow }
-  | { show: "runs"; workflow: Workflow; run?: WorkflowRun | undefined };
+  | { show: "runs"; workflow: Workflow; run?: string | undefined };
 
 export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
   const workflows = useCloudQuery(["run-workflows"], listWorkflows);
   const [screen, setScreen] = useState<Screen>({ show: "list" });
+  const [asked, setAsked] = usePlace(workflowPlace);
+  const askedWorkflow = workflows.data?.find(({ id }) => id === asked?.id);
+  useEffect(() => {
+    if (!asked || !askedWorkflow) return;
+    setScreen({ show: "runs", workflow: askedWorkflow, run: asked.run });
+    setAsked(null);
+  }, [asked, askedWorkflow, setAsked]);
   const backToList = () => {
     setScreen({ show: "list" });
     void workflows.reload();
@@ -32,14 +41,21 @@ export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
         members={members}
         onDone={(workflow, run) => {
           backToList();
-          if (run) setScreen({ show: "runs", workflow, run });
+          if (run) setScreen({ show: "runs", workflow, run: run.id });
         }}
         onCancel={backToList}
       />
     );
   }
   if (screen.show === "runs") {
-    return <WorkflowRunsList workflow={screen.workflow} focused={screen.run?.id} onBack={backToList} />;
+    return (
+      <WorkflowRunsList
+        workflow={screen.workflow}
+        key={screen.run}
+        focused={screen.run}
+        onBack={backToList}
+      />
+    );
   }
   return (
     <WorkflowList

@@ -4,14 +4,16 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { usePlace } from "../../../app/usePlace.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { createCourse, listCourses, MAX_TOPIC } from "../client.ts";
+import { coursePlace } from "../places.ts";
 import { CourseView } from "./CourseView.tsx";
 import "./training.css";
 
 export function CourseList() {
   const { data, error, reload } = useCloudQuery(["varo-courses"], listCourses);
-  const [opened, setOpened] = useState<string | null>(null);
+  const [opened, setOpened] = usePlace(coursePlace);
   if (opened) {
     const onBack = () => {
       setOpened(null);

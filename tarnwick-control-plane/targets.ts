@@ -1,0 +1,100 @@
+/** Where each thing lies that a notice or an address can name. */
+import { z } from "zod";
+import { TARGET_KINDS, type Target, type TargetPlace } from "../src/lib/target.ts";
+import type { Account } from "./accounts/accounts.ts";
+import { requireAgent } from "./agent-team/agents.ts";
+import { requireTask } from "./agent-team/tasks/tasks.ts";
+import { requireRun as requireWorkflowRun } from "./agent-team/workflows/runs.ts";
+import { requireWorkflow } from "./agent-team/workflows/workflows.ts";
+import { requireAutomation } from "./automations/records.ts";
+import { findMeeting } from "./calendar/meetings.ts";
+import { requireRun as requireCloudRun } from "./cloud-runs/records.ts";
+import { requireBoard } from "./design/boards/boards.ts";
+import { requireFlow } from "./design/flows/flows.ts";
+import { requireDocument } from "./documents/records.ts";
+import { requireFile } from "./drive/files.ts";
+import { requireFolder } from "./drive/folders.ts";
+import { requirePull } from "./hosted-git/pulls.ts";
+import { requireRepository } from "./hosted-git/repositories.ts";
+import { requireDashboard } from "./manage/dashboards/dashboards.ts";
+import { requireObject } from "./manage/data/objects/objects.ts";
+import { requireSpend } from "./manage/finance/spend.ts";
+import { requireChecklist } from "./manage/hr/checklists.ts";
+import { requireLeave } from "./manage/hr/leave.ts";
+import { requireIssue } from "./manage/it/issues.ts";
+import { requireIncident } from "./manage/observability/incidents.ts";
+import { requireRun as requireProcessRun } from "./manage/ops/runs.ts";
+import { requireDeal } from "./manage/sales/deals.ts";
+import { foldersUpFrom } from "./rights/items.ts";
+import type { Database } from "./shared/database.ts";
+import { failure } from "./shared/errors.ts";
+import type { Group } from "./shared/group.ts";
+import { valid } from "./shared/validation.ts";
+import { requireChannel } from "./spaces/channels.ts";
+import { requirePresent } from "./spaces/messages.ts";
+import { requireCourse } from "./varo/courses/courses.ts";
+
+/** Fails when the thing is gone or the account may not see it; answers what it lies in, where a page needs that. */
+type Find = (db: Database, account: Account, id: string) => TargetPlace | undefined;
+
+/** For things that a page finds by their own id. */
+const alone =
+  (require: (db: Database, account: Account, id: string) => unknown): Find =>
+  (db, account, id) => {
+    require(db, account, id);
+    return undefined;
+  };
+
+const FIND: Record<Exclude<Target["kind"], "session">, Find> = {
+  "cloud-run": alone(requireCloudRun),
+  member: alone(requireAgent),
+  task: (db, account, id) => ({ within: requireTask(db, account, id).agent_id }),
+  workflow: alone(requireWorkflow),
+  "workflow-run": (db, account, id) => ({ within: requireWorkflowRun(db, account, id).workflow_id }),
+  board: alone(requireBoard),
+  flow: alone(requireFlow),
+  channel: alone(requireChannel),
+  message(db, account, id) {
+    const { channel_id, thread_root_id } = requirePresent(db, account, Number(id));
+    return { within: channel_id, thread: String(thread_root_id ?? id) };
+  },
+  event: (db, account, id) => ({ at: new Date(findMeeting(db, account, id).startsAt).toISOString() }),
+  folder: alone(requireFolder),
+  file(db, account, id) {
+    const [, folder] = foldersUpFrom(db, requireFile(db, account, id));
+    return folder ? { within: folder } : undefined;
+  },
+  document: alone(requireDocument),
+  issue: (db, account, id) => ({ within: requireIssue(db, account, id).project_id }),
+  deal: alone(requireDeal),
+  "spend-request": (db, account, id) =>
+    requireSpend(db, account, id).requester_id === account.id ? undefined : { within: "to_approve" },
+  leave: alone(requireLeave),
+  checklist: alone(requireChecklist),
+  "process-run": alone(requireProcessRun),
+  incident: alone(requireIncident),
+  dashboard: alone(requireDashboard),
+  "data-object": (db, account, id) => ({ within: requireObject(db, account, id).type.id }),
+  course: alone(requireCourse),
+  repository: alone(requireRepository),
+  pull(db, account, id) {
+    const [repository = "", number] = id.split("/");
+    requirePull(db, requireRepository(db, account, repository), Number(number));
+    return undefined;
+  },
+  automation: alone(requireAutomation),
+};
+
+const kinds = Object.values(TARGET_KINDS).flat() as Target["kind"][];
+const target = z.object({ kind: z.enum(kinds), id: z.string().max(200) });
+
+export const targetsGroup: Group = {
+  mount(app, { db }) {
+    app.get("/v1/targets", valid("query", target), (c) => {
+      const { kind, id } = c.req.valid("query");
+      if (kind === "session")
+        throw failure(404, "Conversations stay on the computer on which they are held.");
+      return c.json(FIND[kind](db, c.var.account, id) ?? {});
+    });
+  },
+};

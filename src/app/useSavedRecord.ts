@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { messageOf } from "../lib/messageOf.ts";
+import { conflictIn } from "../services/controlPlane/client.ts";
 
 export interface SavedRecord<T> {
   /** With all changes, also those that aren't saved yet. */
@@ -13,10 +14,15 @@ export interface SavedRecord<T> {
  * A record that is saved whole while several of its fields are being changed. Saves go out one after another and
  * hold all changes until then, so that none takes back another one.
  */
-export function useSavedRecord<T>(loaded: T | undefined, save: (record: T) => Promise<T>): SavedRecord<T> {
+export function useSavedRecord<T>(
+  loaded: T | undefined,
+  /** `read`: what the changes began with, so that they can be joined with those of others. */
+  save: (record: T, read: T) => Promise<T>,
+): SavedRecord<T> {
   const [changed, setChanged] = useState<T>();
   const [error, setError] = useState<string | null>(null);
   const latest = useRef<T>(undefined);
+  const read = useRef<T>(undefined);
   const isSaving = useRef(false);
   const show = (record: T) => {
     latest.current = record;
@@ -30,13 +36,19 @@ export function useSavedRecord<T>(loaded: T | undefined, save: (record: T) => Pr
     while (latest.current !== undefined && latest.current !== sent) {
       sent = latest.current;
       try {
-        const saved = await save(sent);
+        const saved = await save(sent, read.current ?? sent);
+        read.current = saved;
         setError(null);
         if (latest.current !== sent) continue;
         sent = saved;
         show(saved);
       } catch (reason) {
         setError(messageOf(reason));
+        const conflict = conflictIn<Partial<T>>(reason);
+        if (!conflict || latest.current !== sent) continue;
+        read.current = { ...sent, ...conflict.now };
+        sent = { ...sent, ...conflict.yours };
+        show(sent);
       }
     }
     isSaving.current = false;
@@ -44,6 +56,7 @@ export function useSavedRecord<T>(loaded: T | undefined, save: (record: T) => Pr
   const change = (update: (record: T) => T) => {
     const now = latest.current ?? loaded;
     if (now === undefined) return;
+    read.current ??= loaded;
     show(update(now));
     void saveAll();
   };

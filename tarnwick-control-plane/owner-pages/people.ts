@@ -2,11 +2,12 @@
 import { html } from "hono/html";
 import { z } from "zod";
 import { type Account, listMembers } from "../accounts/accounts.ts";
-import { profileOf, saveProfile } from "../manage/hr/people.ts";
+import { type Profile, profileOf, saveProfile } from "../manage/hr/people.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import type { App, Services } from "../shared/group.ts";
+import { joinChanges } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import type { Html } from "../site/layout.ts";
 
@@ -14,7 +15,8 @@ export function peopleSection(db: Database, account: Account): Html | "" {
   if (!can(db, account, "hr")) return "";
   const members = listMembers(db, account.tenantId);
   const person = ({ id, name }: Account) => {
-    const { title, department, location, manager_id, vacation_days } = profileOf(db, id);
+    const profile = profileOf(db, id);
+    const { title, department, location, manager_id, vacation_days } = profile;
     const field = (name: string, label: string, value: string) =>
       html`<label>${label} <input name="${name}" value="${value}" maxlength="200" autocomplete="off" /></label>`;
     const managers = members.filter((member) => member.id !== id);
@@ -22,6 +24,7 @@ export function peopleSection(db: Database, account: Account): Html | "" {
       <summary>${name}${title && html` <span class="muted">${title}</span>`}</summary>
       <form method="post" action="/dashboard/people">
         <input type="hidden" name="person" value="${id}" />
+        <input type="hidden" name="read" value="${JSON.stringify(profile)}" />
         ${field("title", "Job title", title)} ${field("department", "Department", department)}
         ${field("location", "Location", location)}
         <label>Manager <select name="manager">
@@ -41,8 +44,17 @@ export function peopleSection(db: Database, account: Account): Html | "" {
 }
 
 const text = z.string().trim().max(200, "The text is too long.").default("");
+function readProfile(text: string): Profile | undefined {
+  try {
+    return JSON.parse(text) as Profile;
+  } catch {
+    return undefined;
+  }
+}
 const profile = z.object({
   person: z.string(),
+  /** The profile as the page showed it. */
+  read: z.string().transform(readProfile).optional(),
   title: text,
   department: text,
   location: text,
@@ -53,9 +65,10 @@ const profile = z.object({
 export const mountPeople = (app: App, { db }: Services) =>
   app.post("/dashboard/people", valid("form", profile), (c) => {
     const { account } = c.var;
-    const { person, manager, ...fields } = c.req.valid("form");
+    const { person, read, manager, ...fields } = c.req.valid("form");
     requireRole(db, account, "hr");
-    saveProfile(db, account, person, { ...fields, manager_id: manager || null });
+    const sent = { ...fields, manager_id: manager || null };
+    saveProfile(db, account, person, joinChanges(read, profileOf(db, person), sent));
     const name = listMembers(db, account.tenantId).find(({ id }) => id === person)?.name;
     audit(db, account, "changed", `the profile of ${name}`);
     return c.redirect("/dashboard");

@@ -10,6 +10,7 @@ import {
 } from "../testing/testControlPlane.ts";
 import { answerError, failure } from "./errors.ts";
 import { eventStreamResponse } from "./eventStream.ts";
+import { joinChanges } from "./joinChanges.ts";
 import { openVault } from "./vault.ts";
 import { listVersions, readVersion, saveVersion } from "./versions.ts";
 
@@ -20,6 +21,39 @@ beforeAll(async () => {
   ada = await cloud.signUp("Ada");
 });
 afterAll(() => cloud.close());
+
+describe("changes to one record by two people", () => {
+  const read = {
+    title: "Printers",
+    body: "Old",
+    hours: { start: "09:00", days: [0, 1] },
+    holidays: ["a", "b"],
+  };
+  test.each([
+    ["different fields", { title: "Scanners" }, { body: "New" }, { title: "Scanners", body: "New" }],
+    [
+      "different fields of a part",
+      { hours: { start: "08:00", days: [0, 1] } },
+      { hours: { start: "09:00", days: [0] } },
+      { hours: { start: "08:00", days: [0] } },
+    ],
+    ["one list", { holidays: ["b", "c"] }, { holidays: ["a", "b", "d"] }, { holidays: ["b", "c", "d"] }],
+    ["the same change", { body: "New" }, { body: "New" }, { body: "New" }],
+    ["one only", { body: "New" }, {}, { body: "New" }],
+  ])("%s", (_name, first, second, joined) => {
+    expect(joinChanges(read, { ...read, ...first }, { ...read, ...second })).toEqual({ ...read, ...joined });
+  });
+
+  test("the same field is refused, and nothing is lost", () => {
+    const now = { ...read, title: "Scanners", body: "Theirs" };
+    const refused = expect.objectContaining({
+      status: 409,
+      message: expect.stringContaining("changed meanwhile to “Theirs”"),
+      cause: expect.objectContaining({ now, yours: { ...now, body: "Mine" } }),
+    });
+    expect(() => joinChanges(read, now, { ...read, body: "Mine" })).toThrow(refused);
+  });
+});
 
 describe("the vault", () => {
   const folder = () => {

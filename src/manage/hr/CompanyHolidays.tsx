@@ -21,7 +21,7 @@ export function CompanyHolidays({ isHr, onChange }: CompanyHolidaysProps) {
   const { holidays } = data;
   if (holidays.length === 0 && !isHr) return null;
   const save = async (list: Holiday[]) => {
-    const isSaved = await act(() => saveHrSettings({ holidays: list }));
+    const isSaved = await act(() => saveHrSettings(list, data));
     if (isSaved) onChange();
     return isSaved;
   };

@@ -83,8 +83,9 @@ const part = encodeURIComponent;
 const post = (path: string, body?: unknown) => manageRequest(`/hr${path}`, { method: "POST", body });
 
 export const getHrSettings = () => manageRequest<HrSettings>("/hr/settings");
-export const saveHrSettings = (settings: { holidays: readonly Holiday[] }) =>
-  manageRequest<HrSettings>("/hr/settings", { method: "PUT", body: settings });
+/** `read`: as they were before the change. */
+export const saveHrSettings = (holidays: readonly Holiday[], read: HrSettings) =>
+  manageRequest<HrSettings>("/hr/settings", { method: "PUT", body: { holidays, read } });
 export const searchHrPeople = async (query = "") =>
   (await manageRequest<{ people: HrPerson[] }>(`/hr/people?q=${part(query)}`)).people;
 

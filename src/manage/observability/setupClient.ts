@@ -92,7 +92,9 @@ export const listObsMembers = async () =>
 
 export const listAlertRules = async () => (await read<{ alerts: ListedAlertRule[] }>("/alerts")).alerts;
 export const createAlertRule = (rule: AlertRule) => send("POST", "/alerts", rule);
-export const updateAlertRule = (id: string, rule: AlertRule) => send("PUT", `/alerts/${part(id)}`, rule);
+/** `read`: as it was before the changes. */
+export const updateAlertRule = (id: string, rule: AlertRule, read: AlertRule) =>
+  send("PUT", `/alerts/${part(id)}`, { ...rule, read });
 export const deleteAlertRule = (id: string) => send("DELETE", `/alerts/${part(id)}`);
 export const testAlertRule = (id: string) =>
   send<{ value: number | null; would_fire: boolean }>("POST", `/alerts/${part(id)}/test`);

@@ -60,6 +60,17 @@ export class CloudError extends Error {
   }
 }
 
+/** Of a change that was refused because somebody else had changed the same. */
+export interface Conflict<T> {
+  now: T;
+  /** The same with the caller's own changes in it. */
+  yours: T;
+}
+export function conflictIn<T>(error: unknown): Conflict<T> | undefined {
+  const detail = error instanceof CloudError && error.status === 409 ? error.detail : undefined;
+  return typeof detail === "object" && detail && "yours" in detail ? (detail as Conflict<T>) : undefined;
+}
+
 export interface CloudRequest {
   method?: "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
   /** Sent as JSON; a form goes out as it is, by the page's own fetch. */

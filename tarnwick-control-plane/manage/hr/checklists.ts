@@ -6,8 +6,9 @@ import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { createIssue } from "../it/issues.ts";
 import { listProjects } from "../it/projects.ts";
+import { readHolidays } from "./leave.ts";
 import { profileOf } from "./people.ts";
-import { addDays } from "./workingDays.ts";
+import { addDays, nearestWorkingDay } from "./workingDays.ts";
 
 export const checklistMigrations: Migrations = {
   group: "hr-checklists",
@@ -75,31 +76,23 @@ export const startChecklist = (db: Database, account: Account, checklist: NewChe
 
     const id = newId("checklist");
     db.run("INSERT INTO hr_checklists VALUES (?, ?, ?, ?, ?)", id, account.tenantId, kind, name, starts_on);
-    const project = listProjects(db, account).find(({ archived }) => !archived);
+    const free = readHolidays(db, account);
     const managerId = (subject && profileOf(db, subject.id).manager_id) ?? account.id;
     for (const [owner, title, due] of TEMPLATES[kind]) {
-      const dueOn = starts_on && addDays(starts_on, due);
-      const issueId =
-        owner === "it" && project
-          ? createIssue(db, project, {
-              title: `${title}: ${name}`,
-              description: dueOn ? `Due on ${dueOn}.` : "",
-              creator: account,
-            })
-          : null;
+      const dueOn = starts_on && nearestWorkingDay(addDays(starts_on, due), due > 0 ? 1 : -1, free);
       const assigneeId = { it: null, hr: account.id, manager: managerId }[owner];
       db.run(
-        `INSERT INTO hr_checklist_items (id, checklist_id, title, owner, it_issue_id, assignee_user_id, due_on)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO hr_checklist_items (id, checklist_id, title, owner, assignee_user_id, due_on)
+         VALUES (?, ?, ?, ?, ?, ?)`,
         newId("item"),
         id,
         title,
         owner,
-        issueId,
         assigneeId,
         dueOn,
       );
     }
+    fileItItems(db, account);
     // What HR has to do is assigned to the one who starts the checklist.
     if (managerId !== account.id) {
       const title = `${account.name} gave you items of a checklist`;
@@ -110,6 +103,26 @@ export const startChecklist = (db: Database, account: Account, checklist: NewChe
     }
     return id;
   });
+
+/** Also those of checklists that were started before IT had a project. */
+export function fileItItems(db: Database, account: Account): void {
+  const project = listProjects(db, account).find(({ archived }) => !archived);
+  if (!project) return;
+  const waiting = db.all<{ id: string; title: string; subject_name: string; due_on: string | null }>(
+    `SELECT i.id, i.title, c.subject_name, i.due_on FROM hr_checklist_items i
+     JOIN hr_checklists c ON c.id = i.checklist_id
+     WHERE c.tenant_id = ? AND i.owner = 'it' AND i.it_issue_id IS NULL AND i.done = 0 ORDER BY i.rowid`,
+    account.tenantId,
+  );
+  for (const { id, title, subject_name, due_on } of waiting) {
+    const issueId = createIssue(db, project, {
+      title: `${title}: ${subject_name}`,
+      description: due_on ? `Due on ${due_on}.` : "",
+      creator: account,
+    });
+    db.run("UPDATE hr_checklist_items SET it_issue_id = ? WHERE id = ?", issueId, id);
+  }
+}
 
 interface Item {
   id: string;

@@ -51,6 +51,10 @@ test("time off is decided by the manager or HR, counted without holidays, and gi
   const holidays = [{ date: after(monday, 1), name: "Founding day" }];
   expect((await mia.request(`${HR}/settings`, { holidays }, "PUT")).status).toBe(403);
   await ada.json(`${HR}/settings`, { holidays }, "PUT");
+  // Somebody whose page was open before adds another one.
+  const added = { date: `${year}-01-01`, name: "New Year" };
+  await ada.json(`${HR}/settings`, { holidays: [added], read: { holidays: [] } }, "PUT");
+  expect(await ada.json(`${HR}/settings`)).toMatchObject({ holidays: [added, ...holidays] });
   const ask = (from: Date, days: number, half_day: string | null = null) =>
     mia.request(`${HR}/leave`, {
       type: "vacation",
@@ -74,14 +78,30 @@ test("time off is decided by the manager or HR, counted without holidays, and gi
   });
   await bob.json(`${HR}/leave/${id}/decide`, { approve: true });
   await mia.json(`${HR}/leave/${id}/cancel`, {});
+  // From June on, HR has to agree.
+  await ada.request(`${HR}/leave/${id}/decide`, { approve: true });
   expect(await leftOf()).toBe(5);
 });
 
-test("of a checklist, IT gets its share as issues", async () => {
-  await ada.json("/v1/manage/it/projects", { key: "OPS", name: "Operations" });
+test("time off that has begun is cancelled by HR only", async () => {
+  const begun = after(mondayOf(1), -364);
+  const leave = { type: "sick", starts_on: begun, ends_on: begun };
+  const { id } = await mia.json(`${HR}/leave`, leave);
+  await bob.json(`${HR}/leave/${id}/decide`, { approve: true });
+  await mia.json(`${HR}/leave/${id}/cancel`, {});
+  const read = async () =>
+    (await mia.json<{ leave: { id: string; status: string }[] }>(`${HR}/leave`)).leave.at(-1);
+  expect(await read()).toMatchObject({ id, status: "pending" });
+  expect((await bob.request(`${HR}/leave/${id}/decide`, { approve: true })).status).toBe(404);
+  await ada.json(`${HR}/leave/${id}/decide`, { approve: false });
+  expect(await read()).toMatchObject({ status: "approved" });
+});
+
+test("of a checklist, IT gets its share as issues, also when it has its first project later", async () => {
   const checklist = { kind: "offboarding", subject_user_id: mia.account.id, starts_on: "2026-03-01" };
   expect((await bob.request(`${HR}/checklists`, checklist)).status).toBe(403);
   await ada.json(`${HR}/checklists`, checklist);
+  await ada.json("/v1/manage/it/projects", { key: "OPS", name: "Operations" });
   const countNotices = async (who: TestAccount) => {
     const { items } = await who.json<{ items: { body: string }[] }>("/v1/notifications");
     return items.filter(({ body }) => body === "Offboarding: Mia").length;
@@ -92,7 +112,7 @@ test("of a checklist, IT gets its share as issues", async () => {
   const [{ id, items } = { id: "", items: [] }] = (await read()).checklists;
   const title = "Close the accounts";
   const item = items.find((item) => item.title === title);
-  expect(item).toMatchObject({ owner: "it", due_on: "2026-03-01", done: false });
+  expect(item).toMatchObject({ owner: "it", due_on: "2026-02-27", done: false });
   expect(items.find(({ owner }) => owner === "manager")?.assignee_user_id).toBe(bob.account.id);
   expect(await ada.json(`/v1/manage/it/issues/${item?.it_issue_id}`)).toMatchObject({
     key: "OPS-2",

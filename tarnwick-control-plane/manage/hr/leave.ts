@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { tenantSetting } from "../../org/tenantSettings.ts";
-import { mayDecide } from "../../rights/roles.ts";
+import { can, mayDecide } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -27,6 +27,7 @@ export const leaveMigrations: Migrations = {
      );
      CREATE INDEX hr_leave_by_account ON hr_leave (account_id, starts_on);
      CREATE INDEX hr_leave_by_tenant ON hr_leave (tenant_id, starts_on);`,
+    "ALTER TABLE hr_leave ADD COLUMN is_cancelling INTEGER NOT NULL DEFAULT 0;",
   ],
 };
 
@@ -58,17 +59,19 @@ interface Row extends NewLeave {
   name: string;
   status: "pending" | "approved" | "declined" | "cancelled";
   decision_note: string;
+  /** 1: approved and begun; whether it counts as taken is up to HR. */
+  is_cancelling: number;
 }
 
-export interface Leave extends Row {
+export interface Leave extends Omit<Row, "is_cancelling"> {
   days: number;
 }
 
 const LEAVE = `SELECT l.id, l.account_id, a.name, l.type, l.starts_on, l.ends_on, l.half_day, l.note, l.status,
-    l.decision_note
+    l.decision_note, l.is_cancelling
   FROM hr_leave l JOIN accounts a ON a.id = l.account_id WHERE l.tenant_id = ?`;
 
-const readHolidays = (db: Database, { tenantId }: Account) =>
+export const readHolidays = (db: Database, { tenantId }: Account) =>
   new Set(holidaysOf.read(db, tenantId).holidays.map(({ date }) => date));
 
 /** Newest first. `team`: of those whose manager the account is; `all`: what HR decides about. */
@@ -76,17 +79,26 @@ export function listLeave(db: Database, account: Account, scope: "mine" | "team"
   const free = readHolidays(db, account);
   const isListed = {
     mine: ({ account_id }: Row) => account_id === account.id,
-    team: ({ account_id }: Row) => profileOf(db, account_id).manager_id === account.id,
+    team: ({ account_id, is_cancelling }: Row) =>
+      !is_cancelling && profileOf(db, account_id).manager_id === account.id,
     all: (leave: Row) => canDecide(db, account, leave),
   }[scope];
   return db
     .all<Row>(`${LEAVE} ORDER BY l.starts_on DESC, l.rowid DESC`, account.tenantId)
     .filter(isListed)
-    .map((leave) => ({ ...leave, days: countWorkingDays(leave, free) }));
+    .map(({ is_cancelling, ...leave }) => ({
+      ...leave,
+      note: is_cancelling
+        ? ["To be cancelled, though it has begun", leave.note].filter(Boolean).join(" · ")
+        : leave.note,
+      days: countWorkingDays(leave, free),
+    }));
 }
 
-const canDecide = (db: Database, account: Account, { account_id }: Row): boolean =>
-  mayDecide(account, account_id, listDeciders(db, account.tenantId, account_id));
+const canDecide = (db: Database, account: Account, leave: Row): boolean =>
+  mayDecide(account, leave.account_id, decidersOf(db, account, leave));
+const decidersOf = (db: Database, { tenantId }: Account, { account_id, is_cancelling }: Row): Account[] =>
+  listDeciders(db, tenantId, account_id).filter((member) => !is_cancelling || can(db, member, "hr"));
 
 /** What was neither declined nor cancelled. */
 const listValid = (db: Database, account: Account) =>
@@ -144,8 +156,14 @@ function checkLeave(db: Database, account: Account, leave: NewLeave): void {
 const periodOf = ({ starts_on, ends_on }: Period) =>
   starts_on === ends_on ? starts_on : `${starts_on} to ${ends_on}`;
 
-function tellDeciders(db: Database, account: Account, title: string, leave: NewLeave): void {
-  for (const { id } of listDeciders(db, account.tenantId, account.id)) {
+function tellDeciders(
+  db: Database,
+  account: Account,
+  title: string,
+  leave: NewLeave,
+  deciders = listDeciders(db, account.tenantId, account.id),
+): void {
+  for (const { id } of deciders) {
     if (id !== account.id) notify(db, id, { title, body: `${leave.type}, ${periodOf(leave)}` });
   }
 }
@@ -183,10 +201,24 @@ export const decideLeave = (db: Database, account: Account, id: string, approve:
       throw failure(403, "Somebody else has to decide about your own time off.");
     }
     if (leave.status !== "pending") throw failure(409, `This request is ${leave.status} already.`);
-    const status = approve ? "approved" : "declined";
-    db.run("UPDATE hr_leave SET status = ?, decision_note = ? WHERE id = ?", status, note, id);
+    const [yes, no] = leave.is_cancelling
+      ? ([
+          ["cancelled", "cancelled"],
+          ["approved", "didn't cancel"],
+        ] as const)
+      : ([
+          ["approved", "approved"],
+          ["declined", "declined"],
+        ] as const);
+    const [status, did] = approve ? yes : no;
+    db.run(
+      "UPDATE hr_leave SET status = ?, decision_note = ?, is_cancelling = 0 WHERE id = ?",
+      status,
+      note,
+      id,
+    );
     if (leave.account_id === account.id) return;
-    const title = `${account.name} ${status} your time off, ${periodOf(leave)}`;
+    const title = `${account.name} ${did} your time off, ${periodOf(leave)}`;
     notify(db, leave.account_id, { title, body: note });
   });
 
@@ -196,6 +228,18 @@ export const cancelLeave = (db: Database, account: Account, id: string) =>
     if (leave.account_id !== account.id) throw failure(403, "Only who asked for time off can cancel it.");
     if (leave.status !== "pending" && leave.status !== "approved") {
       throw failure(409, `This request is ${leave.status} already.`);
+    }
+    if (leave.is_cancelling) throw failure(409, "HR has been asked to cancel this already.");
+    if (leave.status === "approved" && leave.starts_on < new Date().toISOString().slice(0, 10)) {
+      db.run(
+        "UPDATE hr_leave SET status = 'pending', is_cancelling = 1, decision_note = ? WHERE id = ?",
+        "It has begun: HR decides whether it is cancelled",
+        id,
+      );
+      const title = `${account.name} wants to cancel time off that has begun`;
+      const deciders = decidersOf(db, account, { ...leave, is_cancelling: 1 });
+      tellDeciders(db, account, title, leave, deciders);
+      return;
     }
     db.run("UPDATE hr_leave SET status = 'cancelled' WHERE id = ?", id);
     if (leave.status === "approved")

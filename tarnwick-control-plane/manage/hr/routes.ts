@@ -2,6 +2,7 @@ import { z } from "zod";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
+import { joinChanges, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { checklistMigrations, listChecklists, startChecklist, toggleItem } from "./checklists.ts";
 import {
@@ -43,10 +44,12 @@ export const hrGroup: Group = {
       return c.json({ ...holidaysOf.read(db, account.tenantId), is_hr: can(db, account, "hr") });
     });
 
-    app.put("/v1/manage/hr/settings", valid("json", holidays), (c) => {
+    app.put("/v1/manage/hr/settings", valid("json", withRead(holidays)), (c) => {
       const { account } = c.var;
       requireRole(db, account, "hr");
-      const list = c.req.valid("json").holidays.sort((a, b) => a.date.localeCompare(b.date));
+      const { read, ...sent } = c.req.valid("json");
+      const joined = joinChanges(read, holidaysOf.read(db, account.tenantId), sent);
+      const list = joined.holidays.sort((a, b) => a.date.localeCompare(b.date));
       holidaysOf.write(db, account.tenantId, { holidays: list });
       audit(db, account, "changed", "the company holidays");
       return c.json({ holidays: list, is_hr: true });

@@ -10,6 +10,18 @@ const DAY = 24 * 60 * 60 * 1000;
 export const addDays = (date: string, days: number): string =>
   new Date(Date.parse(date) + days * DAY).toISOString().slice(0, 10);
 
+function isWorkingDay(date: string, holidays: ReadonlySet<string>): boolean {
+  const weekday = new Date(date).getUTCDay();
+  return weekday !== 0 && weekday !== 6 && !holidays.has(date);
+}
+
+/** The date itself, or the next one after or before it. */
+export function nearestWorkingDay(date: string, step: 1 | -1, holidays: ReadonlySet<string>): string {
+  let nearest = date;
+  while (!isWorkingDay(nearest, holidays)) nearest = addDays(nearest, step);
+  return nearest;
+}
+
 /** From Monday to Friday without holidays; of a period that reaches beyond the year, what lies in it. */
 export function countWorkingDays(
   { starts_on, ends_on, half_day }: Period,
@@ -20,8 +32,7 @@ export function countWorkingDays(
   const last = year && ends_on > `${year}-12-31` ? `${year}-12-31` : ends_on;
   let days = 0;
   for (let date = first; date <= last; date = addDays(date, 1)) {
-    const weekday = new Date(date).getUTCDay();
-    if (weekday !== 0 && weekday !== 6 && !holidays.has(date)) days += 1;
+    if (isWorkingDay(date, holidays)) days += 1;
   }
   return half_day ? days / 2 : days;
 }

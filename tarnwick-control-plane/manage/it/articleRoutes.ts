@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { can } from "../../rights/roles.ts";
 import type { App, Services } from "../../shared/group.ts";
+import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { changeArticle, createArticle, listArticles } from "./articles.ts";
 import { helpPageOf, readDesk } from "./desk/settings.ts";
@@ -10,7 +11,7 @@ const articleText = z.object({
   title: z.string().trim().min(1, "Give the article a title.").max(200, "The title is too long."),
   body: z.string().max(100_000, "The article is too long."),
 });
-const articleChange = z.union([z.object({ published: z.boolean() }), articleText]);
+const articleChange = z.union([z.object({ published: z.boolean() }), withRead(articleText)]);
 
 export function mountArticles(app: App, services: Services): void {
   const { db } = services;

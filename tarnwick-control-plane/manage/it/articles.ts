@@ -3,6 +3,7 @@ import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { joinChanges } from "../../shared/joinChanges.ts";
 import { holdsAll, isSameWord, tellingWords } from "../../shared/searchWords.ts";
 
 export const articleMigrations: Migrations = {
@@ -87,7 +88,6 @@ export function articlesFor(db: Database, projectId: string, request: string): A
     });
 }
 
-/** "printers" and "printer" are the same here. */
 export function createArticle(db: Database, projectId: string, { title, body }: ArticleText): void {
   const now = new Date().toISOString();
   const id = newId("article");
@@ -104,7 +104,7 @@ export function changeArticle(
   db: Database,
   account: Account,
   id: string,
-  change: ArticleText | { published: boolean },
+  change: (ArticleText & { read?: ArticleText | undefined }) | { published: boolean },
 ): void {
   const row = db.get<Row>(`${ARTICLE} WHERE p.tenant_id = ? AND a.id = ?`, account.tenantId, id);
   if (!row) throw failure(404, "This article doesn't exist any more.");
@@ -114,5 +114,9 @@ export function changeArticle(
   }
   if ("published" in change) {
     db.run("UPDATE it_articles SET published = ? WHERE id = ?", change.published ? 1 : 0, id);
-  } else db.run("UPDATE it_articles SET title = ?, body = ? WHERE id = ?", change.title, change.body, id);
+    return;
+  }
+  const { read, ...sent } = change;
+  const { title, body } = joinChanges(read, { title: row.title, body: row.body }, sent);
+  db.run("UPDATE it_articles SET title = ?, body = ? WHERE id = ?", title, body, id);
 }

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
+import { fileItItems } from "../hr/checklists.ts";
 import { defineAgentHelp } from "./agentHelp.ts";
 import { mountArticles } from "./articleRoutes.ts";
 import { articleMigrations } from "./articles.ts";
@@ -64,7 +65,9 @@ export const itGroup: Group = {
 
     app.post("/v1/manage/it/projects", valid("json", newProject), (c) => {
       const { key, name } = c.req.valid("json");
-      return c.json(createProject(db, c.var.account, key, name), 201);
+      const project = createProject(db, c.var.account, key, name);
+      fileItItems(db, c.var.account);
+      return c.json(project, 201);
     });
 
     app.get("/v1/manage/it/projects/:id/board", (c) => {

@@ -5,6 +5,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
+import { joinChanges } from "../../shared/joinChanges.ts";
 import { addEntry, openIncident, type Severity } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
@@ -93,31 +94,42 @@ export function requireRule(db: Database, { tenantId }: Account, id: string): Ru
   return toRule(row);
 }
 
-/** `id` null: a new one. */
-export function saveRule(db: Database, account: Account, id: string | null, rule: NewRule): void {
-  const { schedule_id, ...stored } = rule;
-  if (schedule_id) requireRotation(db, account, schedule_id);
+function checkPeople(db: Database, account: Account, rule: NewRule): void {
+  if (rule.schedule_id) requireRotation(db, account, rule.schedule_id);
   requireMembers(db, account, rule.notify_user_ids);
-  const text = JSON.stringify(stored);
-  if (id) {
-    requireRule(db, account, id);
-    // What it found by its old limits says nothing about the new ones.
-    db.run(
-      "UPDATE obs_alerts SET rule = ?, schedule_id = ?, state = 'not_checked', last_value = NULL WHERE id = ?",
-      text,
-      schedule_id,
-      id,
-    );
-  } else {
-    db.run(
-      "INSERT INTO obs_alerts (id, tenant_id, creator_id, rule, schedule_id) VALUES (?, ?, ?, ?, ?)",
-      newId("alert"),
-      account.tenantId,
-      account.id,
-      text,
-      schedule_id,
-    );
-  }
+}
+
+export function createRule(db: Database, account: Account, rule: NewRule): void {
+  checkPeople(db, account, rule);
+  const { schedule_id, ...stored } = rule;
+  db.run(
+    "INSERT INTO obs_alerts (id, tenant_id, creator_id, rule, schedule_id) VALUES (?, ?, ?, ?, ?)",
+    newId("alert"),
+    account.tenantId,
+    account.id,
+    JSON.stringify(stored),
+    schedule_id,
+  );
+}
+
+export function changeRule(
+  db: Database,
+  account: Account,
+  id: string,
+  sent: NewRule,
+  read: NewRule | undefined,
+): void {
+  const { id: _, tenant_id, creator_id, state, last_value, ...now } = requireRule(db, account, id);
+  const rule = joinChanges<NewRule>(read, now, sent);
+  checkPeople(db, account, rule);
+  const { schedule_id, ...stored } = rule;
+  // What it found by its old limits says nothing about the new ones.
+  db.run(
+    "UPDATE obs_alerts SET rule = ?, schedule_id = ?, state = 'not_checked', last_value = NULL WHERE id = ?",
+    JSON.stringify(stored),
+    schedule_id,
+    id,
+  );
 }
 
 export function deleteRule(db: Database, account: Account, id: string): void {

@@ -3,16 +3,18 @@ import { listMembers } from "../../accounts/accounts.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
+import { withRead } from "../../shared/joinChanges.ts";
 import { timeZone } from "../../shared/timeZones.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   alertMigrations,
+  changeRule,
+  createRule,
   defineAlerts,
   deleteRule,
   listRules,
   type NewRule,
   requireRule,
-  saveRule,
   testRule,
 } from "./alerts.ts";
 import {
@@ -240,12 +242,13 @@ function mountAlerts(app: App, services: Services): void {
   app.get(`${BASE}/alerts`, (c) => c.json({ alerts: listRules(db, c.var.account) }));
   app.post(`${BASE}/alerts`, valid("json", rule), (c) => {
     requireRole(db, c.var.account, "manager");
-    saveRule(db, c.var.account, null, c.req.valid("json"));
+    createRule(db, c.var.account, c.req.valid("json"));
     return c.json({}, 201);
   });
-  app.put(`${BASE}/alerts/:id`, valid("json", rule), (c) => {
+  app.put(`${BASE}/alerts/:id`, valid("json", withRead(rule)), (c) => {
     requireRole(db, c.var.account, "manager");
-    saveRule(db, c.var.account, c.req.param("id"), c.req.valid("json"));
+    const { read, ...sent } = c.req.valid("json");
+    changeRule(db, c.var.account, c.req.param("id"), sent, read);
     return c.json({});
   });
   app.delete(`${BASE}/alerts/:id`, (c) => {

@@ -4,14 +4,26 @@ import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import {
   type ArticleText,
   createKbArticle,
   type KbArticle,
   listKbArticles,
+  publishKbArticle,
   updateKbArticle,
 } from "./client.ts";
+
+interface EditedArticle {
+  /** Null: a new one. */
+  article: KbArticle | null;
+  /** What the changes begin with. */
+  start: ArticleText;
+  /** Kept when somebody else has changed the same meanwhile; `start` is theirs then. */
+  typed?: ArticleText;
+}
+const EMPTY: ArticleText = { title: "", body: "" };
 
 interface KnowledgeBasePanelProps {
   projectId: string;
@@ -20,16 +32,23 @@ interface KnowledgeBasePanelProps {
 
 export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelProps) {
   const [search, setSearch] = useState("");
-  const [edited, setEdited] = useState<KbArticle | "new" | null>(null);
+  const [edited, setEdited] = useState<EditedArticle | null>(null);
   const articles = useCloudQuery(
     ["it-articles", projectId, search.trim()],
     () => listKbArticles(projectId, search.trim()),
     { keepsAnswer: true },
   );
-  const save = async (text: ArticleText) => {
-    const isSaved = await articles.act(() =>
-      edited === "new" || !edited ? createKbArticle(projectId, text) : updateKbArticle(edited.id, text),
-    );
+  const save = async ({ article, start }: EditedArticle, text: ArticleText) => {
+    const isSaved = await articles.act(async () => {
+      if (!article) return createKbArticle(projectId, text);
+      try {
+        await updateKbArticle(article.id, text, start);
+      } catch (error) {
+        const conflict = conflictIn<ArticleText>(error);
+        if (conflict) setEdited({ article, start: conflict.now, typed: conflict.yours });
+        throw error;
+      }
+    });
     if (isSaved) setEdited(null);
   };
   return (
@@ -47,7 +66,7 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
               value={search}
               onChange={({ target }) => setSearch(target.value)}
             />
-            <Button icon="plus" onClick={() => setEdited("new")}>
+            <Button icon="plus" onClick={() => setEdited({ article: null, start: EMPTY })}>
               New article
             </Button>
           </>
@@ -61,9 +80,10 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
       <SuiteError text={articles.error} />
       {edited ? (
         <ArticleForm
-          start={edited === "new" ? { title: "", body: "" } : edited}
+          key={edited.start.title + edited.start.body}
+          edited={edited}
           isSaving={articles.busy}
-          onSave={save}
+          onSave={(text) => void save(edited, text)}
           onCancel={() => setEdited(null)}
         />
       ) : (
@@ -73,8 +93,8 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
               key={article.id}
               article={article}
               canPublish={articles.data?.can_publish ?? false}
-              onEdit={() => setEdited(article)}
-              onPublish={(published) => void articles.act(() => updateKbArticle(article.id, { published }))}
+              onEdit={() => setEdited({ article, start: article })}
+              onPublish={(published) => void articles.act(() => publishKbArticle(article.id, published))}
             />
           ))}
           {articles.data?.articles.length === 0 && (
@@ -118,15 +138,16 @@ function ArticleRow({ article, canPublish, onEdit, onPublish }: ArticleRowProps)
 }
 
 interface ArticleFormProps {
-  start: ArticleText;
+  edited: EditedArticle;
   isSaving: boolean;
   onSave(text: ArticleText): void;
   onCancel(): void;
 }
 
-function ArticleForm({ start, isSaving, onSave, onCancel }: ArticleFormProps) {
-  const [title, setTitle] = useState(start.title);
-  const [body, setBody] = useState(start.body);
+function ArticleForm({ edited, isSaving, onSave, onCancel }: ArticleFormProps) {
+  const { article, start, typed } = edited;
+  const [title, setTitle] = useState((typed ?? start).title);
+  const [body, setBody] = useState((typed ?? start).body);
   const submit = (event: FormEvent) => {
     event.preventDefault();
     onSave({ title, body });
@@ -148,9 +169,12 @@ function ArticleForm({ start, isSaving, onSave, onCancel }: ArticleFormProps) {
         value={body}
         onChange={({ target }) => setBody(target.value)}
       />
+      {typed && typed.body !== start.body && (
+        <TextArea label="What somebody else has saved meanwhile" rows={8} readOnly value={start.body} />
+      )}
       <div className="suite-bar">
         <Button type="submit" variant="primary" busy={isSaving} disabled={!title.trim()}>
-          Save draft
+          {article?.published ? "Save" : "Save draft"}
         </Button>
         <Button variant="quiet" onClick={onCancel}>
           Cancel

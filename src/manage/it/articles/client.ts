@@ -22,5 +22,9 @@ export const listKbArticles = (projectId: string, search = "") =>
 export const createKbArticle = (projectId: string, article: ArticleText) =>
   manageRequest(`/it/projects/${part(projectId)}/articles`, { method: "POST", body: article });
 
-export const updateKbArticle = (id: string, change: ArticleText | Pick<KbArticle, "published">) =>
-  manageRequest(`/it/articles/${part(id)}`, { method: "PATCH", body: change });
+/** `read`: as it was before the change. */
+export const updateKbArticle = (id: string, text: ArticleText, read: ArticleText) =>
+  manageRequest(`/it/articles/${part(id)}`, { method: "PATCH", body: { ...text, read } });
+
+export const publishKbArticle = (id: string, published: boolean) =>
+  manageRequest(`/it/articles/${part(id)}`, { method: "PATCH", body: { published } });

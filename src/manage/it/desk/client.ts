@@ -39,9 +39,14 @@ const deskPath = (projectId: string) => `/it/projects/${encodeURIComponent(proje
 
 export const getServiceDesk = (projectId: string) => manageRequest<ServiceDesk>(deskPath(projectId));
 
-export function saveServiceDesk(projectId: string, settings: ServiceDeskSettings): Promise<ServiceDesk> {
+/** `read`: as they were before the changes. */
+export function saveServiceDesk(
+  projectId: string,
+  settings: ServiceDeskSettings,
+  read: ServiceDeskSettings,
+): Promise<ServiceDesk> {
   const { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal } = settings;
-  const body = { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal };
+  const body = { enabled, allowed_domains, first_responder_agent_id, sla, hours, portal, read };
   return manageRequest(deskPath(projectId), { method: "PUT", body });
 }
 

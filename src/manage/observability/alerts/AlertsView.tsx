@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { SeverityTag } from "../SeverityTag.tsx";
 import {
   type AlertRule,
@@ -22,9 +23,24 @@ interface AlertsViewProps {
   onChange(): void;
 }
 
+interface EditedRule {
+  id: string;
+  /** What the changes begin with. */
+  read: AlertRule;
+  /** Other than `read` when somebody else has changed the same meanwhile. */
+  typed: AlertRule;
+}
+
+type StoredRule = Omit<AlertRule, "source"> & { query: Pick<AlertRule, "source"> };
+const toRule = ({ query: { source, ...query }, ...rule }: StoredRule): AlertRule => ({
+  ...rule,
+  source,
+  query,
+});
+
 export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProps) {
   const { data, error, act } = useCloudQuery(["obs-alerts"], listAlertRules);
-  const [edited, setEdited] = useState<ListedAlertRule | null>(null);
+  const [edited, setEdited] = useState<EditedRule | null>(null);
   /** By rule, what the latest test of it said. */
   const [tests, setTests] = useState<Record<string, string>>({});
 
@@ -35,7 +51,16 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
       setTests((now) => ({ ...now, [id]: text }));
     });
   const save = async (rule: AlertRule) => {
-    const isSaved = await act(() => (edited ? updateAlertRule(edited.id, rule) : createAlertRule(rule)));
+    const isSaved = await act(async () => {
+      if (!edited) return createAlertRule(rule);
+      try {
+        await updateAlertRule(edited.id, rule, edited.read);
+      } catch (error) {
+        const conflict = conflictIn<StoredRule>(error);
+        if (conflict) setEdited({ id: edited.id, read: toRule(conflict.now), typed: toRule(conflict.yours) });
+        throw error;
+      }
+    });
     if (isSaved) setEdited(null);
     return isSaved;
   };
@@ -66,7 +91,7 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
             </Button>
             {canConfigure && (
               <>
-                <Button variant="quiet" onClick={() => setEdited(rule)}>
+                <Button variant="quiet" onClick={() => setEdited({ id: rule.id, read: rule, typed: rule })}>
                   Edit
                 </Button>
                 <Button variant="quiet" onClick={() => void remove(rule.id)}>
@@ -79,8 +104,8 @@ export function AlertsView({ canConfigure, schedules, onChange }: AlertsViewProp
       </ul>
       {canConfigure && (
         <AlertRuleForm
-          key={edited?.id ?? "new"}
-          edited={edited}
+          key={JSON.stringify(edited)}
+          edited={edited?.typed ?? null}
           schedules={schedules}
           onSave={save}
           onCancel={() => setEdited(null)}

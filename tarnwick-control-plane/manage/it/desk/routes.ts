@@ -2,6 +2,7 @@ import type { Account } from "../../../accounts/accounts.ts";
 import { requireAgent } from "../../../agent-team/agents.ts";
 import { can, requireRole } from "../../../rights/roles.ts";
 import type { App, Services } from "../../../shared/group.ts";
+import { joinChanges, withRead } from "../../../shared/joinChanges.ts";
 import { valid } from "../../../shared/validation.ts";
 import { type Project, requireProject } from "../projects.ts";
 import { addressOf, deskSettings, readDesk, requireMailbox, saveDesk } from "./settings.ts";
@@ -23,10 +24,11 @@ export function mountDesk(app: App, services: Services): void {
     return c.json(reply(c.var.account, project));
   });
 
-  app.put("/v1/manage/it/projects/:id/desk", valid("json", deskSettings), (c) => {
+  app.put("/v1/manage/it/projects/:id/desk", valid("json", withRead(deskSettings)), (c) => {
     const project = requireProject(db, c.var.account, c.req.param("id"));
     requireRole(db, c.var.account, "manager");
-    const settings = c.req.valid("json");
+    const { read, ...sent } = c.req.valid("json");
+    const settings = joinChanges(read, deskSettings.parse(readDesk(db, project.id)), sent);
     if (settings.enabled && !readDesk(db, project.id).enabled) requireMailbox(services);
     if (settings.first_responder_agent_id) requireAgent(db, c.var.account, settings.first_responder_agent_id);
     saveDesk(db, project, settings);

@@ -1,0 +1,49 @@
+import { z } from "zod";
+import { failure } from "./errors.ts";
+
+/** A record that is saved whole, with what its writer had read. */
+export const withRead = <Schema extends z.ZodType>(schema: Schema) =>
+  schema.and(z.object({ read: schema.optional() }));
+
+/**
+ * Two people change one record: different fields are joined, and so are lists of texts or records. Who changes the
+ * same field second is told, and gets what is there now with their own changes in it.
+ */
+export function joinChanges<T extends object>(read: T | undefined, now: T, sent: T): T {
+  if (!read) return sent;
+  const conflicts: unknown[] = [];
+  const yours = join(read, now, sent, conflicts) as T;
+  if (conflicts.length === 0) return yours;
+  const [theirs] = conflicts;
+  const isShort = typeof theirs !== "object" && String(theirs).length <= 80;
+  const detail = `This was changed meanwhile${isShort ? ` to “${theirs}”` : ""}. What you entered is kept here, and replaces it when you save again.`;
+  throw failure(409, { detail, now, yours });
+}
+
+/** Who changes the same field second wins here, and what they would replace is noted. */
+function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]): unknown {
+  if (isSame(read, sent)) return now;
+  if (isSame(read, now) || isSame(now, sent)) return sent;
+  if (isRecord(read) && isRecord(now) && isRecord(sent)) {
+    const names = Object.keys({ ...now, ...sent });
+    return Object.fromEntries(
+      names.map((name) => [name, join(read[name], now[name], sent[name], conflicts)]),
+    );
+  }
+  if (isSet(read) && isSet(now) && isSet(sent)) {
+    const has = (list: unknown[], item: unknown) => list.some((other) => isSame(other, item));
+    return [
+      ...now.filter((item) => has(sent, item) || !has(read, item)),
+      ...sent.filter((item) => !has(read, item) && !has(now, item)),
+    ];
+  }
+  conflicts.push(now);
+  return sent;
+}
+
+const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+/** Numbers mean something by their place. */
+const isSet = (value: unknown): value is unknown[] =>
+  Array.isArray(value) && !value.some((item) => typeof item === "number");

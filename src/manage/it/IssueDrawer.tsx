@@ -2,8 +2,8 @@ import { LogEntry } from "../../app/suite/LogEntry.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import { AgentText } from "../AgentText.tsx";
 import type { Colleagues } from "../useColleagues.ts";
 import {
   assignIssueToAgent,
@@ -78,7 +78,7 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
                 comment.public && `emailed${comment.email_state === "failed" ? " (failed)" : ""}`,
               ]}
             >
-              {comment.agent_id ? <AgentText text={comment.body} /> : comment.body}
+              {comment.agent_id ? <OutsideText text={comment.body} /> : comment.body}
             </LogEntry>
           ))}
           <ul className="suite-activity">

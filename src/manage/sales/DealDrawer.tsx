@@ -10,8 +10,8 @@ import { NoteForm } from "../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { formatCurrency } from "../../lib/format/money.ts";
-import { AgentText } from "../AgentText.tsx";
 import { useColleagues } from "../useColleagues.ts";
 import {
   ACTIVITY_KINDS,
@@ -94,7 +94,7 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
               {activity.kind === "task" && (
                 <TaskCheck {...activity} onDone={() => void change(() => completeDealTask(activity.id))} />
               )}
-              {activity.kind === "agent" && <AgentText text={activity.body} />}
+              {activity.kind === "agent" && <OutsideText text={activity.body} />}
               {activity.kind !== "task" && activity.kind !== "agent" && activity.body}
             </LogEntry>
           ))}

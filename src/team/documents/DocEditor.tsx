@@ -3,8 +3,7 @@ import { type RefObject, useRef, useState } from "react";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { MarkdownView } from "../../conversation/answer/AnswerMarkdown.tsx";
-import { PlainMarkdown } from "../../conversation/answer/plainMarkdown.ts";
+import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { downloadTextFile } from "../../services/downloadTextFile.ts";
 import {
@@ -195,9 +194,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
         {sync && isWriting && <TextPane text={sync.text} view={view} />}
         {sync && !isWriting && (
           <div className="doc-preview">
-            <PlainMarkdown value={true}>
-              <MarkdownView text={sync.text.toString()} />
-            </PlainMarkdown>
+            <OutsideText text={sync.text.toString()} />
           </div>
         )}
         {thread && (

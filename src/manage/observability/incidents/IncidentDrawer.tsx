@@ -2,7 +2,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { AgentText } from "../../AgentText.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import {
   acknowledgeIncident,
   addIncidentNote,
@@ -59,7 +59,7 @@ export function IncidentDrawer({ incident, busy, error, run, onClose }: Incident
       <SuiteError text={error} />
       {summary && (
         <div className="selectable">
-          <AgentText text={summary} />
+          <OutsideText text={summary} />
         </div>
       )}
       <NoteForm

@@ -1,6 +1,6 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { listSubtasks, type TeamMember } from "../client.ts";
 import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";
 
@@ -18,7 +18,7 @@ export function SubtaskList({ parentId, team }: { parentId: string; team: readon
           </p>
           {(task.result || task.error) && (
             <div className="selectable">
-              <MarkdownView text={task.result || task.error || ""} />
+              <OutsideText text={task.result || task.error || ""} />
             </div>
           )}
         </li>

@@ -1,5 +1,5 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
-import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { RunTask, TeamMember } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { SubtaskList } from "./SubtaskList.tsx";
@@ -46,7 +46,7 @@ function TaskResult({ task: { result, error, partial_result } }: { task: RunTask
   if (!result && !partial_result) return <p className="suite-hint">Working on it…</p>;
   return (
     <div className="selectable">
-      <MarkdownView text={result || `${partial_result}▍`} streaming={!result} />
+      <OutsideText text={result || `${partial_result}▍`} streaming={!result} />
     </div>
   );
 }

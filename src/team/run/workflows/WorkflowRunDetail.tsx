@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { cancelWorkflowRun, decideWorkflowApproval, type WorkflowRun } from "../client.ts";
@@ -45,7 +45,7 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
             </p>
             {output && (
               <div className="selectable">
-                <MarkdownView text={output} />
+                <OutsideText text={output} />
               </div>
             )}
           </li>

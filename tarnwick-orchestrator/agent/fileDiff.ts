@@ -11,7 +11,9 @@ function coarseHunk(before: readonly string[], after: readonly string[]): string
     end += 1;
   const removed = before.slice(start, before.length - end);
   const added = after.slice(start, after.length - end);
-  const header = `@@ -${start + 1},${removed.length} +${start + 1},${added.length} @@`;
+  // A side without lines is named by the line before it.
+  const place = ({ length }: readonly string[]) => `${length > 0 ? start + 1 : start},${length}`;
+  const header = `@@ -${place(removed)} +${place(added)} @@`;
   return [header, ...removed.map((line) => `-${line}`), ...added.map((line) => `+${line}`), ""].join("\n");
 }
 

@@ -1,29 +1,48 @@
 /** Commits what an agent has changed as soon as it is done, where the user wants that. */
-
-import { runCommitAction } from "../../services/git/commitActions.ts";
+import { showToast } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { pathWithin } from "../../lib/paths.ts";
+import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 
-async function commitRun(folder: string, title: string): Promise<void> {
+/** Only the files that the agent wrote for its latest prompt: all others may be the user's own work. */
+async function commitTurn(session: AgentSession, folder: string): Promise<void> {
   const { autoCommit } = loadSettings();
+  const diffs = (promptTurnsOfSession(session).at(-1) ?? []).filter((event) => event.type === "diff");
+  if (!autoCommit || diffs.length === 0) return;
   const status = await getGitStatus(folder);
-  if (!autoCommit || status.changes.length === 0) return;
-  await runCommitAction(autoCommit, await commitMessageFor(status, folder), status, folder, title);
+  if (!status.isRepo) return;
+  const written = new Set(diffs.map(({ path }) => pathWithin(folder, path)));
+  const files = (await filesOfChanges(status.changes, folder)).filter((path) => written.has(path));
+  if (files.length === 0) return;
+  const message = await commitMessageFor(files, folder, diffs.map(({ unified }) => unified).join("\n"));
+  const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
+  notifyWorkspaceChanged();
+  if (!ok) throw new Error(note);
+  if (note.includes("Not pushed")) showToast(note);
 }
 
 /**
  * For the fleet's completions. Sessions that ended otherwise, by the user's hand or with the window, are none
- * of its business: what lies in their folder may be the user's own work.
+ * of its business.
  */
 export function createAutoCommit(): (session: AgentSession) => Promise<void> {
-  const handled = new Set<string>();
-  return async ({ id, worktree, workspaceRoot, events, title }) => {
-    const folder = worktree || workspaceRoot;
-    if (!loadSettings().autoCommit || handled.has(id) || !folder || /^(cloud:|github:)/.test(folder)) return;
-    if (!events.some(({ type }) => type === "diff")) return;
-    handled.add(id);
-    await commitRun(folder, title).catch((error: unknown) => console.warn("Automatic commit failed.", error));
+  // Two commits at once would find each other's lock.
+  let last = Promise.resolve();
+  return (session) => {
+    const folder = session.worktree || session.workspaceRoot;
+    if (!loadSettings().autoCommit || !folder || /^(cloud:|github:)/.test(folder)) return last;
+    last = last
+      .then(() => commitTurn(session, folder))
+      .catch((error: unknown) => {
+        const text = `The agent's work could not be committed or pushed: ${messageOf(error)}`;
+        showToast({ kind: "error", text, duration: 0 });
+      });
+    return last;
   };
 }

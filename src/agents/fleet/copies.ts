@@ -1,7 +1,10 @@
-import { newAgentId } from "../session/record.ts";
+import { showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
 import { lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
-import { rollBackFiles } from "./checkpoints.ts";
+import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
 import { sessionRoot } from "./requests.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
@@ -24,20 +27,19 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
 
   function addCopy(source: AgentSession, fields: Partial<AgentSession>): string {
     const id = newAgentId();
-    const at = Date.now();
     const name = (source.name || source.title).replace(/ \(fork.*\)$/, "");
     const { parentId: _, ...copied } = source;
+    const copy = { ...copied, ...fields };
     sessions.add({
-      ...copied,
+      ...copy,
+      ...lastTurnTimes(copy),
       id,
       name: `${name} (fork)`,
       status: "completed",
-      createdAt: at,
-      finishedAt: at,
+      createdAt: Date.now(),
       pinned: false,
       done: false,
       queued: [],
-      ...fields,
     });
     return id;
   }
@@ -46,21 +48,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
     if (turn <= 0) return;
     const { session, stopped } = runs.stop(id);
     if (!session) return;
-    const checkpoint = session.checkpoints?.[turn];
-    if (checkpoint) {
-      // An agent still at work would write over what is brought back.
-      await stopped;
-      const undone = session.events.slice(Math.max(0, eventCount));
-      const { ok, output } = await rollBackFiles(checkpoint, sessionRoot(session), undone);
-      if (!ok) {
-        runs.fail(
-          id,
-          `restore-${Date.now()}`,
-          `The files could not be restored, so the thread was kept: ${output.trim()}`,
-        );
-        return;
-      }
-    }
+    // An agent still at work would write over what is brought back.
+    await stopped;
+    const undone = session.events.slice(Math.max(0, eventCount));
+    const files = await rollBack(session, turn, undone);
+    if (!files) return;
     sessions.update(id, (current) => ({
       ...current,
       ...cutBeforeTurn(current, turn, eventCount),
@@ -68,25 +60,63 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       status: "completed",
       queued: [],
     }));
+    const cut = sessions.get(id)?.events;
+    offerWayBack(files, undone, () => {
+      // What was said since then would be lost.
+      if (sessions.get(id)?.events === cut) sessions.update(id, () => ({ ...session, status: "completed" }));
+    });
   };
 
   const revertRun = async (id: string): Promise<boolean> => {
-    const checkpoint = sessions.get(id)?.checkpoints?.[0];
-    if (!checkpoint) return false;
+    if (!sessions.get(id)?.checkpoints?.[0]) return false;
     const { session, stopped } = runs.stop(id);
     if (!session) return false;
     await stopped;
-    const { ok } = await rollBackFiles(checkpoint, sessionRoot(session), session.events);
-    sessions.patch(id, {
-      status: "completed",
-      finishedAt: Date.now(),
-      queued: [],
-      ...(ok && { sessionId: null }),
-    });
-    return ok;
+    const files = await rollBack(session, 0, session.events);
+    if (!files) return false;
+    sessions.patch(id, { status: "completed", ...lastTurnTimes(session), queued: [], sessionId: null });
+    offerWayBack(files, session.events);
+    return true;
   };
 
+  /** Null when the files stay as they are, because the user wants it so or because it failed. */
+  async function rollBack(session: AgentSession, turn: number, undone: readonly SessionEvent[]) {
+    try {
+      const files = await undoEdits({
+        root: sessionRoot(session),
+        snapshot: session.checkpoints?.[turn] ?? null,
+        events: undone,
+        title: `After “${sessionDisplayTitle(session)}”`,
+      });
+      if (!files && isBusy(session))
+        sessions.patch(session.id, { status: "completed", ...lastTurnTimes(session) });
+      if (!files?.failed.length) return files;
+      if (files.undone.length > 0) await files.takeBack();
+      throw new Error(files.failed.map(({ reason }) => reason).join("\n"));
+    } catch (error) {
+      const reason = `The files could not be restored, so the thread was kept: ${messageOf(error)}`;
+      runs.fail(session.id, `restore-${Date.now()}`, reason);
+      return null;
+    }
+  }
+
   return { fork, forkAtTurn, restoreToTurn, revertRun };
+}
+
+const ranCommands = (events: readonly SessionEvent[]) => events.some(({ type }) => type === "terminal");
+
+function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringBackThread = () => {}): void {
+  const text = files.undone.length > 0 ? "The agent's edits are undone." : "The agent had edited no file.";
+  const rest = " What its commands did stays; where git is used, Checkpoints has the whole folder as it was.";
+  showToast({
+    kind: "ok",
+    text: text + (ranCommands(undone) ? rest : ""),
+    duration: WAY_BACK_MS,
+    action: {
+      label: "Take back",
+      run: () => void files.takeBack().then(bringBackThread, showError),
+    },
+  });
 }
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {

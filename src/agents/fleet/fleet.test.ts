@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
@@ -12,6 +12,8 @@ import {
   type TestFolders,
   testFolders,
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
+import { questions, toasts } from "../../app/notices/notices.ts";
+import { listCheckpoints } from "../../services/git/checkpoints.ts";
 import { resolveCard, setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { lastAgentError, lastAgentSummary, pendingInputRequest } from "../session/record.ts";
@@ -31,6 +33,7 @@ const git = (...args: string[]) =>
     cwd: folders.root,
     encoding: "utf8",
   });
+const read = (name: string): ScriptedReply => ({ calls: [["read_file", { path: name }]] });
 const write = (name: string, content: string): ScriptedReply => ({
   calls: [["write_file", { path: name, content }]],
 });
@@ -100,6 +103,57 @@ test("a launch, a follow-up and the way back to before each, with a commit in be
   expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Original task:\\nchange a");
 });
 
+test("undoing a thread keeps what others did in the same files, and can be taken back", async () => {
+  const lines = (first: string, last: string) => `${first}\n2\n3\n4\n5\n${last}\n`;
+  writeFileSync(file("a.txt"), lines("1", "6"));
+  writeFileSync(file("mine.txt"), "before\n");
+  replies = [read("a.txt"), write("a.txt", lines("one", "6")), write("new/b.txt", "new\n")];
+  const id = await launch("one");
+  await finished(id);
+  writeFileSync(file("a.txt"), lines("one", "six"));
+  writeFileSync(file("mine.txt"), "after\n");
+
+  expect(await fleet.revertRun(id)).toBe(true);
+  const texts = () => [readFileSync(file("a.txt"), "utf8"), readFileSync(file("mine.txt"), "utf8")];
+  expect(texts()).toEqual([lines("1", "six"), "after\n"]);
+  expect(existsSync(file("new"))).toBe(false);
+
+  toasts.get().at(-1)?.action?.run();
+  await vi.waitFor(() => expect(existsSync(file("new/b.txt"))).toBe(true));
+  expect(texts()).toEqual([lines("one", "six"), "after\n"]);
+  const kept = (await listCheckpoints(folders.root)).map(({ title }) => title);
+  expect(kept).toEqual(expect.arrayContaining(["Before “one”", "After “one”"]));
+});
+
+test("where both changed the same line, the user decides", async () => {
+  replies = [read("a.txt"), write("a.txt", "agent\n")];
+  const id = await launch("change a");
+  await finished(id);
+  writeFileSync(file("a.txt"), "mine\n");
+  const answer = async (value: unknown) => {
+    const done = fleet.revertRun(id);
+    await vi.waitFor(() => expect(questions.get()[0]?.message).toContain("a.txt"));
+    questions.get()[0]?.answer(value);
+    return [await done, readFileSync(file("a.txt"), "utf8")];
+  };
+  expect(await answer(null)).toEqual([false, "mine\n"]);
+  expect(await answer("others")).toEqual([true, "mine\n"]);
+  expect(await answer("all")).toEqual([true, "one\n"]);
+});
+
+test("a folder without git has its files back, too", async () => {
+  rmSync(file(".git"), { recursive: true });
+  const id = await launch("look");
+  await finished(id);
+  const before = get(id).events.length;
+  replies = [read("a.txt"), write("a.txt", "two\n"), write("a.txt", "three\n"), write("b.txt", "b\n")];
+  await fleet.followUp(id, "change a");
+  await finished(id);
+  await fleet.restoreToTurn(id, 1, before);
+  expect([readFileSync(file("a.txt"), "utf8"), existsSync(file("b.txt"))]).toEqual(["one\n", false]);
+  expect(get(id).followUps).toEqual([]);
+});
+
 test("a prompt that comes while the files are still recorded for the one before keeps its own record", async () => {
   const started = launch("first");
   const id = fleet.sessions.getAll()[0]?.id as string;
@@ -109,9 +163,11 @@ test("a prompt that comes while the files are still recorded for the one before 
   expect(get(id).checkpoints).toEqual([expect.any(String), expect.any(String)]);
 });
 
-test("a roll-back that git refuses keeps the thread and says so", async () => {
+test("a roll-back that can't be done keeps the thread and says so", async () => {
+  replies = [read("a.txt"), write("a.txt", "agent\n")];
   const id = await launch("look");
   await finished(id);
+  writeFileSync(file("a.txt"), "mine\n");
   fleet.sessions.patch(id, { followUps: ["more"], checkpoints: [null, "refs/tarnwick/gone"] });
   await fleet.restoreToTurn(id, 1, 1);
   expect(get(id)).toMatchObject({ status: "failed", followUps: ["more"] });
@@ -205,23 +261,37 @@ test("an answer that never arrived opens its question again", async () => {
   await until(id, () => typesOf(id).length === 1);
 });
 
-test("a finished run is committed where the user wants that; one that was stopped is not", async () => {
-  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+test("each finished turn is committed where the user wants that, and nothing but its own files", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit-push", commitMessageSource: "files" });
   const commit = createAutoCommit();
   const commits: Promise<void>[] = [];
   fleet.completions.add((session) => void commits.push(commit(session)));
-  const subjects = () => git("log", "--format=%s").trim().split("\n");
   git("config", "user.name", "A");
   git("config", "user.email", "a@b.c");
+  writeFileSync(file("mine.txt"), "half");
+  writeFileSync(file("staged.txt"), "half");
+  git("add", "staged.txt");
 
   replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
   const stopped = await launch("stopped");
   await until(stopped, () => typesOf(stopped).filter((type) => type === "tool_call").length === 2);
   fleet.cancel(stopped);
-  replies = [write("c.txt", "2")];
-  await finished(await launch("done"));
+  replies = [write("new/c.txt", "2")];
+  const id = await launch("done");
+  await finished(id);
   await Promise.all(commits);
-  expect(subjects()).toEqual(["Update b.txt, c.txt", "first"]);
+  replies = [write("d.txt", "3")];
+  await fleet.followUp(id, "more");
+  await finished(id);
+  await Promise.all(commits);
+  expect(git("log", "--format=%s", "--name-only", "-2").trim().split(/\n+/)).toEqual([
+    "Update d.txt",
+    "d.txt",
+    "Update c.txt",
+    "new/c.txt",
+  ]);
+  expect(git("status", "--porcelain")).toBe("A  staged.txt\n?? b.txt\n?? mine.txt\n");
+  expect(toasts.get().at(-1)?.text).toContain("Not pushed");
   saveSettings(DEFAULT_SETTINGS);
 });
 

@@ -107,7 +107,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
 
   /** Takes time in a large repository, in which the next prompt may come already. */
   async function recordFiles(id: string, root: string, prompt: number): Promise<void> {
-    const checkpoint = await checkpointTurn(id, root, prompt);
+    const asked = sessions.get(id);
+    const checkpoint = asked ? await checkpointTurn(asked, root, prompt) : null;
     sessions.update(id, (session) => ({
       ...session,
       checkpoints: withSlot(session.checkpoints, prompt, checkpoint),

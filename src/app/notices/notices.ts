@@ -15,6 +15,9 @@ export interface Toast extends ToastOptions {
   id: number;
 }
 
+/** For a message whose button undoes what it tells. */
+export const WAY_BACK_MS = 20_000;
+
 interface QuestionTexts {
   title: string;
   message?: ReactNode;

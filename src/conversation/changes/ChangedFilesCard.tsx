@@ -37,16 +37,11 @@ export function ChangedFilesCard(props: Props) {
   const { live, pending, isReviewed } = reviewStateOf(files, session);
   if (live.length === 0 || (changesBar === "hide-when-reviewed" && pending.length === 0)) return null;
 
-  const ref = session.checkpoints?.[0];
-  const snapshot = root && !root.startsWith("cloud:") && ref && onSetReverted ? { root, ref } : null;
-  const runUndo = async (work: () => Promise<FileMarkChanges>) => {
+  const isLocal = root !== "" && !/^(cloud|github):/.test(root);
+  const undo = isLocal && onSetReverted ? { session, root, setMarks: onSetReverted } : null;
+  const runUndo = (work: Promise<void>) => {
     setUndoing(true);
-    try {
-      const marks = await work();
-      if (Object.keys(marks).length > 0) onSetReverted?.(marks);
-    } finally {
-      setUndoing(false);
-    }
+    void work.finally(() => setUndoing(false));
   };
   const counted = reviewedFiles === "keep" ? live : pending;
   const reviewedCount = live.length - pending.length;
@@ -68,12 +63,12 @@ export function ChangedFilesCard(props: Props) {
               View All Edits
             </Button>
           )}
-          {snapshot && pending.length > 0 && (
+          {undo && pending.length > 0 && (
             <Button
               variant="quiet"
               disabled={isUndoing}
               data-tip="Undo every change still to review, restoring the files to how they were before this session"
-              onClick={() => void runUndo(() => undoFiles(pending, snapshot))}
+              onClick={() => runUndo(undoFiles(pending, undo))}
             >
               Undo
             </Button>
@@ -108,7 +103,7 @@ export function ChangedFilesCard(props: Props) {
               Find issues
             </Button>
           )}
-          <CommitChip agent={session} listed={counted.length} />
+          <CommitChip agent={session} listed={counted.map(({ path }) => path)} />
         </div>
       </header>
       {open && (
@@ -118,7 +113,7 @@ export function ChangedFilesCard(props: Props) {
           collapsesReviewed={reviewedFiles === "collapse"}
           busy={isUndoing}
           onOpenFile={onOpenFile}
-          onUndo={snapshot ? (file) => void runUndo(() => undoFile(file, snapshot)) : undefined}
+          onUndo={undo ? (file) => runUndo(undoFile(file, undo)) : undefined}
           onMark={
             onSetReviewed &&
             ((file) => onSetReviewed({ [file.path]: isReviewed(file) ? null : reviewMarkOf(file) }))

@@ -47,7 +47,14 @@ function write(root: string, files: Record<string, string>): SessionEvent[] {
 
 function Card({ events, root, checkpoint }: { events: SessionEvent[]; root: string; checkpoint: string }) {
   const [marks, setMarks] = useState<Pick<AgentSession, "reviewed" | "reverted">>({});
-  const session = { id: "a", title: "A", goal: "", checkpoints: [checkpoint], ...marks } as AgentSession;
+  const session = {
+    id: "a",
+    title: "A",
+    goal: "",
+    events,
+    checkpoints: [checkpoint],
+    ...marks,
+  } as AgentSession;
   const merge = (key: keyof typeof marks) => (changes: object) =>
     setMarks((last) => ({ ...last, [key]: { ...last[key], ...changes } }));
   return (
@@ -82,11 +89,14 @@ it("names the files that could not be undone, and keeps them", async () => {
   const root = createRepository(workspace, "partly", { "a.txt": "a\n" });
   writeFiles(root, { "big.bin": "x" });
   const events = write(root, { "a.txt": "agent\n", "big.bin": "agent" });
+  writeFiles(root, { "big.bin": "mine" });
   render(<Card events={events} root={root} checkpoint="HEAD" />);
   await userEvent.click(screen.getByRole("button", { name: "Undo" }));
   await screen.findByText("1 file changed");
-  expect(toasts.get()[0]?.text).toMatch(/^Could not undo 1 file: big\.bin\. They were untracked/);
-  expect(readFileSync(path.join(root, "big.bin"), "utf8")).toBe("agent");
+  expect(toasts.get().map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^Could not undo big\.bin\. .*no snapshot/),
+  );
+  expect(readFileSync(path.join(root, "big.bin"), "utf8")).toBe("mine");
   rmSync(path.join(root, "big.bin"));
 });
 

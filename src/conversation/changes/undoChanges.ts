@@ -1,74 +1,75 @@
-/** Brings files back to how they were before a session, after asking. */
+/** Takes a session's changes to files back, after asking. */
 
-import type { FileMarkChanges } from "../../agents/types.ts";
-import { confirmAction, showToast } from "../../app/notices/notices.ts";
+import { sessionDisplayTitle } from "../../agents/session/record.ts";
+import type { AgentSession, FileMarkChanges } from "../../agents/types.ts";
+import { undoEdits } from "../../agents/undo/undoEdits.ts";
+import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { revertFileToSnapshot } from "../../services/git/snapshots.ts";
-import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
 
-export interface Snapshot {
-  root: string;
-  ref: string;
-}
-
-const PROMISE = "Your own edits from before the session are kept. This cannot be undone.";
-const report = (text: string) => showToast({ kind: "error", text, duration: 0 });
+const PROMISE = "Only the agent's work is taken back: what you or others changed stays.";
 const countText = (files: readonly unknown[], noun: string) =>
   `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
 
-const undo = ({ path, isNew }: ChangedFile, { root, ref }: Snapshot) =>
-  revertFileToSnapshot(path, isNew, root, ref).catch((error: unknown) => ({
-    ok: false,
-    output: messageOf(error),
-  }));
+interface Undo {
+  session: AgentSession;
+  root: string;
+  setMarks(marks: FileMarkChanges): void;
+}
 
-/** Answers the mark of the file when it was undone. */
-export async function undoFile(file: ChangedFile, snapshot: Snapshot): Promise<FileMarkChanges> {
+export async function undoFile(file: ChangedFile, undo: Undo): Promise<void> {
   const isSure = await confirmAction({
     title: `Undo changes to ${file.path}?`,
     message: `The file goes back to how it was before this session started. ${PROMISE}`,
     confirmLabel: "Undo",
     danger: true,
   });
-  if (!isSure) return {};
-  const { ok, output } = await undo(file, snapshot);
-  if (!ok) {
-    report(`Could not undo ${file.path}. ${output.trim()}`);
-    return {};
-  }
-  notifyWorkspaceChanged();
-  return { [file.path]: reviewMarkOf(file) };
+  if (isSure) await undoAll([file], undo);
 }
 
-/** One after the other; answers the marks of those that were undone. */
-export async function undoFiles(files: readonly ChangedFile[], snapshot: Snapshot): Promise<FileMarkChanges> {
-  if (files.length === 0) return {};
+export async function undoFiles(files: readonly ChangedFile[], undo: Undo): Promise<void> {
   const isSure = await confirmAction({
     title: `Undo all ${countText(files, "changed file")}?`,
     message: `They go back to how they were before this session started. ${PROMISE}`,
     confirmLabel: "Undo",
     danger: true,
   });
-  if (!isSure) return {};
-  const marks: FileMarkChanges = {};
-  const failed: { path: string; output: string }[] = [];
-  for (const file of files) {
-    const { ok, output } = await undo(file, snapshot);
-    if (ok) marks[file.path] = reviewMarkOf(file);
-    else failed.push({ path: file.path, output: output.trim() });
-  }
-  notifyWorkspaceChanged();
-  if (failed.length > 0) {
-    const paths = failed.map(({ path }) => path).join(", ");
-    report(`Could not undo ${countText(failed, "file")}: ${paths}. ${reasonOf(failed)}`);
-  }
-  return marks;
+  if (isSure) await undoAll(files, undo);
 }
 
-function reasonOf(failed: readonly { output: string }[]): string {
-  const others = failed.map(({ output }) => output).filter((output) => !output.includes("was untracked"));
-  return others.length > 0
-    ? [...new Set(others)].join("\n")
-    : "They were untracked when the session started, so there is no snapshot of them to restore.";
+async function undoAll(files: readonly ChangedFile[], { session, root, setMarks }: Undo): Promise<void> {
+  const paths = new Set(files.map(({ path }) => path));
+  try {
+    const result = await undoEdits({
+      root,
+      snapshot: session.checkpoints?.[0] ?? null,
+      events: session.events.filter((event) => event.type === "diff" && paths.has(event.path)),
+      title: `Before undoing “${sessionDisplayTitle(session)}”`,
+    });
+    if (!result) return;
+    const { undone, failed, takeBack } = result;
+    const undoneFiles = files.filter(({ path }) => undone.includes(path));
+    setMarks(Object.fromEntries(undoneFiles.map((file) => [file.path, reviewMarkOf(file)])));
+    if (failed.length > 0) {
+      const names = failed.map(({ path }) => path).join(", ");
+      const reasons = [...new Set(failed.map(({ reason }) => reason))].join("\n");
+      showToast({ kind: "error", text: `Could not undo ${names}. ${reasons}`, duration: 0 });
+    }
+    if (undoneFiles.length === 0) return;
+    showToast({
+      kind: "ok",
+      text: `The agent's changes to ${undoneFiles.length === 1 ? undone[0] : countText(undone, "file")} are undone.`,
+      duration: WAY_BACK_MS,
+      action: {
+        label: "Take back",
+        run: () =>
+          void takeBack().then(
+            () => setMarks(Object.fromEntries(undoneFiles.map(({ path }) => [path, null]))),
+            showError,
+          ),
+      },
+    });
+  } catch (error) {
+    showToast({ kind: "error", text: `Nothing was undone. ${messageOf(error)}`, duration: 0 });
+  }
 }

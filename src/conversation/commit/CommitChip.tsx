@@ -15,8 +15,9 @@ import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../thread/keptState.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";
+import { offerRepository } from "./offerRepository.ts";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
-import { useNextCommit } from "./useNextCommit.ts";
+import { readNextCommit, useNextCommit } from "./useNextCommit.ts";
 import "./commitChip.css";
 
 const readDefaultAction = () => loadSettings().defaultCommitAction;
@@ -28,8 +29,8 @@ const shortList = (files: readonly string[]) =>
 
 interface CommitChipProps {
   agent: AgentSession;
-  /** How many files the user sees beside it. */
-  listed: number;
+  /** The files that the user sees beside it. */
+  listed: readonly string[];
 }
 
 /** Commits what a session has changed, in the way that the user prefers; its menu has the other ways. */
@@ -38,10 +39,12 @@ export function CommitChip({ agent, listed }: CommitChipProps) {
   const folder = worktree || workspaceRoot;
   const title = sessionDisplayTitle(agent);
   const defaultAction = useStored(onSettingsChange, readDefaultAction);
-  const { files, hasRemote } = useNextCommit(folder);
-  const wanted = hasRemote ? defaultAction : "commit";
+  const next = useNextCommit(folder);
+  const files = next?.files ?? [];
+  const wanted = next?.hasRemote ? defaultAction : "commit";
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
-  const hasMore = files.length > listed;
+  const hasOthers = files.some((file) => !listed.includes(file));
+  const isListed = !hasOthers && files.length === listed.length;
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useKeptState("commit-note", "");
   const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
@@ -60,11 +63,15 @@ export function CommitChip({ agent, listed }: CommitChipProps) {
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {
+      const { isRepo, files, staged } = next?.isRepo ? next : await readNextCommit(folder);
+      if (!isRepo) return offerRepository(folder);
+      if (files.length === 0) return "There is nothing to commit.";
       if (!(await ensureIdentity(folder))) return "";
-      const status = await getGitStatus(folder);
-      const message = await commitMessageFor(status, folder);
+      const message = await commitMessageFor(files, folder);
       setNote("Working…");
-      const result = await runCommitAction(action, message, status, folder, title);
+      const status = await getGitStatus(folder);
+      const named = staged ? undefined : files;
+      const result = await runCommitAction(action, message, status, folder, title, named);
       notifyWorkspaceChanged();
       if (result.openPr) setPullRequestTitle(message.split("\n", 1)[0] ?? "");
       return result.note;
@@ -86,18 +93,18 @@ export function CommitChip({ agent, listed }: CommitChipProps) {
       <span className="commit-chip-buttons">
         <button
           type="button"
-          disabled={busy || !folder}
+          disabled={busy || !next}
           data-tip={
             !folder
               ? "This session has no repository folder to commit in"
-              : hasMore
+              : hasOthers
                 ? `${chosen?.hint}\nTakes all changes in the folder: ${shortList(files)}`
                 : chosen?.hint
           }
           onClick={() => chosen && void commit(chosen.id)}
         >
           {chosen?.label}
-          {hasMore && ` · ${files.length} files`}
+          {!isListed && files.length > 0 && ` · ${files.length} file${files.length === 1 ? "" : "s"}`}
         </button>
         <MenuButton
           label="Commit actions"

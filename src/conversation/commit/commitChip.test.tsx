@@ -47,8 +47,8 @@ test("commits with the model's words, then opens the pull-request form; failures
   git(root, "remote", "add", "origin", `${workspace.folder}/no-origin`);
   writeFiles(root, { "a.txt": "b\n" });
   gateway.answers = ["fix: b for a\n\n- why"];
-  render(<CommitChip listed={1} agent={session({ workspaceRoot: root })} />);
-  await user.click(screen.getByRole("button", { name: "Commit & Create PR" }));
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />);
+  await user.click(await screen.findByRole("button", { name: "Commit & Create PR" }));
   const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
   expect(title.value).toBe("fix: b for a");
   expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
@@ -59,6 +59,42 @@ test("commits with the model's words, then opens the pull-request form; failures
   await user.click(screen.getByRole("button", { name: "Cancel" }));
   await user.click(screen.getByRole("button", { name: "Commit" }));
   await waitFor(() => expect(screen.getByRole("status").textContent).toMatch(/nothing to commit/));
+});
+
+test("commits the files that it counts, in new folders too, and none that came since", async () => {
+  const user = userEvent.setup();
+  saveSettings({ ...DEFAULT_SETTINGS, defaultCommitAction: "commit", commitMessageSource: "files" });
+  const root = createRepository(workspace, "counted", { "a.txt": "a\n" });
+  writeFiles(root, { "out/[1].txt": "1", "out/deep/2.txt": "2", "mine.txt": "m" });
+  render(<CommitChip listed={["a.txt", "b.txt", "c.txt"]} agent={session({ workspaceRoot: root })} />);
+  const button = await screen.findByRole("button", { name: "Commit · 3 files" });
+  writeFiles(root, { "out/late.txt": "late" });
+  await user.click(button);
+  await screen.findByText("Committed.");
+  const taken = git(root, "show", "--format=", "--name-only").trim().split("\n");
+  expect(taken).toEqual(["mine.txt", "out/[1].txt", "out/deep/2.txt"]);
+  expect(git(root, "status", "--porcelain")).toBe("?? out/late.txt\n");
+});
+
+test("offers a repository where there is none", async () => {
+  const user = userEvent.setup();
+  const root = `${workspace.folder}/plain`;
+  writeFiles(root, { "a.txt": "a" });
+  render(
+    <>
+      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />
+      <WindowNotices />
+    </>,
+  );
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>("button", { name: "Commit" }).disabled).toBe(false),
+  );
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await user.click(await screen.findByRole("button", { name: "Make Repository" }));
+  await screen.findByText(/The repository is ready/);
+  await user.click(screen.getByRole("button", { name: "Commit" }));
+  await screen.findByText("Committed.");
+  expect(git(root, "show", "--format=", "--name-only").trim()).toBe("a.txt");
 });
 
 test("a pull request gets the labels that were typed, blanks and all", async () => {
@@ -97,7 +133,7 @@ test("says how many files it takes, names new ones to the model, and asks for a 
   gateway.answers = ["docs: notes"];
   render(
     <>
-      <CommitChip listed={1} agent={session({ workspaceRoot: root })} />
+      <CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root })} />
       <WindowNotices />
     </>,
   );
@@ -115,7 +151,7 @@ test("brings an agent's branch into the user's checkout", async () => {
   const worktree = `${workspace.folder}/agent`;
   git(root, "worktree", "add", "-q", "-b", "agent/fix", worktree);
   writeFiles(worktree, { "b.txt": "b\n" });
-  render(<CommitChip listed={1} agent={session({ workspaceRoot: root, worktree })} />);
+  render(<CommitChip listed={["a.txt"]} agent={session({ workspaceRoot: root, worktree })} />);
   await user.click(screen.getByRole("button", { name: "More commit actions" }));
   await user.click(screen.getByRole("menuitem", { name: /^Bring to my checkout/ }));
   await screen.findByText("Checked out agent/fix in your workspace.");
@@ -123,7 +159,7 @@ test("brings an agent's branch into the user's checkout", async () => {
 });
 
 test("a session without a folder has nothing to commit in", () => {
-  render(<CommitChip listed={1} agent={session({})} />);
+  render(<CommitChip listed={["a.txt"]} agent={session({})} />);
   for (const button of screen.getAllByRole<HTMLButtonElement>("button")) expect(button.disabled).toBe(true);
 });
 

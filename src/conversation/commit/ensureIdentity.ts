@@ -14,5 +14,8 @@ export async function ensureIdentity(root?: string): Promise<boolean> {
     message: "git doesn't know your name yet. It will stand in the commits that you make in this repository.",
     confirmLabel: `Commit as ${name}`,
   });
-  return isAgreed && (await setGitIdentity({ name, email }, root)).ok;
+  if (!isAgreed) return false;
+  const { ok, output } = await setGitIdentity({ name, email }, root);
+  if (!ok) throw new Error(`git could not note your name: ${output.trim()}`);
+  return true;
 }

@@ -30,7 +30,7 @@ import { isKeyFor } from "./windowKeys.ts";
 const RESTORE_QUESTION = {
   title: "Restore to this checkpoint?",
   message:
-    "Files will be reverted to their state before this request, and this request and everything after it will be removed from the conversation.",
+    "What the agent did to files since this request is undone, and this request and everything after it is removed from the conversation. What you or others changed stays.",
   confirmLabel: "Restore",
   danger: true,
 };

@@ -5,13 +5,22 @@
  * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
  */
 import { messageOf } from "../../lib/messageOf.ts";
-import { type GitActionResult, quoteShellArg, runAction, runScript } from "./run.ts";
+import { type GitActionResult, quoteShellArg, readGit, runAction, runScript } from "./run.ts";
 
 export interface Checkpoint {
   sha: string;
   ref: string;
 }
 
+export interface TitledCheckpoint extends Checkpoint {
+  id: string;
+  title: string;
+  /** In milliseconds. */
+  createdAt: number;
+}
+
+/** Worktrees of one repository share their refs: this tells whose files they are. */
+const FOLDER_LINE = "Folder: ";
 const REF_PREFIX = "refs/tarnwick/checkpoints/";
 const MAX_UNTRACKED_FILES = 5000;
 const MAX_UNTRACKED_BYTES = 10 * 1024 * 1024;
@@ -23,7 +32,7 @@ export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^
  * Large untracked files are left out, and all of them where there are thousands: those are build output or
  * dependencies that nobody has ignored yet. Prints the commit, or nothing for a clean tree.
  */
-const snapshotScript = (message: string, ref: string) => `
+const snapshotScript = (message: string, ref: string, ofCleanTree: boolean) => `
 dir=$(git rev-parse --absolute-git-dir 2>/dev/null) || exit 0
 export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
@@ -42,17 +51,25 @@ fi
 files=$(git write-tree) || exit 1
 empty=$(git hash-object -w -t tree /dev/null)
 clean=$(git rev-parse --verify --quiet "HEAD^{tree}" || echo "$empty")
-if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi
+${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi'}
 head=$(git rev-parse --verify --quiet HEAD || git commit-tree -m "no commit yet" "$empty") || exit 1
 index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
 commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
 echo "$commit"`;
 
-/** Null for a clean tree, and outside a repository. Throws when there is something to keep and it can't be. */
-export async function createCheckpoint(id: string, root?: string): Promise<Checkpoint | null> {
+/**
+ * Null outside a repository, and for a clean tree unless the checkpoint has a title, by which the user finds it again.
+ * Throws when there is something to keep and it can't be.
+ */
+export async function createCheckpoint(
+  id: string,
+  root?: string,
+  title?: string,
+): Promise<Checkpoint | null> {
   const ref = checkpointRef(id);
-  const { code, stdout, stderr } = await runScript(snapshotScript(`tarnwick-checkpoint ${id}`, ref), root);
+  const message = title ? `${title}\n\n${FOLDER_LINE}${root}` : `tarnwick-checkpoint ${id}`;
+  const { code, stdout, stderr } = await runScript(snapshotScript(message, ref, title !== undefined), root);
   if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
   const sha = stdout.trim();
   return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref } : null;
@@ -97,6 +114,21 @@ ${restoreScript(ref, ".")}`,
     root,
   );
   return previous ? { ...result, previous } : result;
+}
+
+/** Those of this folder that have a title, newest first. */
+export async function listCheckpoints(root: string): Promise<TitledCheckpoint[]> {
+  const fields =
+    "%(refname)%00%(objectname)%00%(committerdate:unix)%00%(contents:subject)%00%(contents:body)%1e";
+  const printed = await readGit(
+    `for-each-ref --sort=-committerdate --format='${fields}' ${REF_PREFIX}`,
+    root,
+  );
+  return (printed ?? "").split("\x1e").flatMap((entry) => {
+    const [ref = "", sha = "", seconds, title = "", body = ""] = entry.trimStart().split("\0");
+    if (body.trimEnd() !== FOLDER_LINE + root) return [];
+    return [{ id: ref.slice(REF_PREFIX.length), ref, sha, title, createdAt: Number(seconds) * 1000 }];
+  });
 }
 
 export async function deleteCheckpoint(id: string, root?: string): Promise<void> {

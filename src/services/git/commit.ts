@@ -1,6 +1,8 @@
 import {
   type GitActionResult,
   quoteShellArg,
+  readGit,
+  runAction,
   runGit,
   runGitOnRef,
   runScript,
@@ -31,6 +33,34 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
 
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
   runGit(`commit -m ${quoteShellArg(message)}`, root);
+
+/** As much of a list as one command line surely takes. */
+const PATHS_AT_ONCE = 500;
+
+/** Commits these files as they are on disk, and nothing else, whatever is staged beside them. */
+export async function commitFiles(
+  message: string,
+  paths: readonly string[],
+  root?: string,
+): Promise<GitActionResult> {
+  const dir = (await readGit("rev-parse --absolute-git-dir", root))?.trim();
+  if (!dir) return { ok: false, output: "This folder has no git repository." };
+  const list = quoteShellArg(`${dir}/tarnwick-commit-${Date.now()}-${Math.random().toString(36).slice(2)}`);
+  for (let index = 0; index < paths.length; index += PATHS_AT_ONCE) {
+    const names = paths.slice(index, index + PATHS_AT_ONCE).map(quoteShellArg);
+    const noted = await runAction(`printf '%s\\0' ${names.join(" ")} >>${list}`, root);
+    if (!noted.ok) return noted;
+  }
+  const git = "git --literal-pathspecs";
+  const from = `--pathspec-from-file=${list} --pathspec-file-nul`;
+  return runAction(
+    `trap 'rm -f '${list} EXIT
+${git} add -A ${from} 2>&1 && ${git} commit ${from} -m ${quoteShellArg(message)} 2>&1 && exit
+${git} reset -q ${from}
+exit 1`,
+    root,
+  );
+}
 
 export interface CommitOptions {
   amend?: boolean;

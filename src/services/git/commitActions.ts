@@ -2,10 +2,11 @@
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch } from "./branches.ts";
-import { commitAll, commitStaged } from "./commit.ts";
+import { commitAll, commitFiles, commitStaged } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
+import { changedPath } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
-import type { GitActionResult } from "./run.ts";
+import { type GitActionResult, quoteShellArg, readGit } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 
 export interface CommitActionResult {
@@ -26,7 +27,7 @@ const resultOf = ({ ok, output }: GitActionResult, note: string): CommitActionRe
   ...(!ok && { output }),
 });
 
-const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
+export const isStaged = ({ status }: FileChange) => parseStatusCode(status).staged;
 
 /** Only what is staged, when anything is; else everything. */
 export function changesToCommit({ changes }: Pick<GitStatus, "changes">): GitStatus["changes"] {
@@ -34,14 +35,28 @@ export function changesToCommit({ changes }: Pick<GitStatus, "changes">): GitSta
   return staged.length > 0 ? staged : changes;
 }
 
+/** Each file by its name, those in new folders too. A repository inside the folder is no part of it. */
+export async function filesOfChanges(changes: readonly FileChange[], root?: string): Promise<string[]> {
+  const paths = changes.map(({ path }) => changedPath(path));
+  const folders = paths.filter((path) => path.endsWith("/")).map(quoteShellArg);
+  const list = "--literal-pathspecs ls-files --others --exclude-standard -z --";
+  const inFolders = folders.length > 0 ? await readGit(`${list} ${folders.join(" ")}`, root) : "";
+  return [...paths, ...(inFolders ?? "").split("\0")].filter((path) => path && !path.endsWith("/"));
+}
+
+/** `files`: only these, whatever else has changed or is staged. */
 export async function commitChanges(
   message: string,
   status: GitStatus | null,
   root?: string,
+  files?: readonly string[],
 ): Promise<CommitActionResult> {
+  const text = addCommitAttribution(message);
   const hasStaged = status?.changes.some(isStaged);
-  const commit = hasStaged ? commitStaged : commitAll;
-  return resultOf(await commit(addCommitAttribution(message), root), "Committed.");
+  const committed = files
+    ? await commitFiles(text, files, root)
+    : await (hasStaged ? commitStaged : commitAll)(text, root);
+  return resultOf(committed, "Committed.");
 }
 
 async function pushCommit(
@@ -58,8 +73,9 @@ export async function commitAndPush(
   message: string,
   status: GitStatus | null,
   root?: string,
+  files?: readonly string[],
 ): Promise<CommitActionResult> {
-  const committed = await commitChanges(message, status, root);
+  const committed = await commitChanges(message, status, root, files);
   return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
 }
 
@@ -68,6 +84,7 @@ export async function branchCommitPush(
   message: string,
   status: GitStatus | null,
   root?: string,
+  files?: readonly string[],
 ): Promise<CommitActionResult> {
   // The second commit of a thread finds itself on the branch of the first.
   const isNew = status?.branch !== branch;
@@ -75,7 +92,7 @@ export async function branchCommitPush(
     const created = await createBranch(branch, root);
     if (!created.ok) return resultOf(created, "");
   }
-  const committed = await commitChanges(message, status, root);
+  const committed = await commitChanges(message, status, root, files);
   if (!committed.ok) {
     // Another try begins where this one did.
     if (isNew && status?.branch) await dropNewBranch(branch, status.branch, root);
@@ -89,8 +106,9 @@ export async function commitForPullRequest(
   message: string,
   status: GitStatus | null,
   root?: string,
+  files?: readonly string[],
 ): Promise<CommitActionResult> {
-  const committed = await commitChanges(message, status, root);
+  const committed = await commitChanges(message, status, root, files);
   return committed.ok ? { ...committed, openPr: true } : committed;
 }
 
@@ -106,15 +124,16 @@ export function runCommitAction(
   status: GitStatus | null,
   root: string,
   title: string,
+  files?: readonly string[],
 ): Promise<CommitActionResult> {
   switch (action) {
     case "commit":
-      return commitChanges(message, status, root);
+      return commitChanges(message, status, root, files);
     case "commit-push":
-      return commitAndPush(message, status, root);
+      return commitAndPush(message, status, root, files);
     case "commit-push-pr":
-      return commitForPullRequest(message, status, root);
+      return commitForPullRequest(message, status, root, files);
     case "branch-commit-push":
-      return branchCommitPush(branchNameForTitle(title), message, status, root);
+      return branchCommitPush(branchNameForTitle(title), message, status, root, files);
   }
 }

@@ -5,8 +5,6 @@ import { lastSegment } from "../../lib/paths.ts";
 import { chatOnce } from "../controlPlane/chat.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { getNextCommitDiff } from "./diff.ts";
-import { changedPath } from "./paths.ts";
-import type { GitStatus } from "./statusParser.ts";
 
 const MAX_DIFF = 12_000;
 
@@ -14,8 +12,11 @@ const INSTRUCTION =
   "You write git commit messages. For the given unified diff, reply with ONE concise Conventional-Commits message: a subject line `type(scope): summary` of at most 72 characters in the imperative mood, optionally followed by a blank line and one to three short bullet points. Nothing else: no code fences, no preamble.";
 
 /** "" without changes. */
-export async function generateCommitMessage(root?: string): Promise<string> {
-  const diff = (await getNextCommitDiff(root)).slice(0, MAX_DIFF);
+export const generateCommitMessage = async (root?: string): Promise<string> =>
+  messageForDiff(await getNextCommitDiff(root));
+
+async function messageForDiff(whole: string): Promise<string> {
+  const diff = whole.slice(0, MAX_DIFF);
   if (!diff.trim()) return "";
   const answer = await chatOnce([
     { role: "system", content: INSTRUCTION },
@@ -24,16 +25,21 @@ export async function generateCommitMessage(root?: string): Promise<string> {
   return withoutCodeFence(answer);
 }
 
-export function fallbackCommitMessage({ changes }: Pick<GitStatus, "changes">): string {
-  const names = changes.map(({ path }) => lastSegment(changedPath(path)));
+function messageForFiles(paths: readonly string[]): string {
+  const names = paths.map(lastSegment);
   if (names.length > 3) return `Update ${names.length} files`;
   return `Update ${names.join(", ")}`.trim();
 }
 
-export async function commitMessageFor(status: GitStatus, root?: string): Promise<string> {
-  const written =
-    loadSettings().commitMessageSource === "ai" ? await generateCommitMessage(root).catch(() => "") : "";
-  return written || fallbackCommitMessage(status);
+/** `diff` tells what is new in the files, where that isn't the next commit. */
+export async function commitMessageFor(
+  files: readonly string[],
+  root?: string,
+  diff?: string,
+): Promise<string> {
+  const isWritten = loadSettings().commitMessageSource === "ai";
+  const write = async () => messageForDiff(diff ?? (await getNextCommitDiff(root)));
+  return (isWritten && (await write().catch(() => ""))) || messageForFiles(files);
 }
 
 /** Says who made the commit, when the user wants that. */

@@ -1,7 +1,8 @@
-import { pathWithin } from "../../lib/paths.ts";
+import { parentPath, pathWithin } from "../../lib/paths.ts";
+import { writeFile } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { restoreScript } from "./checkpoints.ts";
-import { type GitActionResult, quoteShellArg, runAction, runScript } from "./run.ts";
+import { type GitActionResult, quoteShellArg, runAction, runGitOnPaths, runScript } from "./run.ts";
 
 const NOT_IN_SNAPSHOT = 4;
 const NO_SNAPSHOT = 5;
@@ -34,8 +35,43 @@ exit ${NO_SNAPSHOT}`,
       output: `${path} was untracked when this session started, so there is no snapshot of it to restore. Undo it by hand, or restore a checkpoint.`,
     };
   }
-  return runAction(
-    `rm -f -- ${quoted} 2>&1 && git --literal-pathspecs reset -q -- ${quoted} 2>&1 && echo reverted`,
+  return runAction(`${removeScript(file)} && git --literal-pathspecs reset -q -- ${quoted} 2>&1`, root);
+}
+
+/** Folders that hold nothing any more go with the file. */
+function removeScript(file: string): string {
+  const folder = parentPath(file);
+  const tidy = folder && ` && { rmdir -p -- ${quoteShellArg(folder)} 2>/dev/null || true; }`;
+  return `rm -f -- ${quoteShellArg(file)} 2>&1${tidy}`;
+}
+
+/** Puts a text in the place of a file, or takes the file away. Nothing of it stays staged. */
+export async function replaceFile(path: string, text: string | null, root: string): Promise<GitActionResult> {
+  const file = pathWithin(root, path);
+  if (!file) return { ok: false, output: `${path} lies outside the folder.` };
+  if (text === null) {
+    const removed = await runAction(removeScript(file), root);
+    if (!removed.ok) return removed;
+  } else await writeFile(file, text, root);
+  await runGitOnPaths("reset -q", [file], root);
+  return { ok: true, output: "" };
+}
+
+/** A file's text as it was; null when there was none, undefined when the snapshot can't tell. */
+export async function readSnapshotFile(
+  path: string,
+  root: string,
+  ref: string,
+): Promise<string | null | undefined> {
+  const file = pathWithin(root, path);
+  if (!file) return undefined;
+  const [commit, name] = [quoteShellArg(`${ref}^{commit}`), quoteShellArg(`${ref}:./${file}`)];
+  const { code, stdout } = await runScript(
+    `git rev-parse --verify --quiet ${commit} >/dev/null || exit ${NO_SNAPSHOT}
+git cat-file -e ${name} 2>/dev/null || exit ${NOT_IN_SNAPSHOT}
+git cat-file --filters ${name}`,
     root,
   );
+  if (code === 0) return stdout;
+  return code === NOT_IN_SNAPSHOT ? null : undefined;
 }

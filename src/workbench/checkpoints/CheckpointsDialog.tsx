@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
@@ -9,11 +9,12 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { textsOf } from "../editor/documents.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import {
+  allCheckpoints,
   checkpointAge,
-  checkpointsForRoot,
   removeWorkspaceCheckpoint,
   restoreWorkspaceCheckpoint,
   saveCheckpoint,
+  type WorkspaceCheckpoint,
 } from "./workspaceCheckpoints.ts";
 import "./checkpointsDialog.css";
 
@@ -26,13 +27,16 @@ interface CheckpointsDialogProps {
 
 /** Keeps the state of the folder, and brings an earlier one back. */
 export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialogProps) {
-  const [checkpoints, setCheckpoints] = useState(() => checkpointsForRoot(root));
+  const [checkpoints, setCheckpoints] = useState<WorkspaceCheckpoint[] | null>(null);
   const [name, setName] = useState("");
   const [fullTree, setFullTree] = useState(true);
-  /** "create", or the id of the checkpoint that is brought back. */
+  /** "create", "delete", or the id of the checkpoint that is brought back. */
   const [busy, setBusy] = useState("");
   const [problem, setProblem] = useState("");
   const files = openFiles.filter((file) => file.root === root && isCodeFile(file.path));
+
+  const readList = useCallback(() => void allCheckpoints(root).then(setCheckpoints), [root]);
+  useEffect(readList, [readList]);
 
   const run = async (what: string, work: () => Promise<void>) => {
     if (busy) return;
@@ -40,12 +44,12 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
     setProblem("");
     await work().catch((error: unknown) => setProblem(messageOf(error)));
     // A restore that failed has made one, too.
-    setCheckpoints(checkpointsForRoot(root));
+    readList();
     setBusy("");
   };
   const create = () =>
     run("create", async () => {
-      setCheckpoints(await saveCheckpoint(name, root, await textsOf(files), fullTree));
+      await saveCheckpoint(name, root, await textsOf(files), fullTree);
       setName("");
     });
   const restore = (id: string, restored: string) =>
@@ -88,14 +92,14 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
           {problem}
         </p>
       )}
-      {checkpoints.length === 0 && (
+      {checkpoints?.length === 0 && (
         <EmptyState
           icon="history"
           title="No checkpoints yet. Create one before an agent run to enable rollback."
         />
       )}
       <ul className="cps-list">
-        {checkpoints.map((checkpoint) => (
+        {checkpoints?.map((checkpoint) => (
           <li key={checkpoint.id}>
             <div>
               <strong>{checkpoint.name}</strong>
@@ -105,7 +109,8 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
                 </span>
               )}
               <small>
-                {checkpoint.files.length} files · {checkpointAge(checkpoint.createdAt)}
+                {checkpoint.files.length > 0 && `${checkpoint.files.length} files · `}
+                {checkpointAge(checkpoint.createdAt)}
               </small>
             </div>
             <Button
@@ -118,7 +123,7 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
             <Button
               variant="quiet"
               aria-label={`Delete ${checkpoint.name}`}
-              onClick={() => setCheckpoints(removeWorkspaceCheckpoint(checkpoint.id, root))}
+              onClick={() => void run("delete", () => removeWorkspaceCheckpoint(checkpoint.id, root))}
             >
               Delete
             </Button>

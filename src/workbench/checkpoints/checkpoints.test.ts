@@ -10,9 +10,9 @@ import {
   writeFiles,
 } from "../../services/testing/localService.ts";
 import {
+  allCheckpoints,
   type CheckpointFile,
   checkpointAge,
-  checkpointsForRoot,
   removeWorkspaceCheckpoint,
   restoreWorkspaceCheckpoint,
   saveCheckpoint,
@@ -31,12 +31,8 @@ test("a clean tree comes back after an agent has committed its work, and so does
   const root = createRepository(workspace, "project", { "open.ts": "1\n", "closed.ts": "1\n" });
   const read = () => ["open.ts", "closed.ts"].map((name) => readFileSync(path.join(root, name), "utf8"));
   const open = [{ path: "open.ts", content: "unsaved\n", root }];
-  const [made] = await saveCheckpoint(
-    " ",
-    root,
-    [...open, { ...open[0], root: "/other" } as CheckpointFile],
-    true,
-  );
+  await saveCheckpoint(" ", root, [...open, { ...open[0], root: "/other" } as CheckpointFile], true);
+  const [made] = await allCheckpoints(root);
   expect(made).toMatchObject({ fullTree: true, files: open });
   expect(made?.name).toMatch(/^Snapshot /);
 
@@ -45,7 +41,7 @@ test("a clean tree comes back after an agent has committed its work, and so does
   await restoreWorkspaceCheckpoint(made?.id ?? "", root, present);
   expect(read()).toEqual(["unsaved\n", "1\n"]);
 
-  const [before] = checkpointsForRoot(root);
+  const [before] = await allCheckpoints(root);
   await restoreWorkspaceCheckpoint(before?.id ?? "", root, present);
   expect(read()).toEqual(["2\n", "2\n"]);
   await expect(restoreWorkspaceCheckpoint("cp-0", root, present)).rejects.toThrow("exist");
@@ -53,11 +49,12 @@ test("a clean tree comes back after an agent has committed its work, and so does
 
 it("keeps 25 in all, and deletes only those of the folder", async () => {
   for (let count = 0; count < 27; count++) await saveCheckpoint(`${count}`, "/a", [], false);
-  const all = checkpointsForRoot("/a");
+  const all = await allCheckpoints("/a");
   expect([all.length, all[0]?.name]).toEqual([25, "26"]);
-  removeWorkspaceCheckpoint(all[0]?.id ?? "", "/b");
-  expect(checkpointsForRoot("/a")).toHaveLength(25);
-  expect(removeWorkspaceCheckpoint(all[0]?.id ?? "", "/a")).toHaveLength(24);
+  await removeWorkspaceCheckpoint(all[0]?.id ?? "", "/b");
+  expect(await allCheckpoints("/a")).toHaveLength(25);
+  await removeWorkspaceCheckpoint(all[0]?.id ?? "", "/a");
+  expect(await allCheckpoints("/a")).toHaveLength(24);
 });
 
 test.each([

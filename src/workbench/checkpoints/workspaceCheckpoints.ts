@@ -1,6 +1,11 @@
 /** Named states of a folder that the user can go back to: the open files, and through git all others. */
 import { formatAge } from "../../lib/format/time.ts";
-import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "../../services/git/checkpoints.ts";
+import {
+  createCheckpoint,
+  deleteCheckpoint,
+  listCheckpoints,
+  restoreCheckpoint,
+} from "../../services/git/checkpoints.ts";
 import { readGit } from "../../services/git/run.ts";
 import { readStorage, writeStorage } from "../../services/localStore.ts";
 import { writeFile } from "../../services/orchestrator/index.ts";
@@ -12,7 +17,7 @@ export interface CheckpointFile {
   content: string;
   root: string;
 }
-interface WorkspaceCheckpoint {
+export interface WorkspaceCheckpoint {
   id: string;
   name: string;
   /** In milliseconds. */
@@ -50,7 +55,23 @@ function writeAll(checkpoints: readonly WorkspaceCheckpoint[]): void {
   writeStorage(KEY, null);
 }
 
-export const checkpointsForRoot = (root: string): WorkspaceCheckpoint[] =>
+/** Newest first: the user's own, and those that agents' prompts and undoing have left. */
+export async function allCheckpoints(root: string): Promise<WorkspaceCheckpoint[]> {
+  const own = checkpointsForRoot(root);
+  const made = isVirtualRoot(root) ? [] : await listCheckpoints(root).catch(() => []);
+  const others = made.map(({ id, ref, title, createdAt }) => ({
+    id,
+    name: title,
+    createdAt,
+    root,
+    files: [],
+    gitRef: ref,
+    fullTree: true,
+  }));
+  return [...own, ...others].toSorted((a, b) => b.createdAt - a.createdAt);
+}
+
+const checkpointsForRoot = (root: string): WorkspaceCheckpoint[] =>
   readAll().filter((checkpoint) => checkpoint.root === root);
 
 const newCheckpointId = () => `cp-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
@@ -62,13 +83,13 @@ async function recordTree(id: string, root: string): Promise<string | undefined>
   return made?.ref ?? ((await readGit("rev-parse --verify HEAD", root))?.trim() || undefined);
 }
 
-/** `fullTree` also records the files that aren't open, where git can. Answers the folder's checkpoints. */
+/** `fullTree` also records the files that aren't open, where git can. */
 export async function saveCheckpoint(
   name: string,
   root: string,
   openFiles: readonly CheckpointFile[],
   fullTree: boolean,
-): Promise<WorkspaceCheckpoint[]> {
+): Promise<void> {
   const id = newCheckpointId();
   const gitRef = fullTree ? await recordTree(id, root) : undefined;
   const files = openFiles
@@ -84,16 +105,14 @@ export async function saveCheckpoint(
     files,
     ...(gitRef && { gitRef, fullTree: true }),
   });
-  return checkpointsForRoot(root);
 }
 
 const add = (checkpoint: WorkspaceCheckpoint) => writeAll([checkpoint, ...readAll()]);
 
-export function removeWorkspaceCheckpoint(id: string, root: string): WorkspaceCheckpoint[] {
-  const owned = checkpointsForRoot(root).find((checkpoint) => checkpoint.id === id);
-  if (owned?.gitRef) void deleteCheckpoint(id, root).catch(() => {});
-  if (owned) writeAll(readAll().filter((checkpoint) => checkpoint.id !== id));
-  return checkpointsForRoot(root);
+export async function removeWorkspaceCheckpoint(id: string, root: string): Promise<void> {
+  const found = (await allCheckpoints(root)).find((checkpoint) => checkpoint.id === id);
+  if (found?.gitRef) await deleteCheckpoint(id, root);
+  if (found) writeAll(readAll().filter((checkpoint) => checkpoint.id !== id));
 }
 
 /**
@@ -104,8 +123,8 @@ export async function restoreWorkspaceCheckpoint(
   id: string,
   root: string,
   present: (files: readonly CheckpointFile[]) => Promise<CheckpointFile[]>,
-): Promise<WorkspaceCheckpoint[]> {
-  const checkpoint = checkpointsForRoot(root).find((other) => other.id === id);
+): Promise<void> {
+  const checkpoint = (await allCheckpoints(root)).find((other) => other.id === id);
   if (!checkpoint) throw new Error("This checkpoint doesn’t exist any more.");
   const { gitRef, files, name } = checkpoint;
   const there = await present(files);
@@ -119,7 +138,6 @@ export async function restoreWorkspaceCheckpoint(
   } finally {
     notifyWorkspaceChanged();
   }
-  return checkpointsForRoot(root);
 }
 
 const DAY_MS = 24 * 60 * 60_000;

@@ -1,0 +1,141 @@
+/** Takes back what an agent did to files, and leaves what others have changed in them since. */
+import { chooseAction } from "../../app/notices/notices.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { pathWithin } from "../../lib/paths.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { createCheckpoint } from "../../services/git/checkpoints.ts";
+import { readSnapshotFile, replaceFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
+import { readFileIfExists } from "../../services/orchestrator/index.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+import { createsFile, type FileText, mergeText, withEdits, withoutEdits } from "./textMerge.ts";
+
+/** The way of one file from one text to another. */
+interface FileStep {
+  path: string;
+  /** undefined: others have changed so much that nobody can tell. */
+  from: FileText | undefined;
+  to: FileText;
+}
+
+export interface UndoRequest {
+  root: string;
+  /** Holds the files as they were before the edits; null without git. */
+  snapshot: string | null;
+  events: readonly SessionEvent[];
+  /** What the user finds the present files under, in the list of checkpoints. */
+  title: string;
+}
+
+export interface UndoResult {
+  /** The files that are without the agent's edits now. */
+  undone: string[];
+  failed: { path: string; reason: string }[];
+  takeBack(): Promise<void>;
+}
+
+/** Diffs by path, in the order of the edits. */
+function diffsByPath(events: readonly SessionEvent[]): Map<string, string[]> {
+  const diffs = new Map<string, string[]>();
+  for (const event of events)
+    if (event.type === "diff") diffs.set(event.path, [...(diffs.get(event.path) ?? []), event.unified]);
+  return diffs;
+}
+
+/** Answers null when the user would rather leave all as it is. */
+export async function undoEdits({ root, snapshot, events, title }: UndoRequest): Promise<UndoResult | null> {
+  const failed: UndoResult["failed"] = [];
+  const steps: FileStep[] = [];
+  for (const [path, diffs] of diffsByPath(events)) {
+    const step = pathWithin(root, path) ? await stepBefore(path, diffs, root, snapshot) : null;
+    if (step) steps.push(step);
+    else failed.push({ path, reason: `${path} has changed too much since, and no snapshot holds it.` });
+  }
+  const back = await takeSteps(steps, root, snapshot, title, failed);
+  return (
+    back && {
+      undone: back.done,
+      failed,
+      async takeBack() {
+        const problems: UndoResult["failed"] = [];
+        await takeSteps(back.steps, root, back.snapshot, `Before taking back: ${title}`, problems);
+        if (problems.length > 0) throw new Error(problems.map(({ reason }) => reason).join("\n"));
+      },
+    }
+  );
+}
+
+async function stepBefore(
+  path: string,
+  diffs: readonly string[],
+  root: string,
+  snapshot: string | null,
+): Promise<FileStep | null> {
+  const before = snapshot ? await readSnapshotFile(path, root, snapshot) : undefined;
+  // Ignored and very large files are in no snapshot, although they were there.
+  const isKnown = typeof before === "string" || (before === null && createsFile(diffs[0] ?? ""));
+  if (isKnown) return { path, from: withEdits(before, diffs), to: before };
+  const now = await readFileIfExists(path, root);
+  const to = withoutEdits(now, diffs);
+  return to === undefined ? null : { path, from: now, to };
+}
+
+interface WayBack {
+  /** Also those that had arrived already. */
+  done: string[];
+  steps: FileStep[];
+  snapshot: string | null;
+}
+
+/** Asks where others have changed the same lines. Answers the way back; null when the user says no. */
+async function takeSteps(
+  steps: readonly FileStep[],
+  root: string,
+  snapshot: string | null,
+  title: string,
+  failed: UndoResult["failed"],
+): Promise<WayBack | null> {
+  const planned = await Promise.all(
+    steps.map(async ({ path, from, to }) => {
+      const now = await readFileIfExists(path, root);
+      const merged = from === undefined ? { text: to, clashes: now !== to } : mergeText(now, from, to);
+      return { path, now, isAsBefore: merged.text === to, ...merged };
+    }),
+  );
+  const clashing = planned.filter(({ clashes }) => clashes).map(({ path }) => path);
+  const choice = clashing.length > 0 ? await askAboutClashes(clashing) : "all";
+  if (!choice) return null;
+  const chosen = planned.filter(({ clashes }) => choice === "all" || !clashes);
+  const done = chosen.filter(({ now, text }) => now === text).map(({ path }) => path);
+  if (done.length === chosen.length) return { done, steps: [], snapshot };
+
+  const present = await createCheckpoint(`before-restore-${Date.now()}`, root, title);
+  const back: FileStep[] = [];
+  for (const { path, now, text, isAsBefore } of chosen) {
+    if (now === text) continue;
+    const result = await putText(path, text, root, isAsBefore ? snapshot : null).catch((error: unknown) => ({
+      ok: false,
+      output: messageOf(error),
+    }));
+    if (result.ok) back.push({ path, from: text, to: now });
+    else failed.push({ path, reason: result.output.trim() });
+  }
+  notifyWorkspaceChanged();
+  done.push(...back.map(({ path }) => path));
+  return { done, steps: back, snapshot: present?.ref ?? null };
+}
+
+/** git also knows the file's mode, and what of it was staged. */
+async function putText(path: string, text: FileText, root: string, snapshot: string | null) {
+  const isHeld = snapshot !== null && (await readSnapshotFile(path, root, snapshot)) === text;
+  return isHeld ? revertFileToSnapshot(path, true, root, snapshot) : replaceFile(path, text, root);
+}
+
+const askAboutClashes = (paths: readonly string[]) =>
+  chooseAction<"all" | "others">({
+    title: "Others have changed the same lines",
+    message: `Since the agent's edit, these were changed in the same places, by you or by somebody else:\n\n${paths.join("\n")}\n\nTo undo the agent's work there means to lose those changes as well.`,
+    choices: [
+      { value: "all", label: "Undo there, too" },
+      { value: "others", label: "Leave these files" },
+    ],
+  });

@@ -1,0 +1,18 @@
+import { confirmAction } from "../../app/notices/notices.ts";
+import { gitInit } from "../../services/git/publish.ts";
+import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
+
+/** For a folder without git; answers what came of it. */
+export async function offerRepository(folder: string): Promise<string> {
+  const isAgreed = await confirmAction({
+    title: "Make a git repository here?",
+    message:
+      "This folder isn't a git repository yet, so there is nothing to commit to. Your files stay as they are.",
+    confirmLabel: "Make Repository",
+  });
+  if (!isAgreed) return "Not committed: this folder has no git repository.";
+  const { ok, output } = await gitInit(folder);
+  if (!ok) return output.trim();
+  notifyWorkspaceChanged();
+  return "The repository is ready. Press Commit to put the files into it.";
+}

@@ -1,5 +1,4 @@
 /** What agents can use beyond the workspace: MCP servers, skills, subagents, rules and hooks. */
 export { ConnectPage } from "./ConnectPage.tsx";
 export { openConnect } from "./openConnect.ts";
-export { followOrgMcpPolicy } from "./policy/enforce.ts";
 export { installMcpFromLink } from "./server/installLink.ts";

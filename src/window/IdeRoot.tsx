@@ -77,7 +77,7 @@ export function IdeRoot() {
   useEffect(followWorkspaceTitle, []);
   useEffect(followRecentAgents, []);
   useEffect(
-    () => followLater(async () => (await import("../connect/policy/enforce.ts")).followOrgMcpPolicy),
+    () => followLater(async () => (await import("../connect/policy/follow.ts")).followOrgMcpPolicy),
     [],
   );
   useEffect(followTrayIcon, []);

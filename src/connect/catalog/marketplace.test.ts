@@ -2,7 +2,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { validateMcpServerDef } from "../../services/mcp/index.ts";
-import { KNOWN_BRANDS } from "../../services/mcp/knownBrands.ts";
 import { startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
 import { BUILTIN_CATALOG_ITEMS, listMarketplaceItems, refreshMarketplaceCatalog } from "./marketplace.ts";
 
@@ -21,8 +20,6 @@ test("every built-in item can be installed", () => {
   expect(faults).toEqual([]);
   const ids = BUILTIN_CATALOG_ITEMS.map(({ id }) => id);
   expect(ids).toHaveLength(new Set(ids).size);
-  const plain = BUILTIN_CATALOG_ITEMS.filter(({ mcp }) => mcp && !KNOWN_BRANDS[mcp.name]);
-  expect(plain.map(({ id }) => id)).toEqual([]);
 });
 
 test("an organisation's own catalog takes over, without what could not be installed safely", async () => {

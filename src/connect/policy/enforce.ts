@@ -1,17 +1,10 @@
-/** Carries out what the organisation has decided about MCP servers, at the start and every ten minutes. */
+/** Carries out what the organisation has decided about MCP servers. */
 import { createLocalStore } from "../../services/localStore.ts";
 import { fetchMcpServers, setMcpServerEnabled } from "../../services/mcp/index.ts";
-import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
-import {
-  listMarketplaceItems,
-  marketplaceIdForMcpServer,
-  refreshMarketplaceCatalog,
-} from "../catalog/marketplace.ts";
+import { listMarketplaceItems, marketplaceIdForMcpServer } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
 import { installItem } from "../install/install.ts";
-import { getOrgMcpPolicy, mcpPolicyVerdict, refreshOrgMcpPolicy } from "./orgPolicy.ts";
-
-const EVERY_MS = 10 * 60 * 1000;
+import { getOrgMcpPolicy, mcpPolicyVerdict } from "./orgPolicy.ts";
 
 /** What was switched on once for this user, who may have removed it since. */
 const offered = createLocalStore<string[]>({
@@ -62,25 +55,4 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
     if (!offered.get().includes(id) && (await provide(id))) offered.set((ids) => [...ids, id]);
   }
   return changes;
-}
-
-/** Runs as long as the window is shown. */
-export function followOrgMcpPolicy(): () => void {
-  const stop = new AbortController();
-  const round = async () => {
-    const { managed } = await refreshOrgMcpPolicy(stop.signal);
-    // Servers of the organisation's own catalog would pass for unknown ones.
-    if (managed) await refreshMarketplaceCatalog();
-    if (!stop.signal.aborted) await enforce();
-  };
-  const enforce = () => enforceOrgMcpPolicy(getWorkspaceRoot() || undefined).catch(() => {});
-  void round();
-  // A folder brings servers of its own.
-  const unfollow = onWorkspaceRootChanged(() => void enforce());
-  const timer = setInterval(() => void round(), EVERY_MS);
-  return () => {
-    unfollow();
-    clearInterval(timer);
-    stop.abort();
-  };
 }

@@ -10,6 +10,12 @@ import { rolldown } from "rolldown";
 const ROOT = path.resolve(import.meta.dirname, "..");
 /** Their programs and native code are found beside their own files, so they stay packages. */
 const PACKAGES = ["@lydell/node-pty", "@vscode/ripgrep", "@parcel/watcher", "@napi-rs/keyring", "typescript"];
+/** What runs in threads is started by the names of these files. */
+const THREADS = [
+  "tarnwick-orchestrator/codeIndex/indexThread.ts",
+  "tarnwick-orchestrator/web/webText.ts",
+  "system/limitedWorkThread.ts",
+];
 
 const [archive] = process.argv.slice(2);
 if (!archive) throw new Error("Name the archive to write.");
@@ -31,7 +37,12 @@ try {
 
 async function bundleService(): Promise<void> {
   const bundle = await rolldown({
-    input: path.join(ROOT, "tarnwick-orchestrator/remote/hostMain.ts"),
+    input: Object.fromEntries(
+      ["tarnwick-orchestrator/remote/hostMain.ts", ...THREADS].map((file) => [
+        path.basename(file, ".ts"),
+        path.join(ROOT, file),
+      ]),
+    ),
     platform: "node",
     external: (id) => PACKAGES.some((name) => id === name || id.startsWith(`${name}/`)),
     logLevel: "warn",
@@ -39,7 +50,7 @@ async function bundleService(): Promise<void> {
   await bundle.write({
     dir: folder,
     format: "esm",
-    entryFileNames: "service.js",
+    entryFileNames: ({ name }) => (name === "hostMain" ? "service.js" : `${name}.ts`),
     chunkFileNames: "[name].js",
     minify: "dce-only",
   });

@@ -7,6 +7,7 @@ import { isMissingAddress } from "../system/heldPort.ts";
 import { createSafeStorage } from "../system/safeStorage.ts";
 import { refuseOtherUsers } from "../system/tcpOwner.ts";
 import { PageProxy } from "./browser/pageProxy.ts";
+import { CodeIndexes } from "./codeIndex/codeIndexes.ts";
 import { createApp } from "./http/app.ts";
 import { SIGN_IN_PATH } from "./http/mcpRoutes.ts";
 import { LanguageServers } from "./languages/languageServers.ts";
@@ -42,7 +43,7 @@ function listen(server: Server, address: ListenAddress): Promise<boolean> {
 }
 
 export async function startService(settings: ServiceSettings, clock: ServiceClock = CLOCK): Promise<Service> {
-  const { dataDir, firstRoot, modelsUrl, modelsToken, origins, build, instance } = settings;
+  const { dataDir, firstRoot, modelsUrl, modelsToken, cloud, origins, build, instance } = settings;
   const roots = await WorkspaceRoots.load(firstRoot, path.join(dataDir, "roots.json"));
   const memory = new MemoryStore(path.join(dataDir, "memory"));
   let port = 0;
@@ -55,7 +56,8 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
   });
   const languages = new LanguageServers();
   const pages = new PageProxy({ origins, preferredPort: () => port + 1 });
-  const hostLinks = new HostLinks(modelsUrl, modelsToken);
+  const hostLinks = new HostLinks({ url: modelsUrl, token: modelsToken }, cloud);
+  const codeIndexes = new CodeIndexes(cloud);
   const services = {
     model: new ModelClient(modelsUrl, modelsToken),
     memory,
@@ -74,6 +76,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
     pages,
     hostLinks,
     sessions,
+    codeIndexes,
     keepAliveMs: clock.keepAliveMs,
   });
   const sockets = new WebSocketServer({ noServer: true });
@@ -93,6 +96,7 @@ export async function startService(settings: ServiceSettings, clock: ServiceCloc
 
   const stop = async () => {
     for (const server of servers) server.close();
+    codeIndexes.stopAll();
     await Promise.all([
       sessions.stop(),
       mcp.stopAll(),

@@ -3,6 +3,7 @@ import path from "node:path";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
 import { uiOrigins } from "../src/lib/uiOrigins.ts";
 import { HELD_SOCKETS_VARIABLE, heldSockets, loopbackHosts } from "../system/heldPort.ts";
+import type { CloudPlace } from "./codeIndex/indexCalls.ts";
 
 /** A socket that whoever started the service holds, or a place of its own. */
 export type ListenAddress = { fd: number } | { host: string; port: number };
@@ -19,6 +20,8 @@ export interface ServiceSettings {
   dataDir: string;
   modelsUrl: string;
   modelsToken: string;
+  /** The control plane, which keeps the search index of the user's code. */
+  cloud: CloudPlace;
   /** File with the application's encrypted secrets; "" when there is none. */
   secretsFile: string;
   /** Pages that may talk to the service. */
@@ -31,6 +34,8 @@ export interface ServiceSettings {
 export const PRIVATE_VARIABLES = [
   "OSTREL_MODELS_URL",
   "OSTREL_MODELS_TOKEN",
+  "TARNWICK_CLOUD_URL",
+  "TARNWICK_CLOUD_TOKEN",
   "TARNWICK_MODELS_KEY",
   "TARNWICK_SECRETS_FILE",
   "TARNWICK_PARENT_PID",
@@ -76,6 +81,10 @@ export function readSettings(env: Environment): ServiceSettings {
     dataDir: path.resolve(env.TARNWICK_ORCH_DATA || path.join(homedir(), ".tarnwick", "orchestrator")),
     modelsUrl: (env.OSTREL_MODELS_URL || DEFAULT_MODELS_URL).replace(/\/+$/, ""),
     modelsToken: env.OSTREL_MODELS_TOKEN ?? "",
+    cloud: {
+      url: (env.TARNWICK_CLOUD_URL ?? "").replace(/\/+$/, ""),
+      token: env.TARNWICK_CLOUD_TOKEN ?? "",
+    },
     secretsFile: env.TARNWICK_SECRETS_FILE ?? "",
     origins: [...uiOrigins(env), ...extraOrigins],
     parentPid: Number(env.TARNWICK_PARENT_PID) || null,

@@ -36,6 +36,13 @@ export interface TreeEntry {
   path: string;
   is_dir: boolean;
 }
+/** What whoever watches a folder is told. */
+export interface FolderNews {
+  /** Something has changed that git doesn't ignore. */
+  changed: boolean;
+  /** Folders that git ignores and in which something has changed, relative to the watched one. */
+  ignoredFolders: readonly string[];
+}
 export interface FileContent {
   path: string;
   content: string;

@@ -24,6 +24,10 @@ export function pathTail(path: string, count: number): string {
   return path.split("/").filter(Boolean).slice(-count).join("/") || path;
 }
 
+/** Whether it is the folder or lies in it; both relative to one root. */
+export const isInFolder = (path: string, folder: string): boolean =>
+  path === folder || path.startsWith(`${folder}/`);
+
 /** Joins with one "/"; an empty root leaves the path as it is. */
 export function joinPath(root: string, path: string): string {
   return root ? `${root.replace(/\/+$/, "")}/${path}` : path;

@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
 import type { FramedPage } from "../../src/lib/orchestratorApi.ts";
 import type { PageProxy } from "../browser/pageProxy.ts";
+import type { CodeIndexes } from "../codeIndex/codeIndexes.ts";
 import type { LanguageServers } from "../languages/languageServers.ts";
 import type { McpRuntime } from "../mcp/runtime.ts";
 import type { MemoryStore } from "../memory/memoryStore.ts";
@@ -11,6 +12,7 @@ import type { HostLinks } from "../remote/hostLinks.ts";
 import { RequestError } from "../requestError.ts";
 import type { SessionStore } from "../sessions/sessionStore.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
+import { codeIndexRoutes } from "./codeIndexRoutes.ts";
 import { callerGuard } from "./guard.ts";
 import { readBody } from "./json.ts";
 import { languageRoutes } from "./languageRoutes.ts";
@@ -31,6 +33,7 @@ export interface AppParts {
   pages: PageProxy;
   hostLinks: HostLinks;
   sessions: SessionStore;
+  codeIndexes: CodeIndexes;
   keepAliveMs: number;
 }
 
@@ -47,6 +50,7 @@ export function createApp({
   pages,
   hostLinks,
   sessions,
+  codeIndexes,
   keepAliveMs,
 }: AppParts): Hono {
   const app = new Hono();
@@ -56,6 +60,7 @@ export function createApp({
   );
   app.route("/v1/orchestrator/sessions", sessionRoutes(sessions, keepAliveMs));
   app.route("/v1/workspace", workspaceRoutes(roots));
+  app.route("/v1/code-index", codeIndexRoutes(codeIndexes, roots));
   app.route("/v1/memory", memoryRoutes(memory, roots));
   app.route("/v1/mcp", mcpRoutes(mcp, roots, sessions));
   app.route("/v1/lsp", languageRoutes(languages, roots));

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { upgradeWebSocket } from "@hono/node-server";
 import { Hono } from "hono";
 import { getMimeType } from "hono/utils/mime";
@@ -7,6 +6,7 @@ import {
   type CommandResult,
   type ExecRequest,
   type FileContent,
+  type FolderNews,
   MAX_FILES_AT_ONCE,
   NEEDS_TRUST,
   type UserCommandEvent,
@@ -23,6 +23,7 @@ import { runShell } from "../workspace/shell.ts";
 import { runInTerminal } from "../workspace/terminalRun.ts";
 import { UserCommands } from "../workspace/userCommands.ts";
 import { readBody } from "./json.ts";
+import { whileConnected } from "./whileConnected.ts";
 
 const MAX_SURVEYED_BYTES = 1024 * 1024;
 
@@ -32,7 +33,6 @@ const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
 });
-const stampsBody = z.object({ paths: z.array(z.string()), root: z.string() });
 const execBody: z.ZodType<ExecRequest> = z.object({
   cmd: z.string(),
   cwd: z.string().default(""),
@@ -138,31 +138,17 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     return context.json(await listFolder(roots.resolvePath(root, path), path));
   });
 
-  // A message says that something in the folder has changed.
   routes.get(
     "/watch",
-    upgradeWebSocket((context) => {
-      let stop = () => {};
-      let hasLeft = false;
-      const leave = () => {
-        hasLeft = true;
-        stop();
-      };
-      return {
-        async onOpen(_, socket) {
-          try {
-            const folder = roots.resolve(context.req.query("root") ?? "");
-            stop = await watchFolder(folder, () => socket.send("changed"));
-            if (hasLeft) stop();
-            // What happened before isn't known.
-            else socket.send("changed");
-          } catch (error) {
-            socket.close(1011, String((error as Error).message).slice(0, 100));
-          }
-        },
-        onClose: leave,
-        onError: leave,
-      };
+    whileConnected(async (context, send) => {
+      const tell = (news: FolderNews) => send(JSON.stringify(news));
+      const stop = await watchFolder(
+        roots.resolve(context.req.query("root") ?? ""),
+        ({ paths, ignoredFolders }) => tell({ changed: paths?.length !== 0, ignoredFolders }),
+      );
+      // What happened before isn't known.
+      tell({ changed: true, ignoredFolders: [] });
+      return stop;
     }),
   );
 
@@ -183,22 +169,6 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
     );
     const files = read.flatMap((file) => (file.status === "fulfilled" ? [file.value] : []));
     return context.json(files satisfies FileContent[]);
-  });
-
-  // Says which files have changed since somebody read them. null: there is none.
-  routes.post("/stamps", async (context) => {
-    const { root, paths } = await readBody(context, stampsBody);
-    const stamps = await Promise.all(
-      paths.map(async (path) => {
-        try {
-          const { mtimeMs, size } = await stat(roots.resolvePath(root, path));
-          return `${mtimeMs} ${size}`;
-        } catch {
-          return null;
-        }
-      }),
-    );
-    return context.json(stamps);
   });
 
   routes.put("/file", async (context) => {

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { HostLink, HostPort } from "../../src/lib/orchestratorApi.ts";
 import { type GuardedPort, openGuardedPort } from "../../system/guardedPort.ts";
+import type { CloudPlace } from "../codeIndex/indexCalls.ts";
 import { RequestError } from "../requestError.ts";
 import { createModelDoor } from "./modelDoor.ts";
 
@@ -18,20 +19,20 @@ interface OpenLink {
  * may enter; the window reaches them through guarded ports.
  */
 export class HostLinks {
-  readonly #modelsUrl: string;
-  readonly #token: string;
+  readonly #models: CloudPlace;
+  readonly #cloud: CloudPlace;
   /** By the folder. */
   readonly #links = new Map<string, OpenLink>();
 
-  constructor(modelsUrl: string, token: string) {
-    this.#modelsUrl = modelsUrl;
-    this.#token = token;
+  constructor(models: CloudPlace, cloud: CloudPlace) {
+    this.#models = models;
+    this.#cloud = cloud;
   }
 
   async open(): Promise<HostLink> {
     // Short: the path of a socket file may have some hundred characters at most.
     const folder = await mkdtemp(path.join(tmpdir(), "tw-"));
-    const models = createModelDoor(this.#modelsUrl, this.#token);
+    const models = createModelDoor(this.#models, this.#cloud);
     await once(models.listen(path.join(folder, "models")), "listening");
     this.#links.set(folder, { models, ports: [] });
     return { folder };

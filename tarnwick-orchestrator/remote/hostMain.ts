@@ -98,6 +98,8 @@ async function serve(): Promise<void> {
   // The connected window brings the way to its models along; agents that outlive it wait for the next one.
   const models = await openGuardedPort(0, path.join(shared, "models.sock"));
   process.env.OSTREL_MODELS_URL = `http://127.0.0.1:${models.port}`;
+  process.env.TARNWICK_CLOUD_URL = process.env.OSTREL_MODELS_URL;
+  process.env.TARNWICK_CLOUD_TOKEN = "added by the window's computer";
   process.env.TARNWICK_ORCH_BUILD = version;
   process.env.TARNWICK_ORCH_DATA = path.join(shared, "data");
   await import("../main.ts");

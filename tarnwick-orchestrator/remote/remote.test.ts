@@ -5,6 +5,7 @@ import { afterEach, expect, it } from "vitest";
 import { openGuardedPort } from "../../system/guardedPort.ts";
 import { HostLinks } from "./hostLinks.ts";
 
+const nowhere = { url: "http://127.0.0.1:1", token: "" };
 const cleanups: (() => unknown)[] = [];
 afterEach(async () => {
   for (const clean of cleanups.splice(0).reverse()) await clean();
@@ -21,9 +22,9 @@ async function startGateway() {
   return { seen, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
 }
 
-it("lets another computer ask the models with this user's token, and nothing else", async () => {
+it("lets another computer ask the models and fill the code index with this user's tokens, and nothing else", async () => {
   const gateway = await startGateway();
-  const links = new HostLinks(gateway.url, "secret");
+  const links = new HostLinks({ url: gateway.url, token: "secret" }, { url: gateway.url, token: "account" });
   cleanups.push(() => links.closeAll());
   const { folder } = await links.open();
   const port = await openGuardedPort(0, path.join(folder, "models"));
@@ -31,13 +32,14 @@ it("lets another computer ask the models with this user's token, and nothing els
   const ask = (address: string) =>
     fetch(`http://127.0.0.1:${port.port}${address}`, { headers: { authorization: "Bearer theirs" } });
   expect(await (await ask("/v1/models?x=1")).text()).toBe("answer");
-  for (const address of ["/v1/org/members", "/v1/models/../org", "//evil/v1/models", "/"])
+  expect(await (await ask("/v1/index/files?repo_id=a")).text()).toBe("answer");
+  for (const address of ["/v1/org/members", "/v1/index/query", "/v1/models/../org", "//evil/v1/models", "/"])
     expect((await ask(address)).status).toBe(404);
-  expect(gateway.seen).toEqual(["/v1/models?x=1 Bearer secret"]);
+  expect(gateway.seen).toEqual(["/v1/models?x=1 Bearer secret", "/v1/index/files?repo_id=a Bearer account"]);
 });
 
 it("gives a socket another port when the wanted one is taken, and none to strangers' folders", async () => {
-  const links = new HostLinks("http://127.0.0.1:1", "");
+  const links = new HostLinks(nowhere, nowhere);
   cleanups.push(() => links.closeAll());
   const { folder } = await links.open();
   const first = await links.addPort(folder, "service", 0);

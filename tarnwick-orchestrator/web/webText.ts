@@ -9,8 +9,10 @@ interface Page {
   url: string;
 }
 
-export const readPage = createLimitedWork<Page, string>(new URL(import.meta.url), "pageText", LIMIT);
-export const readResults = createLimitedWork<string, string>(new URL(import.meta.url), "resultsText", LIMIT);
+/** By name, as the packed service has other code around it. */
+const HERE = new URL("./webText.ts", import.meta.url);
+export const readPage = createLimitedWork<Page, string>(HERE, "pageText", LIMIT);
+export const readResults = createLimitedWork<string, string>(HERE, "resultsText", LIMIT);
 
 const MAX_RESULTS = 8;
 const skipped = (names: string[]) => names.map((selector) => ({ selector, format: "skip" }));

@@ -4,6 +4,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import WebSocket from "ws";
+import type { FolderNews } from "../../src/lib/orchestratorApi.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
 let folders: TestFolders;
@@ -28,7 +29,12 @@ async function watch(root: string) {
   const address = `${client.base.replace("http", "ws")}/v1/workspace/watch?root=${encodeURIComponent(root)}`;
   const socket = new WebSocket(address);
   let count = 0;
-  socket.on("message", () => count++);
+  let ignored: readonly string[] = [];
+  socket.on("message", (message) => {
+    const news = JSON.parse(String(message)) as FolderNews;
+    if (news.changed) count++;
+    ignored = news.ignoredFolders;
+  });
   await vi.waitFor(() => expect(count).toBeGreaterThan(0), 20_000);
   return {
     /** Whether something is told of the change. */
@@ -40,6 +46,7 @@ async function watch(root: string) {
       while (count === 0 && Date.now() < deadline) await delay(20);
       return count > 0;
     },
+    ignored: () => ignored,
     close: () => socket.close(),
   };
 }
@@ -48,14 +55,24 @@ test("whoever watches a folder hears of changes in files and of commits, not of 
   const root = path.join(folders.base, "project");
   const git = (...args: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.c", ...args], { cwd: root });
-  mkdirSync(path.join(root, "src/deep"), { recursive: true });
-  mkdirSync(path.join(root, "node_modules/x"), { recursive: true });
+  for (const name of ["src/deep", "node_modules/x", "packages/a/out/deep", ".tarnwick"])
+    mkdirSync(path.join(root, name), { recursive: true });
   git("init", "-q");
   const watched = await watch(root);
   const write = (name: string) => () => writeFileSync(path.join(root, name), String(Math.random()));
   expect(await watched.hears(write("src/deep/a.ts"))).toBe(true);
   expect(await watched.hears(write("src/deep/a.ts"))).toBe(true);
   expect(await watched.hears(write("node_modules/x/index.js"), QUIET_MS)).toBe(false);
+
+  // A build's output is told of apart, but not the settings that the application reads.
+  writeFileSync(path.join(root, ".gitignore"), "out/\n.tarnwick/\n*.log\n");
+  expect(await watched.hears(write("packages/a/out/deep/a.js"), QUIET_MS)).toBe(false);
+  expect(watched.ignored()).toEqual(["packages/a/out"]);
+  expect(await watched.hears(write("packages/a/out/deep/a.js"), QUIET_MS)).toBe(false);
+  expect(await watched.hears(write(".tarnwick/hooks.json"))).toBe(true);
+  writeFileSync(path.join(root, ".gitignore"), "");
+  expect(await watched.hears(write("packages/a/out/deep/a.js"))).toBe(true);
+
   git("add", "src");
   expect(await watched.hears(() => git("commit", "-qm", "One"))).toBe(true);
   watched.close();

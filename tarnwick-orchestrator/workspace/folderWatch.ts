@@ -2,6 +2,7 @@
 import path from "node:path";
 import type { AsyncSubscription } from "@parcel/watcher";
 import { gitFoldersAbove } from "./gitFolders.ts";
+import { IgnoredFolders, relativePath } from "./ignoredFolders.ts";
 import { isInside, realPlace } from "./roots.ts";
 
 /** Installed packages are too many to be watched, and nobody edits them. */
@@ -13,30 +14,85 @@ const isGitNoise = (file: string) => file.includes(".git") && GIT_NOISE.test(fil
 const FIRST_WAIT_MS = 60;
 /** A build writes thousands of files: whoever looks at the folder each time would do nothing else. */
 const LONGEST_WAIT_MS = 2000;
+/** With more, looking at everything is as quick. */
+const MAX_NAMED = 1000;
+
+/** What has changed since the last news; paths are relative to the folder, with "/". */
+export interface FolderChanges {
+  /** null: anything may have. Empty when all happened in ignored folders. */
+  paths: readonly string[] | null;
+  /** Folders that git ignores and in which something has changed. */
+  ignoredFolders: readonly string[];
+}
 
 /** Reports at once, then ever more rarely for as long as there is more to report. */
-function paced(report: () => void): { note(): void; stop(): void } {
+function paced(report: () => Promise<void>): { note(): void; stop(): void } {
   let wait = FIRST_WAIT_MS;
   let isDue = false;
+  let isWaiting = false;
   let timer: NodeJS.Timeout | undefined;
-  const turn = () => {
-    timer = undefined;
+  const waitForTurn = () => {
+    isWaiting = true;
+    timer = setTimeout(turn, wait);
+  };
+  const turn = async () => {
     if (!isDue) {
+      isWaiting = false;
       wait = FIRST_WAIT_MS;
       return;
     }
     isDue = false;
-    report();
+    await report();
     wait = Math.min(wait * 2, LONGEST_WAIT_MS);
-    timer = setTimeout(turn, wait);
+    waitForTurn();
   };
   return {
     note() {
       isDue = true;
-      timer ??= setTimeout(turn, wait);
+      if (!isWaiting) waitForTurn();
     },
     stop: () => clearTimeout(timer),
   };
+}
+
+/** Gathers changes until somebody asks for the news. */
+class ChangeNotes {
+  readonly #ignored: IgnoredFolders;
+  #files = new Set<string>();
+  #ignoredFolders = new Set<string>();
+  #isUnclear = false;
+
+  constructor(root: string) {
+    this.#ignored = new IgnoredFolders(root);
+  }
+
+  add(file: string): void {
+    this.#ignored.noteChange(file);
+    const folder = this.#ignored.around(file);
+    if (folder !== undefined) this.#ignoredFolders.add(folder);
+    else this.#files.add(file);
+  }
+
+  addUnclear(): void {
+    this.#isUnclear = true;
+  }
+
+  async take(): Promise<FolderChanges> {
+    const files = this.#files;
+    this.#files = new Set();
+    await this.#ignored.learnAbout(files);
+    const paths: string[] = [];
+    for (const file of files) {
+      const folder = this.#ignored.around(file);
+      if (folder !== undefined) this.#ignoredFolders.add(folder);
+      else paths.push(file);
+    }
+    const ignoredFolders = [...this.#ignoredFolders];
+    const isUnclear = this.#isUnclear || paths.length > MAX_NAMED;
+    this.#ignoredFolders = new Set();
+    this.#isUnclear = false;
+    return { paths: isUnclear ? null : paths, ignoredFolders };
+  }
 }
 
 /** Where git keeps the records of the folder's repository, unless that is in the folder itself. */
@@ -46,19 +102,32 @@ function recordsElsewhere(folder: string): string | undefined {
 }
 
 /** Answers how to stop. Rejects where the system has no room for another watch. */
-export async function watchFolder(folder: string, changed: () => void): Promise<() => void> {
+export async function watchFolder(
+  folder: string,
+  changed: (changes: FolderChanges) => void,
+): Promise<() => void> {
   // Native code that a computer may lack, and that nobody needs before a folder is open.
   const { subscribe } = await import("@parcel/watcher");
-  const { note, stop } = paced(changed);
+  const place = realPlace(folder);
+  const notes = new ChangeNotes(place);
+  let isOver = false;
+  const { note, stop } = paced(async () => {
+    const changes = await notes.take();
+    // What came in while git was asked may have been told already.
+    const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
+    if (!isOver && !isEmpty) changed(changes);
+  });
   const watch = (target: string, ignore: string[]) =>
     subscribe(
       target,
       (error, events) => {
-        if (error || events.some((event) => !isGitNoise(event.path))) note();
+        const files = events.filter((event) => !isGitNoise(event.path));
+        for (const file of files) notes.add(relativePath(place, file.path));
+        if (error) notes.addUnclear();
+        if (error || files.length > 0) note();
       },
       { ignore },
     );
-  const place = realPlace(folder);
   const records = recordsElsewhere(place);
   const watches: AsyncSubscription[] = [await watch(place, UNWATCHED)];
   if (records) {
@@ -70,6 +139,7 @@ export async function watchFolder(folder: string, changed: () => void): Promise<
     );
   }
   return () => {
+    isOver = true;
     stop();
     for (const subscription of watches) void subscription.unsubscribe().catch(() => {});
   };

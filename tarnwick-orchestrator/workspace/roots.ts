@@ -95,7 +95,10 @@ export class WorkspaceRoots {
   }
 
   #reallyHolds(target: string): boolean {
-    return [this.first, ...this.#roots].some((root) => isInside(realPlace(root), target));
+    // A real place in a folder as it is written proves that no link leads to the folder: there is nothing to look up.
+    return (
+      this.holds(target) || [this.first, ...this.#roots].some((root) => isInside(realPlace(root), target))
+    );
   }
 
   #existingFolder(root: string): string {

@@ -1,11 +1,10 @@
 // @vitest-environment jsdom
 /** Against the real local service and control plane. */
-import { rmSync } from "node:fs";
-import path from "node:path";
-import { afterAll, beforeAll, expect, it, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, it, test } from "vitest";
 import { type ControlPlane, startControlPlane } from "../../../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../../../tarnwick-control-plane/settings.ts";
 import { chunkForIndex, isIndexableFile } from "../../lib/codeChunks.ts";
+import { controlPlaneToken } from "../account.ts";
 import { indexQuery } from "../controlPlane/codeIndex.ts";
 import { getCachedRepoId } from "../git/repoId.ts";
 import { updateSettings } from "../settings/appSettings.ts";
@@ -16,20 +15,19 @@ import {
   writeFiles,
 } from "../testing/localService.ts";
 import { signInTo } from "../testing/signInTo.ts";
-import { notifyWorkspaceChanged, setWorkspaceRoot } from "../workspace/index.ts";
+import { setWorkspaceRoot } from "../workspace/index.ts";
 import { startCodebaseIndexer } from "./indexer.ts";
-import { readIndexState, syncCodebaseIndex } from "./sync.ts";
 
 let workspace: TestWorkspace;
 let cloud: ControlPlane;
 beforeAll(async () => {
-  workspace = await startTestWorkspace();
   cloud = await startControlPlane(makeSettings({ models: { url: "practice" } }));
   await signInTo(cloud);
+  workspace = await startTestWorkspace({ url: cloud.url, token: controlPlaneToken() ?? "" });
 });
 afterAll(async () => {
-  await cloud?.close();
   await workspace?.close();
+  await cloud?.close();
 });
 
 test.each([
@@ -49,36 +47,8 @@ it("cuts a text every 60 lines and leaves out what is blank", () => {
   expect(chunkForIndex(" \n\n")).toEqual([]);
 });
 
-const never = new AbortController().signal;
 const find = async (repoId: string, query: string) =>
   (await indexQuery(repoId, query)).map(({ path }) => path);
-
-it("sends what has changed, forgets what is gone, and repeats an upload that broke", async () => {
-  const long = `function payInvoice() {}\n${"// more\n".repeat(60)}function refundInvoice() {}\n`;
-  const root = createRepository(workspace, "shop", {
-    "src/pay.ts": long,
-    "src/cart.ts": "const basket = 1;",
-  });
-  const state = await readIndexState(root, root, never);
-  const fetchReally = globalThis.fetch;
-  const broken = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
-    if (String(url).endsWith("/v1/index/upload")) throw new TypeError("Failed to fetch");
-    return fetchReally(url, init);
-  });
-  expect(await syncCodebaseIndex(state, never)).toEqual({ indexed: 0, isComplete: false });
-  broken.mockRestore();
-  expect(await syncCodebaseIndex(state, never)).toEqual({ indexed: 3, isComplete: true });
-  expect(await syncCodebaseIndex(state, never)).toEqual({ indexed: 0, isComplete: true });
-  expect(await find(root, "refund")).toEqual(["src/pay.ts"]);
-
-  writeFiles(root, { "src/pay.ts": "function payInvoice() {}\n" });
-  rmSync(path.join(root, "src/cart.ts"));
-  expect(await syncCodebaseIndex(state, never)).toEqual({ indexed: 1, isComplete: true });
-  expect([await find(root, "refund"), await find(root, "basket")]).toEqual([[], []]);
-  // A window that opens later learns from the cloud what is there.
-  const later = await readIndexState(root, root, never);
-  expect(await syncCodebaseIndex(later, never)).toEqual({ indexed: 0, isComplete: true });
-});
 
 it("follows the open folder, and never puts one repository's code under another's name", async () => {
   const lamp = createRepository(workspace, "lamp", { "lamp.ts": "const bulb = 1;" });
@@ -93,7 +63,6 @@ it("follows the open folder, and never puts one repository's code under another'
   expect(getCachedRepoId()).toBe(ship);
   expect(await find(ship, "bulb")).toEqual([]);
   writeFiles(ship, { "ship.ts": "const rudder = 1;" });
-  notifyWorkspaceChanged();
   await expect.poll(() => find(ship, "rudder"), waiting).toEqual(["ship.ts"]);
   updateSettings({ indexNewFolders: false });
   const tower = createRepository(workspace, "tower", { "tower.ts": "const bell = 1;" });
@@ -108,4 +77,4 @@ it("follows the open folder, and never puts one repository's code under another'
   await expect.poll(() => find(tower, "bell"), waiting).toEqual(["tower.ts"]);
   stop();
   setWorkspaceRoot("");
-});
+}, 60_000);

@@ -6,7 +6,6 @@ import { accountFromLogin, signOut } from "../account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
 import { type RecordedRequest, sendJson, startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { trackEvent } from "./analytics.ts";
-import { indexUpload } from "./codeIndex.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryDelete, memoryList } from "./memories.ts";
 import { reportTabEvent, tabComplete } from "./tab.ts";
@@ -70,17 +69,6 @@ it("says what the cloud says when it refuses; background reads stay quiet", asyn
   await expect(buyCredits(10)).rejects.toThrow("credit checkout failed (503)");
   answer = (_request, response) => void response.end("thanks");
   await sendFeedback("hm");
-});
-
-it("uploads at most 128 chunks in one request", async () => {
-  const chunks = Array.from({ length: 300 }, (_, i) => ({
-    path: "a",
-    chunk_idx: i,
-    content: "",
-    content_hash: "",
-  }));
-  await indexUpload("repo", chunks);
-  expect(cloud.requests[0]?.body).toHaveProperty("chunks.length", 128);
 });
 
 it("lets code leave with tab telemetry only by consent and outside the privacy modes", async () => {

@@ -7,7 +7,8 @@ import { isSignedIn } from "../account.ts";
 import { findModel, ingestRemoteModelCatalog, modelRequestParams } from "../models/index.ts";
 import { signInTo } from "../testing/signInTo.ts";
 import { chatOnce, getLastRequestId, streamChat, streamEdit } from "./chat.ts";
-import { indexQuery, indexUpload } from "./codeIndex.ts";
+import { cloudRequest } from "./client.ts";
+import { indexQuery } from "./codeIndex.ts";
 import { pollDeviceToken, SignInError, startDeviceSignIn } from "./deviceSignIn.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryAdd, memoryDelete, memoryList } from "./memories.ts";
@@ -54,7 +55,7 @@ it("keeps memories, finds code and tells the usage", async () => {
   expect(await memoryDelete(note?.id ?? "")).toBe(true);
   expect(await memoryList()).toEqual([]);
   const chunk = { path: "engine.ts", chunk_idx: 0, content: "function turnTheWheel() {}", content_hash: "1" };
-  expect(await indexUpload("r", [chunk])).toEqual({ indexed: 1 });
+  await cloudRequest("/v1/index/upload", { method: "POST", body: { repo_id: "r", chunks: [chunk] } });
   expect(await indexQuery("r", "turnTheWheel")).toMatchObject([{ path: "engine.ts" }]);
   await sendFeedback("Splendid", { plan: "free" });
   expect((await fetchUsagePools())?.pools[0]?.pool).toBe("auto");

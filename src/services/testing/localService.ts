@@ -8,6 +8,8 @@ import path from "node:path";
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { WebSocket, WebSocketServer } from "ws";
+import { CodeIndexes } from "../../../tarnwick-orchestrator/codeIndex/codeIndexes.ts";
+import { codeIndexRoutes } from "../../../tarnwick-orchestrator/http/codeIndexRoutes.ts";
 import { workspaceRoutes } from "../../../tarnwick-orchestrator/http/workspaceRoutes.ts";
 import { RequestError } from "../../../tarnwick-orchestrator/requestError.ts";
 import { WorkspaceRoots } from "../../../tarnwick-orchestrator/workspace/roots.ts";
@@ -20,8 +22,8 @@ export interface TestWorkspace {
   close(): Promise<void>;
 }
 
-/** Starts the service on a free port, with one open folder, and points the client at it. */
-export async function startTestWorkspace(): Promise<TestWorkspace> {
+/** Starts the service on a free port, with one open folder, and points the client at it. The cloud has its code index. */
+export async function startTestWorkspace(cloud = { url: "", token: "" }): Promise<TestWorkspace> {
   const folder = realpathSync(mkdtempSync(path.join(tmpdir(), "tarnwick-workspace-")));
   const home = path.join(folder, "home");
   mkdirSync(home);
@@ -33,10 +35,10 @@ export async function startTestWorkspace(): Promise<TestWorkspace> {
     '[user]\nname = Ada\nemail = ada@example.org\n[init]\ndefaultBranch = main\n[protocol "file"]\nallow = always\n',
   );
   const app = new Hono();
-  app.route(
-    "/v1/workspace",
-    workspaceRoutes(await WorkspaceRoots.load(folder, path.join(home, "roots.json"))),
-  );
+  const roots = await WorkspaceRoots.load(folder, path.join(home, "roots.json"));
+  const indexes = new CodeIndexes(cloud);
+  app.route("/v1/workspace", workspaceRoutes(roots));
+  app.route("/v1/code-index", codeIndexRoutes(indexes, roots));
   app.onError((error, context) =>
     context.text(error.message, error instanceof RequestError ? (error.status as 400) : 500),
   );
@@ -61,6 +63,7 @@ export async function startTestWorkspace(): Promise<TestWorkspace> {
     url,
     async close() {
       setOrchestratorOverride(null);
+      indexes.stopAll();
       await new Promise((resolve) => {
         server.close(resolve);
         // A view may have left in the middle of a question.

@@ -22,6 +22,11 @@ export interface FilePlace {
   path: string;
 }
 
+const ignoredChanges = createListeners<FilePlace>();
+/** Something has changed in a folder that git ignores, such as a build's output. Only what shows it need know. */
+export const tellIgnoredChange = (folder: FilePlace): void => ignoredChanges.notify(folder);
+export const onIgnoredChange = ignoredChanges.add;
+
 const saves = createListeners<FilePlace>();
 /** The user has saved a file in the editor. */
 export const notifyFileSaved = (file: FilePlace): void => saves.notify(file);

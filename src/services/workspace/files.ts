@@ -1,3 +1,4 @@
+import { listAllScript, MAX_DEPTH, SKIPPED_FOLDERS } from "../../lib/fileListing.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { exec, listTree } from "../orchestrator/workspace.ts";
@@ -5,17 +6,6 @@ import { asSettings, getWorkspaceModel } from "./model.ts";
 import { getWorkspaceRoot } from "./root.ts";
 
 const HIDDEN_NAMES = [".git", ".svn", ".hg", "CVS", ".DS_Store", "Thumbs.db"];
-const SKIPPED_FOLDERS = new Set([
-  "node_modules",
-  ".git",
-  "dist",
-  "build",
-  "target",
-  ".next",
-  ".venv",
-  "__pycache__",
-]);
-const MAX_DEPTH = 12;
 
 /** Names that file views leave out. Only plain names of the workspace's "files.exclude" count, no patterns. */
 export function getExcludedNames(): string[] {
@@ -30,25 +20,10 @@ export function getExcludedNames(): string[] {
   return [...excluded].flatMap(([name, isExcluded]) => (isExcluded ? [name] : []));
 }
 
-const SKIP_OPTIONS = [...SKIPPED_FOLDERS].map((name) => `-g '!${name}/'`).join(" ");
-
-/**
- * Shallow paths first, so that a list that is cut shows a large repository's outline; what git ignores comes last.
- * Agents' own copies of the project aren't part of it.
- */
-const listScript = (limit: number) => `command -v rg >/dev/null || exit 127
-list() {
-  rg --files --hidden --no-messages --max-depth ${MAX_DEPTH + 1} -g '!.git' -g '!.tarnwick/worktrees/' ${SKIP_OPTIONS} "$@" |
-    awk -F/ '{ print NF "\\t" $0 }' | LC_ALL=C sort -k1,1n -k2 | cut -f2-
-}
-known=$(list | head -n ${limit})
-printf '%s\\n' "$known"
-[ "$(printf '%s\\n' "$known" | wc -l)" -ge ${limit} ] || list --no-ignore`;
-
 /** In few processes for the whole tree; null where that can't be had. */
 async function listWithRipgrep(limit: number, root: string): Promise<string[] | null> {
   if (!root || isVirtualRoot(root)) return null;
-  const result = await exec(listScript(limit), "", root).catch(() => null);
+  const result = await exec(listAllScript(limit), "", root).catch(() => null);
   return result?.code === 0 && result.stdout
     ? [...new Set(result.stdout.split("\n").filter(Boolean))].slice(0, limit)
     : null;

@@ -1,9 +1,15 @@
+import type { FolderNews } from "../../lib/orchestratorApi.ts";
 import { getOrchestratorBaseUrl, onOrchestratorOverrideChanged } from "../orchestrator/baseUrl.ts";
 import { watchFolder } from "../orchestrator/folderWatch.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
-import { tellChangeHere } from "./changes.ts";
+import { tellChangeHere, tellIgnoredChange } from "./changes.ts";
 import { getWorkspaceFolders, onWorkspaceModelChanged } from "./model.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "./root.ts";
+
+function tell(root: string, { changed, ignoredFolders }: FolderNews): void {
+  if (changed) tellChangeHere();
+  for (const path of ignoredFolders) tellIgnoredChange({ root, path });
+}
 
 /** Views of the open folders learn of what other programs do in them. */
 export function followOpenFolders(): () => void {
@@ -19,7 +25,11 @@ export function followOpenFolders(): () => void {
       watches.delete(key);
     }
     for (const [key, root] of wanted)
-      if (!watches.has(key)) watches.set(key, watchFolder(root, tellChangeHere));
+      if (!watches.has(key))
+        watches.set(
+          key,
+          watchFolder(root, (news) => tell(root, news)),
+        );
   };
   follow();
   const stops = [

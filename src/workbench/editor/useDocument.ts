@@ -1,5 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import { onWorkspaceChanged } from "../../services/workspace/index.ts";
+import { isInFolder } from "../../lib/paths.ts";
+import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
 
@@ -42,10 +43,15 @@ export function useDiskChecks(document: TextDocument | undefined, shown: boolean
     const check = () => void document.checkDisk();
     check();
     window.addEventListener("focus", check);
-    const stop = onWorkspaceChanged(check);
+    const stops = [
+      onWorkspaceChanged(check),
+      onIgnoredChange(({ root, path }) => {
+        if (document.place.root === root && isInFolder(document.place.path, path)) check();
+      }),
+    ];
     return () => {
       window.removeEventListener("focus", check);
-      stop();
+      for (const stop of stops) stop();
     };
   }, [document, shown]);
 }

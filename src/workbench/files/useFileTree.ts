@@ -1,8 +1,9 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import { isInFolder } from "../../lib/paths.ts";
 import { checkOrchestratorHealth, listTree, registerRoot } from "../../services/orchestrator/index.ts";
-import { getExcludedNames, type WorkspaceFolder } from "../../services/workspace/index.ts";
+import { getExcludedNames, onIgnoredChange, type WorkspaceFolder } from "../../services/workspace/index.ts";
 import {
   type FolderContent,
   type FolderKey,
@@ -29,6 +30,9 @@ async function loadFolder({ root, path }: FolderPlace): Promise<FolderContent> {
   }
 }
 
+const isBelow = (roots: readonly FolderKey[]) => (key: FolderKey) =>
+  roots.includes(folderKey({ root: placeOfKey(key).root, path: "" }));
+
 /** Loads folders when they are first shown, and all shown ones again when `refreshKey` changes. */
 export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unknown) {
   const [contents, setContents] = useState<ReadonlyMap<FolderKey, FolderContent>>(new Map());
@@ -42,18 +46,34 @@ export function useFileTree(roots: readonly WorkspaceFolder[], refreshKey: unkno
   }, []);
 
   // Folders of a workspace are open at first.
+  const formerRoots = useRef<readonly FolderKey[]>([]);
   useEffect(() => {
-    setOpen((now) => new Set([...now, ...rootKeys.split("\n")]));
+    const keys = rootKeys.split("\n");
+    const added = keys.filter((key) => !formerRoots.current.includes(key));
+    formerRoots.current = keys;
+    setOpen((now) => new Set([...now].filter(isBelow(keys)).concat(added)));
   }, [rootKeys]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new key asks for a new look at the disk
   useEffect(() => {
-    const shown = new Set([...rootKeys.split("\n"), ...latest.current.open]);
+    const keys = rootKeys.split("\n");
+    const shown = new Set([...keys, ...[...latest.current.open].filter(isBelow(keys))]);
     const known = [...latest.current.contents.keys()];
     if (known.some((key) => !shown.has(key)))
       setContents((all) => new Map([...all].filter(([key]) => shown.has(key))));
     if (rootKeys) for (const key of shown) void load(key);
   }, [rootKeys, refreshKey, load, latest]);
+
+  useEffect(
+    () =>
+      onIgnoredChange(({ root, path }) => {
+        for (const key of latest.current.open) {
+          const place = placeOfKey(key);
+          if (place.root === root && isInFolder(place.path, path)) void load(key);
+        }
+      }),
+    [load, latest],
+  );
 
   const failed = rootKeys.split("\n").filter((key) => "error" in (contents.get(key) ?? {}));
   const failedKeys = failed.join("\n");

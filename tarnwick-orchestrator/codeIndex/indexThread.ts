@@ -1,0 +1,63 @@
+/** Keeps one folder's index up to date, beside the service: reading a large project takes seconds. */
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import { parentPort, workerData } from "node:worker_threads";
+import { LIST_OWN_FILES } from "../../src/lib/fileListing.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
+import { type CloudPlace, indexCalls } from "./indexCalls.ts";
+import { type Changes, FolderIndex } from "./sync.ts";
+
+export interface IndexOrder {
+  root: string;
+  repoId: string;
+  /** Also when the index holds nothing of the repository yet. */
+  startsNew: boolean;
+  cloud: CloudPlace;
+}
+
+const FIRST_MS = 2000;
+const CHANGE_MS = 1500;
+const RETRY_MS = 30_000;
+const MAX_LIST = 512 * 1024 * 1024;
+
+const { root, repoId, startsNew, cloud } = workerData as IndexOrder;
+
+async function listFiles(): Promise<string[]> {
+  const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_LIST };
+  const { stdout } = await promisify(execFile)("sh", ["-c", LIST_OWN_FILES], options);
+  return stdout.split("\n").filter(Boolean);
+}
+
+let index: FolderIndex | undefined;
+/** Since the last pass began. */
+let waiting: Changes = null;
+let isAtWork = false;
+let timer: NodeJS.Timeout;
+
+function schedule(delay: number): void {
+  clearTimeout(timer);
+  timer = setTimeout(run, delay);
+}
+
+async function run(): Promise<void> {
+  const changes = waiting;
+  waiting = new Set();
+  isAtWork = true;
+  try {
+    index ??= await FolderIndex.open(root, indexCalls(cloud, repoId), listFiles);
+    if (startsNew || !index.isEmpty) await index.sync(changes);
+    isAtWork = false;
+    if (waiting === null || waiting.size > 0) schedule(CHANGE_MS);
+  } catch {
+    // The cloud is away, or the folder is.
+    isAtWork = false;
+    waiting = null;
+    schedule(RETRY_MS);
+  }
+}
+
+parentPort?.on("message", (changes: readonly string[] | null) => {
+  waiting = changes && waiting && new Set([...waiting, ...changes]);
+  if (!isAtWork) schedule(CHANGE_MS);
+});
+schedule(FIRST_MS);

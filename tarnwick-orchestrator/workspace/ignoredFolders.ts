@@ -1,0 +1,65 @@
+/** Which changes happen where git doesn't look: a build writes thousands of files that no view of the project shows. */
+import { execFile } from "node:child_process";
+import path from "node:path";
+import { commandEnvironment } from "./shell.ts";
+
+/** People often keep these from git, but the application reads its settings there. */
+const SETTINGS = new Set([".tarnwick", ".cursor"]);
+/** After these another folder may be ignored, or one no longer. */
+const DECIDES = /(^|\/)(\.gitignore$|\.git(\/|$))/;
+const MAX_OUTPUT = 64 * 1024 * 1024;
+
+/** "a/b/c.ts": "a", "a/b" */
+function foldersAbove(file: string): string[] {
+  const folders: string[] = [];
+  for (let end = file.indexOf("/"); end >= 0; end = file.indexOf("/", end + 1))
+    folders.push(file.slice(0, end));
+  return folders;
+}
+
+/** Those of the folders that git ignores and that hold nothing it knows. */
+function askGit(root: string, folders: readonly string[]): Promise<string[]> {
+  return new Promise((resolve) => {
+    // The settings of a repository that somebody else made must not start a program here.
+    const args = ["-c", "core.fsmonitor=false", "check-ignore", "--stdin", "-z"];
+    const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
+    // Without a repository, or without git, nothing is ignored.
+    const child = execFile("git", args, options, (_, output) => resolve(output.split("\0").filter(Boolean)));
+    child.stdin?.on("error", () => {});
+    child.stdin?.end(folders.map((folder) => `${folder}\0`).join(""));
+  });
+}
+
+export class IgnoredFolders {
+  readonly #root: string;
+  readonly #ignored = new Set<string>();
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  /** To be told of each change before the next question. */
+  noteChange(file: string): void {
+    if (DECIDES.test(file)) this.#ignored.clear();
+  }
+
+  /** The outermost known one that holds the file. */
+  around(file: string): string | undefined {
+    return this.#ignored.size > 0
+      ? foldersAbove(file).find((folder) => this.#ignored.has(folder))
+      : undefined;
+  }
+
+  async learnAbout(files: Iterable<string>): Promise<void> {
+    const folders = new Set<string>();
+    for (const file of files) {
+      if (DECIDES.test(file) || file.startsWith("..") || SETTINGS.has(file.split("/", 1)[0] ?? "")) continue;
+      for (const folder of foldersAbove(file)) folders.add(folder);
+    }
+    if (folders.size === 0) return;
+    for (const folder of await askGit(this.#root, [...folders])) this.#ignored.add(folder);
+  }
+}
+
+export const relativePath = (root: string, file: string): string =>
+  path.relative(root, file).replaceAll(path.sep, "/");

@@ -1,3 +1,4 @@
+import { htmlToText } from "html-to-text";
 import { type ParsedMail, simpleParser } from "mailparser";
 import { createLimitedWork } from "../limitedWork.ts";
 
@@ -9,7 +10,20 @@ const parseApart = createLimitedWork<Uint8Array, ParsedMail>(new URL(import.meta
   tooMuch: "This message takes too long to read.",
 });
 
-export const parse = (source: Uint8Array): Promise<ParsedMail> => simpleParser(Buffer.from(source));
+export async function parse(source: Uint8Array): Promise<ParsedMail> {
+  const mail = await simpleParser(Buffer.from(source));
+  // The parser makes text of a lone page only, not of one with files beside it.
+  if (mail.html && !mail.text?.trim()) mail.text = readHtml(mail.html);
+  return mail;
+}
+
+function readHtml(html: string): string {
+  try {
+    return htmlToText(html, { wordwrap: false, limits: { maxDepth: 1000 } });
+  } catch {
+    return "";
+  }
+}
 
 export async function parseMail(source: Buffer): Promise<ParsedMail> {
   if (source.length <= SMALL) return parse(source);

@@ -1,6 +1,7 @@
 /** Uploaded files as text. */
 import { htmlToText } from "html-to-text";
 import { getDocumentProxy } from "unpdf";
+import { decodeText } from "../../src/lib/decodeText.ts";
 import { createLimitedWork } from "../../system/limitedWork.ts";
 import { failure } from "../shared/errors.ts";
 
@@ -24,7 +25,8 @@ export async function readFileText(file: File): Promise<string> {
 
 export async function textOf({ name, bytes }: UploadedFile): Promise<string> {
   if (/\.pdf$/i.test(name)) return readPdf(name, bytes);
-  const text = decode(name, bytes);
+  const text = decodeText(bytes);
+  if (text.includes("\0")) throw new Error(`“${name}” isn't a text file.`);
   return /\.html?$/i.test(name) ? readHtml(name, text) : text;
 }
 
@@ -60,18 +62,5 @@ function readHtml(name: string, html: string): string {
     });
   } catch {
     throw new Error(`“${name}” is nested too deeply to be read.`);
-  }
-}
-
-/** Notepad and spreadsheets still write UTF-16, and old files the alphabet of their system. */
-function decode(name: string, bytes: Uint8Array): string {
-  const [first, second] = bytes;
-  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
-  if (bytes.includes(0)) throw new Error(`“${name}” isn't a text file.`);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
   }
 }

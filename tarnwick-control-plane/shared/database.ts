@@ -25,6 +25,10 @@ export function openDatabase(file: string | null, migrations: readonly Migration
   const connection = new DatabaseSync(file ?? ":memory:");
   if (file) chmodSync(file, 0o600);
   connection.exec("PRAGMA journal_mode = WAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 5000;");
+  // SQLite's own lower() and NOCASE know A to Z only.
+  connection.function("fold", { deterministic: true }, (value) =>
+    typeof value === "string" ? value.toLowerCase() : value,
+  );
   const statements = new Map<string, StatementSync>();
   const prepare = (sql: string) => {
     let statement = statements.get(sql);

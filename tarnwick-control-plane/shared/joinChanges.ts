@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { sameValue } from "../../src/lib/sameValue.ts";
 import { failure } from "./errors.ts";
 
 /** A record that is saved whole, with what its writer had read. */
@@ -22,8 +23,8 @@ export function joinChanges<T extends object>(read: T | undefined, now: T, sent:
 
 /** Who changes the same field second wins here, and what they would replace is noted. */
 function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]): unknown {
-  if (isSame(read, sent)) return now;
-  if (isSame(read, now) || isSame(now, sent)) return sent;
+  if (sameValue(read, sent)) return now;
+  if (sameValue(read, now) || sameValue(now, sent)) return sent;
   if (isRecord(read) && isRecord(now) && isRecord(sent)) {
     const names = Object.keys({ ...now, ...sent });
     return Object.fromEntries(
@@ -31,7 +32,7 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     );
   }
   if (isSet(read) && isSet(now) && isSet(sent)) {
-    const has = (list: unknown[], item: unknown) => list.some((other) => isSame(other, item));
+    const has = (list: unknown[], item: unknown) => list.some((other) => sameValue(other, item));
     return [
       ...now.filter((item) => has(sent, item) || !has(read, item)),
       ...sent.filter((item) => !has(read, item) && !has(now, item)),
@@ -41,7 +42,6 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
   return sent;
 }
 
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 /** Numbers mean something by their place. */

@@ -115,6 +115,38 @@ test("a file is read with its quotes, line breaks and semicolons; what doesn't f
   });
 });
 
+test("files of other alphabets, long numbers and endless rows are read rightly or refused", async () => {
+  const type = await makeType("Partner", { id: "number", name: "string" });
+  const { id: source } = await ada.json(`${BASE}/sources`, { name: "File", kind: "upload", type_id: type });
+  const send = async (body: BodyInit, contentType = "text/csv") => {
+    const reply = await fetch(`${cloud.url}${BASE}/sources/${source}/upload`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${ada.apiToken}`, "content-type": contentType },
+      body,
+    });
+    return reply.json();
+  };
+  await send(new Uint8Array(Buffer.from("id;name\n1;MÜLLER & Co \x80", "latin1")));
+  for (const filter of ["name:contains:müller", "name:eq:müller & co €", "name:in:Müller & Co €"])
+    expect(
+      (
+        await find([
+          ["type_id", type],
+          ["where", filter],
+        ])
+      ).objects,
+      filter,
+    ).toHaveLength(1);
+
+  const wide = await send(`id${",a".repeat(3000)}\n1,2`);
+  expect(wide).toMatchObject({ created: 0, errors: [expect.stringContaining("more than 2000 columns")] });
+
+  const tooLong = { created: 1, errors: [expect.stringContaining("too long for a number")] };
+  expect(await send("id,name\n9007199254740991,a\n9007199254740993,b")).toMatchObject(tooLong);
+  const json = '[{"id":12,"name":"a"},{"id":9007199254740995,"name":"b"}]';
+  expect(await send(json, "application/json")).toMatchObject(tooLong);
+});
+
 test("filters and sorting compare as the property's type does, and take nothing else", async () => {
   const type = await makeType("Order", {
     id: "string",

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { decodeText } from "../../../src/lib/decodeText.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
@@ -190,7 +191,7 @@ function mountSources(app: App, services: Services): void {
     const { tenantId } = c.var.account;
     const source = requireSource(db, tenantId, c.req.param("id"));
     const format = c.req.header("content-type")?.includes("json") ? "json" : "csv";
-    const text = await c.req.text();
+    const text = decodeText(new Uint8Array(await c.req.arrayBuffer()));
     return c.json(await importFile(db, tenantId, source, () => ({ text, format })));
   });
 

@@ -34,10 +34,16 @@ function readTime(text: string): string | undefined {
   return Number.isNaN(moment.getTime()) ? undefined : moment.toISOString();
 }
 
+/** Two such numbers would become one: "9007199254740993" and the one before it. */
+export function isTooLong(number: string): boolean {
+  return /^[-+]?\d{16,}(\.0*)?$/.test(number) && !Number.isSafeInteger(Number(number));
+}
+
 const KINDS: Record<Property["type"], { read(text: string): Value | undefined; isWanted: string }> = {
   string: { read: (text) => text, isWanted: "a text" },
   number: {
-    read: (text) => (/^[-+]?(\d+(\.\d*)?|\.\d+)(e[-+]?\d{1,2})?$/i.test(text) ? Number(text) : undefined),
+    read: (text) =>
+      /^[-+]?(\d+(\.\d*)?|\.\d+)(e[-+]?\d{1,2})?$/i.test(text) && !isTooLong(text) ? Number(text) : undefined,
     isWanted: "a number such as 1234.5",
   },
   boolean: { read: (text) => TRUTHS[text.toLowerCase()], isWanted: "yes or no" },
@@ -57,8 +63,12 @@ export function readValue({ type }: Property, given: unknown): Value | null | un
   return text === "" ? null : KINDS[type].read(text);
 }
 
-export const misfitText = ({ label, type }: Property, given: unknown): string =>
-  `“${textOf(given).slice(0, 60)}” isn't ${KINDS[type].isWanted} (${label})`;
+export function misfitText({ label, type }: Property, given: unknown): string {
+  const text = textOf(given);
+  const problem =
+    type === "number" && isTooLong(text) ? "is too long for a number" : `isn't ${KINDS[type].isWanted}`;
+  return `“${text.slice(0, 60)}” ${problem} (${label})`;
+}
 
 export function requireValue(property: Property, given: unknown): Value | null {
   const value = readValue(property, given);

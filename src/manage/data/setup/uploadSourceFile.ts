@@ -1,3 +1,4 @@
+import { decodeText } from "../../../lib/decodeText.ts";
 import {
   type DataSource,
   type ObjectType,
@@ -13,7 +14,7 @@ export async function uploadSourceFile(
   type: ObjectType | undefined,
   file: File,
 ): Promise<UploadResult> {
-  const text = await file.text();
+  const text = decodeText(new Uint8Array(await file.arrayBuffer()));
   const isCsv = !/\.json$/i.test(file.name);
   if (isCsv && Object.keys(source.mapping).length === 0) {
     const mapping = mapCsvHeaders(readCsvHeaders(text), type?.properties ?? []);

@@ -63,16 +63,16 @@ function describeType(db: Database, { id, name, properties }: ObjectType): Descr
     type_id: id,
     name,
     properties: properties.map(({ name, label, type }) => {
+      if (type !== "string") return { name, label, type };
       const values = db
-        .all<{ value: Value | null }>(
+        .all<{ value: string | null }>(
           `SELECT DISTINCT json_extract(props, ?) AS value
            FROM (SELECT props FROM data_objects WHERE type_id = ? LIMIT ${LOOKED_AT}) LIMIT ${MOST_VALUES + 1}`,
           `$.${name}`,
           id,
         )
         .flatMap(({ value }) => value ?? []);
-      const isChoice = type === "string" && values.length <= MOST_VALUES;
-      return { name, label, type, ...(isChoice && { values }) };
+      return { name, label, type, ...(values.length <= MOST_VALUES && { values }) };
     }),
   };
 }

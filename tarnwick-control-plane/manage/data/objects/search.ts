@@ -54,6 +54,7 @@ const pathOf = ({ name }: Property): string => `$.${name}`;
 
 /** All SQL is written here; names and values from outside are bound to it. */
 const VALUE = "json_extract(o.props, ?)";
+const folded = ({ type }: Property, sql: string) => (type === "string" ? `fold(${sql})` : sql);
 const COMPARISONS = { eq: "IS", ne: "IS NOT", gt: ">", gte: ">=", lt: "<", lte: "<=" } as const;
 
 function conditionOf(type: ObjectType, { prop, op, value = "" }: Filter): Condition {
@@ -62,15 +63,15 @@ function conditionOf(type: ObjectType, { prop, op, value = "" }: Filter): Condit
   if (op === "empty") return { sql: `${VALUE} IS NULL`, values: [path] };
   if (op === "not_empty") return { sql: `${VALUE} IS NOT NULL`, values: [path] };
   if (op === "contains") {
-    return { sql: `instr(lower(${VALUE}), lower(?)) > 0`, values: [path, value.trim()] };
+    return { sql: `instr(fold(${VALUE}), fold(?)) > 0`, values: [path, value.trim()] };
   }
   if (op === "in") {
     const wanted = value.split(",").map((one) => toSql(requireValue(property, one)));
-    const sql = `${VALUE} COLLATE NOCASE IN (SELECT value FROM json_each(?))`;
+    const sql = `${folded(property, VALUE)} IN (SELECT ${folded(property, "value")} FROM json_each(?))`;
     return { sql, values: [path, JSON.stringify(wanted)] };
   }
   return {
-    sql: `${VALUE} ${COMPARISONS[op]} ? COLLATE NOCASE`,
+    sql: `${folded(property, VALUE)} ${COMPARISONS[op]} ${folded(property, "?")}`,
     values: [path, toSql(requireValue(property, value))],
   };
 }
@@ -92,8 +93,9 @@ export function searchObjects(
   const condition = conditions.map(({ sql }) => sql).join(" AND ");
   const values = conditions.flatMap((one) => one.values);
   const direction = desc ? "DESC" : "ASC";
-  const byProperty = sort ? `${VALUE} IS NULL, ${VALUE} COLLATE NOCASE ${direction}, ` : "";
-  const path = sort ? pathOf(requireProperty(type, sort)) : "";
+  const sorting = sort ? requireProperty(type, sort) : null;
+  const byProperty = sorting ? `${VALUE} IS NULL, ${folded(sorting, VALUE)} ${direction}, ` : "";
+  const path = sorting ? pathOf(sorting) : "";
   const rows = db.all<ObjectRow>(
     `${OBJECT} WHERE ${condition} ORDER BY ${byProperty}o.search ${sort ? "ASC" : direction}, o.id LIMIT ? OFFSET ?`,
     ...values,

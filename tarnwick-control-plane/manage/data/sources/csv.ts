@@ -1,11 +1,13 @@
 import { finished } from "node:stream/promises";
+import { setImmediate as otherWork } from "node:timers/promises";
 import { CsvError, parse } from "csv-parse";
 
 export interface CsvRow {
   /** On which it begins: a value in quotation marks may hold line breaks. */
   line: number;
-  /** Null when a quotation mark is never closed: nobody knows then what the rest of the file says. */
-  cells: string[] | null;
+  cells: string[];
+  /** Of the last row: why the rest of the file can't be read. */
+  problem?: string;
 }
 
 const SEPARATORS = [",", ";", "\t"];
@@ -13,11 +15,14 @@ const count = (text: string, part: string): number => text.split(part).length - 
 
 /** Whatever parts the names in the first line. */
 function findSeparator(text: string): string {
-  const head = (/^[^\r\n]*/.exec(text)?.[0] ?? "").replace(/"[^"]*"/g, "");
+  const head = (/^[^\r\n]*/.exec(text.slice(0, PIECE))?.[0] ?? "").replace(/"[^"]*"/g, "");
   return SEPARATORS.reduce((best, next) => (count(head, next) > count(head, best) ? next : best));
 }
 
 const PIECE = 64 * 1024;
+const MOST_COLUMNS = 2000;
+/** In characters; a row is put together in memory. */
+const LONGEST_ROW = 2 * 1024 * 1024;
 
 /** Row by row. Empty lines are left out. */
 export async function* readCsv(text: string): AsyncGenerator<CsvRow> {
@@ -29,8 +34,10 @@ export async function* readCsv(text: string): AsyncGenerator<CsvRow> {
     relax_column_count: true,
     relax_quotes: true,
     skip_empty_lines: true,
+    max_record_size: LONGEST_ROW,
     // Rows that wait inside the parser would be lost when it fails at the end.
     on_record(cells: string[], { lines }) {
+      if (cells.length > MOST_COLUMNS) throw new Error(`there are more than ${MOST_COLUMNS} columns`);
       lastLine = lines;
       rows.push({ line: lines - cells.reduce((sum, cell) => sum + count(cell, "\n"), 0), cells });
       return null;
@@ -42,13 +49,16 @@ export async function* readCsv(text: string): AsyncGenerator<CsvRow> {
   );
   for (let at = 0; at < text.length; at += PIECE) {
     await new Promise((resolve) => parser.write(text.slice(at, at + PIECE), resolve));
+    if (parser.destroyed) break;
     yield* rows;
     rows = [];
+    await otherWork();
   }
   parser.end();
   const error = await ended;
   yield* rows;
-  if (error instanceof CsvError && error.code === "CSV_QUOTE_NOT_CLOSED") {
-    yield { line: lastLine + 1, cells: null };
-  } else if (error) throw error;
+  if (!(error instanceof Error)) return;
+  const isOpen = error instanceof CsvError;
+  const problem = isOpen ? "a quotation mark isn't closed, or the row is too long" : error.message;
+  yield { line: lastLine + 1, cells: [], problem: `${problem}, so the rest can't be read` };
 }

@@ -1,6 +1,7 @@
 /** Reads an address that a user has entered, from the open internet only: the server stands in a network of its own. */
 import { validateHeaderName, validateHeaderValue } from "node:http";
 import { isIP } from "node:net";
+import { decodeText } from "../../../../src/lib/decodeText.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { failure } from "../../../shared/errors.ts";
 import { isPublicAddress } from "../../../shared/publicAddress.ts";
@@ -53,7 +54,7 @@ export async function readEndpoint(address: string, header: EndpointHeader | nul
       signal: AbortSignal.timeout(MAX_MS),
       headers: { accept: "application/json, text/csv", ...(header && { [header.name]: header.value }) },
     });
-    const text = content.toString();
+    const text = decodeText(content, /charset="?([^\s;"]+)/i.exec(contentType)?.[1]);
     return { text, format: formatOf(contentType, text) };
   } catch (error) {
     throw failure(502, `${url.host} couldn't be read: ${messageOf(error)}`);

@@ -4,7 +4,7 @@ import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { putObject } from "../objects/objects.ts";
 import type { ObjectType } from "../types.ts";
-import { misfitText, type Property, readValue, type Value } from "../values.ts";
+import { isTooLong, misfitText, type Property, readValue, type Value } from "../values.ts";
 import { readCsv } from "./csv.ts";
 
 export interface ImportResult {
@@ -33,22 +33,25 @@ interface SourceRecord {
 
 async function* readCsvRecords(text: string): AsyncGenerator<SourceRecord> {
   let head: string[] | undefined;
-  for await (const { line, cells } of readCsv(text)) {
+  for await (const { line, cells, problem } of readCsv(text)) {
     const place = `Line ${line}`;
-    if (!cells) {
-      yield { place, values: [], problem: "a quotation mark isn't closed, so the rest can't be read" };
-    } else if (!head) head = cells.map((name) => name.trim());
+    if (problem) yield { place, values: [], problem };
+    else if (!head) head = cells.map((name) => name.trim());
     else if (cells.slice(head.length).some(Boolean)) {
       yield { place, values: [], problem: `there are ${cells.length} values for ${head.length} columns` };
     } else yield { place, values: head.map((name, index) => [name, cells[index]] as const) };
   }
 }
 
+/** As it stands in the file: read as a number it would be another one. */
+const keepLongNumber = (_name: string, value: unknown, { source }: { source?: string } = {}): unknown =>
+  typeof value === "number" && source && isTooLong(source) ? source : value;
+
 /** A list of records, or an object with such a list in it. */
 function* readJsonRecords(text: string): Generator<SourceRecord> {
   let content: unknown;
   try {
-    content = JSON.parse(text);
+    content = JSON.parse(text, keepLongNumber);
   } catch (error) {
     throw failure(422, `This isn't valid JSON: ${messageOf(error)}`);
   }

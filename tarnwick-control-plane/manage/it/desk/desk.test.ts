@@ -153,6 +153,19 @@ test("a request by mail is answered by mail, and the answer to that comes back",
   expect(await issueCalled("VPN drops")).toMatchObject({ sla: { responded_at: expect.any(String) } });
 });
 
+test("a page with files beside it becomes a request with its text", async () => {
+  await arrive({
+    from: "ann@partner.example",
+    subject: "Only a page",
+    html: "<p>The screen <b>flickers</b>.</p>",
+    attachments: [{ filename: "screen.html", content: "<p>log</p>" }],
+  });
+  expect(await issueCalled("Only a page")).toMatchObject({
+    description: expect.stringContaining("The screen flickers."),
+    files: [{ name: "screen.html" }],
+  });
+});
+
 test("machines, strangers and forged senders are left alone", async () => {
   const refused: (SendMailOptions & { from: string })[] = [
     { from: "ann@partner.example", headers: { "auto-submitted": "auto-replied" } },

@@ -1,4 +1,5 @@
 /** Path texts, both of folders on this computer and of files relative to a root ("/" between segments). */
+import { hostOfFolder, pathOnHost } from "./folderAddress.ts";
 
 export function withoutTrailingSeparators(path: string): string {
   return path.replace(/[/\\]+$/, "");
@@ -33,10 +34,16 @@ export function joinPath(root: string, path: string): string {
   return root ? `${root.replace(/\/+$/, "")}/${path}` : path;
 }
 
-/** The path relative to the root, without "." and ".."; null when it leads outside or to the root itself. */
-export function pathWithin(root: string, path: string): string | null {
-  const base = withoutTrailingSeparators(root);
-  const isAbsolute = path.startsWith("/") || /^[A-Za-z]:[/\\]/.test(path);
+/**
+ * The path relative to the root, without "." and ".."; null when it leads outside or to the root itself. An absolute
+ * path without a host is one of the root's own computer.
+ */
+export function pathWithin(root: string, address: string): string | null {
+  const host = hostOfFolder(address);
+  if (host && host !== hostOfFolder(root)) return null;
+  const path = pathOnHost(address);
+  const base = withoutTrailingSeparators(pathOnHost(root));
+  const isAbsolute = /^([A-Za-z]:)?[/\\]|^[a-z]+:\/\//.test(path);
   if (isAbsolute && !path.startsWith(`${base}/`) && !path.startsWith(`${base}\\`)) return null;
   const segments: string[] = [];
   for (const segment of (isAbsolute ? path.slice(base.length) : path).split("/")) {
@@ -48,3 +55,7 @@ export function pathWithin(root: string, path: string): string | null {
   }
   return segments.join("/") || null;
 }
+
+/** Whether a file or folder, given by its whole address, lies in the folder; the same path on another computer doesn't. */
+export const isInFolder = (root: string, address: string): boolean =>
+  hostOfFolder(root) === hostOfFolder(address) && pathWithin(root, address) !== null;

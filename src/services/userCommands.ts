@@ -74,7 +74,7 @@ function follow(command: UserCommand): Promise<CommandResult> {
       const chunks: TerminalChunk[] = [];
       let hasEnded = false;
       openCommandStream(
-        id,
+        command,
         (event) => {
           if ("code" in event) {
             hasEnded = true;
@@ -111,12 +111,14 @@ export function addEndedCommand(request: UserCommandRequest, code: number, reaso
 }
 
 export async function stopUserCommand(id: string): Promise<void> {
-  await stopCommand(id);
+  const run = runs.find((other) => other.id === id);
+  if (run) await stopCommand(run);
   change(id, { stopped: true });
 }
 
 /** Takes one that has ended from the list. */
 export function dismissUserCommand(id: string): void {
-  setRuns(runs.filter((run) => run.id !== id));
-  void forgetCommand(id).catch(() => undefined);
+  const run = runs.find((other) => other.id === id);
+  setRuns(runs.filter((other) => other !== run));
+  if (run) void forgetCommand(run).catch(() => undefined);
 }

@@ -1,6 +1,6 @@
 /** What is dropped on the window where no part of it takes it: folders and files are opened. */
 import { showToast } from "../app/notices/notices.ts";
-import { baseName, parentPath, pathWithin } from "../lib/paths.ts";
+import { baseName, isInFolder, parentPath } from "../lib/paths.ts";
 import { registerDropZone } from "../services/dragAndDrop/index.ts";
 import { listTree, registerRoot } from "../services/orchestrator/index.ts";
 import { openRepository } from "../services/repos/index.ts";
@@ -9,12 +9,13 @@ import { openEditorTab } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
 
 export const takeDroppedPaths = (onFailure: (error: unknown) => void): (() => void) =>
-  registerDropZone(document.body, (paths) => void openPaths(paths).catch(onFailure));
+  // What is dragged within the window and let go beside its goal stays where it is.
+  registerDropZone(document.body, (paths, files) => files && void openPaths(paths).catch(onFailure));
 
 async function openPaths(paths: readonly string[]): Promise<void> {
   const strange: string[] = [];
   for (const path of paths) {
-    const home = getWorkspaceFolders().find(({ root }) => pathWithin(root, path));
+    const home = getWorkspaceFolders().find(({ root }) => isInFolder(root, path));
     if (home) {
       openEditorTab(path, home.root);
       showMainView("editor");

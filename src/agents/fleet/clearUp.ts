@@ -71,7 +71,7 @@ export async function bringBackWorktree({
   if (output) notifyWorkspaceChanged();
 }
 
-const isLocal = (root: string) => root.startsWith("/");
+const isLocal = (root: string) => /^(\/|ssh:)/.test(root);
 
 /** Those in which somebody works or may go on, each with the repository that it belongs to. */
 function worktreesOf(sessions: readonly AgentSession[]): Map<string, string> {

@@ -2,7 +2,6 @@
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { noteHookRun } from "./hookLog.ts";
 import { enumerateHooks, type HookDefinition, type HookEntry } from "./hooksFile.ts";
@@ -68,8 +67,8 @@ export async function runCommandHook(
   if (!bridge || !def.command) return { kind: "error" };
   const { code, stdout, stderr, timedOut } = await bridge.hooks.run({
     command: def.command,
-    // No folder on this computer stands for a repository on GitHub: the home folder then.
-    cwd: isVirtualRoot(cwd) ? "" : cwd,
+    // No folder on this computer stands for one on GitHub or on a host: the home folder then.
+    cwd: cwd.startsWith("/") ? cwd : "",
     stdin: JSON.stringify(input),
     timeoutMs: def.timeout || 30_000,
   });

@@ -1,4 +1,5 @@
 /** Decides whether a shell command that the user typed may run, asking where nothing else decides. */
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
@@ -83,7 +84,7 @@ export async function checkShellCommand(text: string): Promise<CommandCheckResul
   const verdict = matchCommandRules(await loadPermissionRules(), command, runMode);
   if (verdict === "deny") return { allowed: false, reason: `Blocked by a deny rule: "${command}".` };
 
-  const violation = protectionViolation(command, loadProtections(), getWorkspaceRoot());
+  const violation = protectionViolation(command, loadProtections(), pathOnHost(getWorkspaceRoot()));
   if (violation) {
     const decision = await requestCommandApproval(command, violation, true);
     return decision === "skip"

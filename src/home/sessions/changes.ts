@@ -2,6 +2,7 @@
 import { incrementalFold } from "../../agents/session/incremental.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { countDiffLines, type LineCounts } from "../../app/diff/diffText.ts";
+import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { withoutTrailingSeparators } from "../../lib/paths.ts";
 
 const countsByPath = incrementalFold(
@@ -32,7 +33,7 @@ export function commonChangedDir({
   workspaceRoot = "",
   events,
 }: Pick<AgentSession, "workspaceRoot" | "events">): string | undefined {
-  const root = withoutTrailingSeparators(workspaceRoot);
+  const root = withoutTrailingSeparators(pathOnHost(workspaceRoot));
   let shared: string[] | undefined;
   for (const path of countsByPath(events).keys()) {
     if (!path.startsWith("/") && !root) continue;
@@ -43,5 +44,5 @@ export function commonChangedDir({
     shared = differs === -1 ? (shared ?? folder) : shared?.slice(0, differs);
   }
   const common = `/${shared?.join("/") ?? ""}`;
-  return shared?.length && common.length > root.length ? common : undefined;
+  return shared?.length && common.length > root.length ? addressBeside(workspaceRoot, common) : undefined;
 }

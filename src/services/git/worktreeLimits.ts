@@ -1,5 +1,6 @@
 /** Worktrees of agents take room: the oldest make way for new ones, as far as nothing is lost with them. */
 import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { type GitActionResult, quoteShellArg, runAction, runQuery } from "./run.ts";
@@ -36,7 +37,7 @@ export async function listAgentWorktrees(root: string): Promise<AgentWorktree[]>
  */
 export const removeAgentWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
-    `worktree=${quoteShellArg(path)}
+    `worktree=${quoteShellArg(pathOnHost(path))}
 changes=$(git -C "$worktree" status --porcelain 2>&1) || { echo "$changes"; exit 1; }
 [ -z "$changes" ] || { echo "There are changes in it that aren't committed."; exit 1; }
 head=$(git -C "$worktree" rev-parse HEAD) || exit 1

@@ -1,5 +1,7 @@
 import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
+import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { lastSegment } from "../../lib/paths.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
 import { type GitActionResult, quoteShellArg, readGit, runAction } from "./run.ts";
 
@@ -39,7 +41,7 @@ const KEPT = "Uncommitted work of an agent, kept by Tarnwick";
  */
 export const shelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
-    `worktree=${quoteShellArg(path)}
+    `worktree=${quoteShellArg(pathOnHost(path))}
 [ -d "$worktree" ] || exit 0
 if [ -n "$(git -C "$worktree" status --porcelain)" ]; then
   [ "$(git -C "$worktree" symbolic-ref --short HEAD)" = ${branchOf(path)} ] || exit 1
@@ -54,7 +56,7 @@ git branch -d ${branchOf(path)} 2>&1 || :`,
 /** The session is wanted again: the folder is as it was, but for ignored files. */
 export const unshelveWorktree = (path: string, root: string): Promise<GitActionResult> =>
   runAction(
-    `worktree=${quoteShellArg(path)}; branch=${branchOf(path)}
+    `worktree=${quoteShellArg(pathOnHost(path))}; branch=${branchOf(path)}
 [ -d "$worktree" ] && exit 0
 git worktree prune
 if git show-ref -q --verify "refs/heads/$branch"; then git worktree add "$worktree" "$branch" 2>&1
@@ -64,7 +66,9 @@ else git worktree add -b "$branch" "$worktree" 2>&1; fi || exit 1
   );
 
 export async function listWorktrees(root?: string): Promise<WorktreeEntry[]> {
-  return parseWorktrees((await readGit("worktree list --porcelain", root)) ?? "");
+  const listed = parseWorktrees((await readGit("worktree list --porcelain", root)) ?? "");
+  const at = root || getWorkspaceRoot();
+  return listed.map((worktree) => ({ ...worktree, path: addressBeside(at, worktree.path) }));
 }
 
 /** Blocks of "<key> <value>" lines, one for each worktree. */

@@ -1,4 +1,5 @@
 /** `${…}` references in MCP definitions. The local service resolves them; the UI only needs a client's secret. */
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { baseName } from "../../lib/paths.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -11,7 +12,7 @@ export async function getMcpExpansionVariables(): Promise<Record<string, string>
     .catch(() => "");
   return {
     userHome: userHome ?? "",
-    workspaceFolder: root,
+    workspaceFolder: pathOnHost(root),
     workspaceFolderBasename: root && baseName(root),
     pathSeparator: "/",
     "/": "/",

@@ -1,3 +1,4 @@
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { DEFAULT_ORCHESTRATOR_URL } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
 import { getDesktopBridge, isDesktopApp } from "../desktopBridge.ts";
@@ -48,8 +49,21 @@ export function setOrchestratorOverride(url: string | null, hostRoot = ""): void
   for (const listener of [...listeners]) listener(override);
 }
 
-/** The folder of another computer that this window works in; "" on this one. */
+/** Address of the folder on another computer that this window works in; "" on this one. */
 export const getHostRoot = (): string => readStorage(HOST_ROOT_KEY, sessionStore) ?? "";
+
+/** The other computer that this window is connected with; "" for none. */
+export const getHost = (): string => hostOfFolder(getHostRoot());
+
+/** The service that works in a folder, and the folder's path there. Throws when its computer isn't connected. */
+export function serviceFor(root: string): { base: string; root: string } {
+  const host = hostOfFolder(root);
+  if (host && host !== getHost()) throw new Error(awayMessage(host));
+  return { base: host ? getOrchestratorBaseUrl() : getOwnOrchestratorUrl(), root: pathOnHost(root) };
+}
+
+export const awayMessage = (host: string): string =>
+  `This is on ${host}, which Tarnwick isn't connected to now. Connect to it, then try again.`;
 
 export function onOrchestratorOverrideChanged(listener: (override: string | null) => void): () => void {
   listeners.add(listener);

@@ -5,4 +5,4 @@ import { holdSocket } from "./heldSocket.ts";
  * `startsNew`: also when the index holds nothing of the repository yet.
  */
 export const followCodeIndex = (root: string, repoId: string, startsNew: boolean): (() => void) =>
-  holdSocket(`/v1/code-index/follow?${new URLSearchParams({ root, repo: repoId, new: String(startsNew) })}`);
+  holdSocket("/v1/code-index/follow", { root, repo: repoId, new: String(startsNew) });

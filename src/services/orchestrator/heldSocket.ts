@@ -1,12 +1,16 @@
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { serviceFor } from "./baseUrl.ts";
 import { foldersKnown } from "./workspace.ts";
 
 const RECONNECT_MS = 2000;
 /** What the service refuses now changes seldom. */
 const LONGEST_REST_MS = 60_000;
 
-/** Keeps a socket to the service open until the answered function is called. */
-export function holdSocket(path: string, heard: (message: string) => void = () => {}): () => void {
+/** Keeps a socket to the folder's service open until the answered function is called. */
+export function holdSocket(
+  path: string,
+  query: { root: string } & Record<string, string>,
+  heard: (message: string) => void = () => {},
+): () => void {
   let socket: WebSocket | undefined;
   let timer: ReturnType<typeof setTimeout>;
   let rest = RECONNECT_MS;
@@ -14,18 +18,21 @@ export function holdSocket(path: string, heard: (message: string) => void = () =
   const connect = async () => {
     await foldersKnown();
     if (isOver) return;
-    socket = new WebSocket(getOrchestratorBaseUrl().replace(/^http/, "ws") + path);
+    const { base, root } = serviceFor(query.root);
+    socket = new WebSocket(`${base.replace(/^http/, "ws")}${path}?${new URLSearchParams({ ...query, root })}`);
     socket.addEventListener("message", ({ data }) => {
       rest = RECONNECT_MS;
       heard(String(data));
     });
     socket.addEventListener("close", () => {
       if (isOver) return;
-      timer = setTimeout(connect, rest);
+      timer = setTimeout(start, rest);
       rest = Math.min(rest * 2, LONGEST_REST_MS);
     });
   };
-  void connect();
+  // A folder whose computer isn't connected any more has nothing to tell; whoever follows it asks anew.
+  const start = () => void connect().catch(() => {});
+  start();
   return () => {
     isOver = true;
     clearTimeout(timer);

@@ -1,8 +1,7 @@
 /** Hovers, definitions and renames by the language servers that the local service runs. */
 import type { Diagnostic, TextEdit, WorkspaceEdit } from "vscode-languageserver-protocol";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
-import { getWorkspaceRoot } from "../workspace/root.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { serviceFor } from "./baseUrl.ts";
 import { sendJson } from "./http.ts";
 
 const SERVER_LANGUAGES: Record<string, string> = {
@@ -36,12 +35,11 @@ export interface LspLocation {
 const available = new Map<string, Promise<boolean>>();
 
 /** Asked once for each language and computer. */
-function isLspAvailable(lang: string): Promise<boolean> {
-  const base = getOrchestratorBaseUrl();
+function isLspAvailable(lang: string, base: string, root: string): Promise<boolean> {
   const key = `${base} ${lang}`;
   const known = available.get(key);
   if (known) return known;
-  const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(getWorkspaceRoot())}`)
+  const answer = fetch(`${base}/v1/lsp/health?lang=${lang}&root=${encodeURIComponent(root)}`)
     .then(async (reply) => reply.ok && ((await reply.json()) as { available?: unknown }).available === true)
     .catch(() => {
       // The service was away, which says nothing about the server.
@@ -59,9 +57,12 @@ const mayServe = (lang: string, root: string): boolean => lang === "typescript" 
 async function ask<T>(operation: string, place: LspPlace, more = {}): Promise<T | null> {
   const { language, ...rest } = place;
   const lang = SERVER_LANGUAGES[language];
-  if (!lang || !mayServe(lang, place.root) || !(await isLspAvailable(lang))) return null;
+  if (!lang || !mayServe(lang, place.root)) return null;
   try {
-    const reply = await sendJson("POST", `/v1/lsp/${operation}`, { lang, ...rest, ...more });
+    const { base, root } = serviceFor(place.root);
+    if (!(await isLspAvailable(lang, base, root))) return null;
+    const body = { lang, ...rest, root, ...more };
+    const reply = await sendJson("POST", `/v1/lsp/${operation}`, body, undefined, base);
     return reply.ok ? ((await reply.json()) as T | null) : null;
   } catch {
     return null;

@@ -6,12 +6,18 @@ import { wait } from "../../lib/wait.ts";
 import type { McpServerDef } from "../mcp/config.ts";
 import { resolveMcpClientSecret } from "../mcp/references.ts";
 import { recordMcpToolTitles } from "../mcp/toolNames.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { serviceFor } from "./baseUrl.ts";
 import { sendJson } from "./http.ts";
 import { foldersKnown } from "./workspace.ts";
 
 const MCP = "/v1/mcp";
-const rootQuery = (root?: string) => (root ? `?root=${encodeURIComponent(root)}` : "");
+const rootQuery = (root: string) => (root ? `?root=${encodeURIComponent(root)}` : "");
+/** No root means the open folder's computer, and the servers that serve every folder there. */
+const serviceOf = (root: string | undefined) => {
+  const { base, root: path } = serviceFor(root ?? getWorkspaceRoot());
+  return { base, root: root === undefined ? "" : path };
+};
 
 function record(reply: { servers?: McpServerStatus[] }): McpServerStatus[] {
   const servers = reply.servers ?? [];
@@ -21,7 +27,8 @@ function record(reply: { servers?: McpServerStatus[] }): McpServerStatus[] {
 
 export async function fetchMcpServers(root?: string): Promise<McpServerStatus[]> {
   await foldersKnown();
-  const reply = await fetch(`${getOrchestratorBaseUrl()}${MCP}/servers${rootQuery(root)}`);
+  const service = serviceOf(root);
+  const reply = await fetch(`${service.base}${MCP}/servers${rootQuery(service.root)}`);
   if (!reply.ok) throw new Error(reply.statusText || `HTTP ${reply.status}`);
   return record((await reply.json()) as { servers?: McpServerStatus[] });
 }
@@ -32,9 +39,16 @@ export const listMcpServers = (root?: string): Promise<McpServerStatus[]> =>
 
 const errorOf = async (reply: Response) => new Error((await reply.text()) || reply.statusText);
 
+type FolderRequest = { root?: string | undefined; [field: string]: unknown };
+
+function send(path: string, body: FolderRequest): Promise<Response> {
+  const { base, root } = serviceOf(body.root);
+  return sendJson("POST", MCP + path, { ...body, ...(body.root !== undefined && { root }) }, undefined, base);
+}
+
 /** A refusal is thrown in the service's own words. */
-export async function postMcpCommand<T>(path: string, body: unknown): Promise<T> {
-  const reply = await sendJson("POST", MCP + path, body);
+export async function postMcpCommand<T>(path: string, body: FolderRequest): Promise<T> {
+  const reply = await send(path, body);
   if (!reply.ok) throw await errorOf(reply);
   return (reply.status === 204 ? undefined : await reply.json()) as T;
 }
@@ -56,7 +70,7 @@ export const setMcpServerEnabled = async (
 
 /** Has the service read the configuration files again. */
 export const reloadMcpServers = async (root?: string): Promise<McpServerStatus[]> =>
-  record(await postMcpCommand(`/reload${rootQuery(root)}`, {}));
+  record(await postMcpCommand(`/reload${rootQuery(serviceOf(root).root)}`, { root }));
 
 export const signOutMcpServer = async (name: string, root?: string): Promise<McpServerStatus[]> =>
   record(await postMcpCommand("/signout", { name, root }));
@@ -106,7 +120,7 @@ function manualClientIn(text: string): McpManualClient | null {
 /** The address at which the user signs the server in. */
 export async function startMcpAuthorization(name: string, root?: string): Promise<string> {
   const client_secret = await resolveMcpClientSecret(name, root).catch(() => undefined);
-  const reply = await sendJson("POST", `${MCP}/authorize`, { name, root, client_secret });
+  const reply = await send("/authorize", { name, root, client_secret });
   if (reply.ok) return ((await reply.json()) as { authorize_url: string }).authorize_url;
   const text = await reply.text();
   const manual = reply.status === 409 ? manualClientIn(text) : null;

@@ -1,5 +1,5 @@
 import type { MemoryFileEntry } from "../../lib/orchestratorApi.ts";
-import { getOrchestratorBaseUrl } from "./baseUrl.ts";
+import { serviceFor } from "./baseUrl.ts";
 import { expectOk } from "./http.ts";
 
 const LIST_TIMEOUT_MS = 4000;
@@ -7,7 +7,8 @@ const LIST_TIMEOUT_MS = 4000;
 /** The memory files that apply in a folder; none when they can't be read. */
 export async function listMemoryFiles(root: string): Promise<MemoryFileEntry[]> {
   try {
-    const reply = await fetch(`${getOrchestratorBaseUrl()}/v1/memory/list?root=${encodeURIComponent(root)}`, {
+    const service = serviceFor(root);
+    const reply = await fetch(`${service.base}/v1/memory/list?root=${encodeURIComponent(service.root)}`, {
       signal: AbortSignal.timeout(LIST_TIMEOUT_MS),
     });
     if (!reply.ok) return [];
@@ -18,8 +19,9 @@ export async function listMemoryFiles(root: string): Promise<MemoryFileEntry[]> 
 }
 
 export async function readMemoryFile(path: string, root: string): Promise<string> {
+  const service = serviceFor(root);
   const reply = await fetch(
-    `${getOrchestratorBaseUrl()}/v1/memory/file?path=${encodeURIComponent(path)}&root=${encodeURIComponent(root)}`,
+    `${service.base}/v1/memory/file?path=${encodeURIComponent(path)}&root=${encodeURIComponent(service.root)}`,
   );
   expectOk("readMemoryFile", reply);
   return ((await reply.json()) as { content?: string }).content ?? "";

@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => setWorkspaceRoot(null));
 
-const spec = { goal: "go" } as SessionSpec;
+const spec = { goal: "go", root: "" } as SessionSpec;
 const lastRequest = () => server.requests.at(-1);
 
 describe("base address", () => {

@@ -1,3 +1,4 @@
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import type {
   CardDecision,
   ContinueRequest,
@@ -7,31 +8,52 @@ import type {
 } from "../../lib/orchestratorApi.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createLocalStore } from "../localStore.ts";
-import { getHostRoot, getOrchestratorBaseUrl, getOwnOrchestratorUrl, onceStarted } from "./baseUrl.ts";
+import {
+  awayMessage,
+  getHost,
+  getOrchestratorBaseUrl,
+  getOwnOrchestratorUrl,
+  onceStarted,
+  serviceFor,
+} from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 
 const SESSIONS = "/v1/orchestrator/sessions";
 
 const MAX_HOST_SESSIONS = 200;
+type HostSession = [id: string, service: string, host?: string];
 /** Sessions on other computers, with the address of the tunnel there: they outlive the window's stay. */
-const hostSessions = createLocalStore<[id: string, service: string][]>({
+const hostSessions = createLocalStore<HostSession[]>({
   key: "tarnwick.orchestrator.hostSessions",
-  read: (stored) => (Array.isArray(stored) ? (stored as [string, string][]) : []),
+  read: (stored) => (Array.isArray(stored) ? (stored as HostSession[]) : []),
 });
-const hostOf = (id: string) => hostSessions.get().find(([session]) => session === id)?.[1];
+const hostOf = (id: string) => hostSessions.get().find(([session]) => session === id);
 
 /** Its connection may be away for long while the session goes on. */
 export const isOnOtherComputer = (id: string): boolean => hostOf(id) !== undefined;
 
 /** A session stays with the service that began it, wherever the window works meanwhile. */
-const serviceOf = (id: string) => hostOf(id) ?? getOwnOrchestratorUrl();
+function serviceOf(id: string): string {
+  const [, service, host] = hostOf(id) ?? [];
+  return host && host === getHost() ? getOrchestratorBaseUrl() : (service ?? getOwnOrchestratorUrl());
+}
+
+/** Words for a person who must act: nobody but them can bring the connection back. */
+function expectConnected(id: string): void {
+  const [, , host] = hostOf(id) ?? [];
+  if (host && host !== getHost()) throw new Error(awayMessage(host));
+}
 
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
-  const reply = await onceStarted(() => sendJson("POST", SESSIONS, spec));
+  const { base, root } = serviceFor(spec.root);
+  const host = hostOfFolder(spec.root);
+  const extra = spec.extra_roots?.filter((folder) => hostOfFolder(folder) === host).map(pathOnHost);
+  const body = { ...spec, root, ...(extra && { extra_roots: extra }) };
+  const reply = await onceStarted(() => sendJson("POST", SESSIONS, body, undefined, base));
   await expectOkWithBody("createSession", reply);
   const session = (await reply.json()) as SessionReply;
-  if (getHostRoot()) {
-    const entry: [string, string] = [session.session_id, getOrchestratorBaseUrl()];
+  if (host) {
+    const entry: HostSession = [session.session_id, base, host];
     hostSessions.set((entries) => [entry, ...entries].slice(0, MAX_HOST_SESSIONS));
   }
   return session;
@@ -61,6 +83,7 @@ export async function continueSession(
   message: string,
   options: Partial<Omit<ContinueRequest, "message">> = {},
 ): Promise<SessionReply> {
+  expectConnected(id);
   const reply = await sendJson(
     "POST",
     `${SESSIONS}/${id}/continue`,

@@ -8,7 +8,7 @@ import {
 } from "../../lib/orchestratorApi.ts";
 import { notifyWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { getOrchestratorBaseUrl, onceStarted } from "./baseUrl.ts";
+import { onceStarted, serviceFor } from "./baseUrl.ts";
 import { callService, expectOk, expectOkWithBody, sendJson } from "./http.ts";
 import { isVirtualRoot, virtualFiles } from "./virtualFiles.ts";
 
@@ -18,6 +18,23 @@ const effectiveRoot = (root: string | undefined) => root ?? getWorkspaceRoot();
 const fileQuery = (path: string, root: string) =>
   `?path=${encodeURIComponent(path)}${root ? `&root=${encodeURIComponent(root)}` : ""}`;
 
+/** Asks the service on the folder's computer about one of its files. */
+function getFromFolder(resource: string, path: string, at: string): Promise<Response> {
+  const { base, root } = serviceFor(at);
+  return callService(`/v1/workspace/${resource}${fileQuery(path, root)}`, {}, base);
+}
+
+/** The same with a body, which gets the folder's path. */
+function sendToFolder<Body extends { root: string }>(
+  method: "POST" | "PUT",
+  resource: string,
+  body: Body,
+  signal?: AbortSignal,
+): Promise<Response> {
+  const { base, root } = serviceFor(body.root);
+  return sendJson(method, `/v1/workspace/${resource}`, { ...body, root }, signal, base);
+}
+
 /** Views read a folder as soon as it opens: their calls wait until the service knows it. */
 const registrations = new Set<Promise<unknown>>();
 export const foldersKnown = () => Promise.all(registrations);
@@ -25,7 +42,7 @@ export const foldersKnown = () => Promise.all(registrations);
 /** Lets the service work in a folder. Never fails: the calls that follow report what is wrong. */
 export async function registerRoot(root: string): Promise<void> {
   if (!root) return;
-  const registration = onceStarted(() => sendJson("POST", "/v1/workspace/roots", { root })).catch(
+  const registration = onceStarted(async () => sendToFolder("POST", "roots", { root })).catch(
     () => undefined,
   );
   registrations.add(registration);
@@ -38,7 +55,7 @@ export async function listTree(path = "", root?: string): Promise<TreeEntry[]> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).listTree(at, path);
   await foldersKnown();
-  const reply = await callService(`/v1/workspace/tree${fileQuery(path, at)}`);
+  const reply = await getFromFolder("tree", path, at);
   expectOk("listTree", reply);
   return (await reply.json()) as TreeEntry[];
 }
@@ -47,7 +64,7 @@ export async function readFile(path: string, root?: string): Promise<FileContent
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) return (await virtualFiles()).readFile(at, path);
   await foldersKnown();
-  const reply = await callService(`/v1/workspace/file${fileQuery(path, at)}`);
+  const reply = await getFromFolder("file", path, at);
   expectOk("readFile", reply);
   return (await reply.json()) as FileContent;
 }
@@ -67,7 +84,7 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
       const read = await Promise.allSettled(batch.map((path) => readFile(path, at)));
       files.push(...read.flatMap((file) => (file.status === "fulfilled" ? [file.value] : [])));
     } else {
-      const reply = await sendJson("POST", "/v1/workspace/files", { paths: batch, root: at });
+      const reply = await sendToFolder("POST", "files", { paths: batch, root: at });
       expectOk("readFiles", reply);
       files.push(...((await reply.json()) as FileContent[]));
     }
@@ -78,7 +95,7 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
 /** For each path a text that changes with the file; null where there is none. */
 export async function stampFiles(paths: readonly string[], root: string): Promise<(string | null)[]> {
   await foldersKnown();
-  const reply = await sendJson("POST", "/v1/workspace/stamps", { paths, root });
+  const reply = await sendToFolder("POST", "stamps", { paths, root });
   expectOk("stampFiles", reply);
   return (await reply.json()) as (string | null)[];
 }
@@ -99,7 +116,9 @@ export async function readFileIfExists(path: string, root?: string): Promise<str
 
 /** Address of a file's bytes, for images and the like; null for a `github://` root. */
 export function rawFileUrl(path: string, root = ""): string | null {
-  return isVirtualRoot(root) ? null : `${getOrchestratorBaseUrl()}/v1/workspace/raw${fileQuery(path, root)}`;
+  if (isVirtualRoot(root)) return null;
+  const service = serviceFor(root);
+  return `${service.base}/v1/workspace/raw${fileQuery(path, service.root)}`;
 }
 
 /**
@@ -114,7 +133,7 @@ export async function writeFile(
 ): Promise<void> {
   const at = effectiveRoot(root);
   if (isVirtualRoot(at)) await (await virtualFiles()).writeFile(at, path, content, madeFrom);
-  else expectOk("writeFile", await sendJson("PUT", "/v1/workspace/file", { path, content, root: at }));
+  else expectOk("writeFile", await sendToFolder("PUT", "file", { path, content, root: at }));
   notifyWorkspaceChanged();
 }
 
@@ -146,7 +165,7 @@ export async function exec(
     ...(onOutput && { stream: true }),
   };
   await foldersKnown();
-  const reply = await sendJson("POST", "/v1/workspace/exec", request, signal);
+  const reply = await sendToFolder("POST", "exec", request, signal);
   await expectOkWithBody("exec", reply);
   if (onOutput && reply.body) return followOutput(reply.body, onOutput);
   return (await reply.json()) as CommandResult;
@@ -181,7 +200,12 @@ async function followOutput(
 export async function listGitPrograms(root: string): Promise<string[]> {
   if (!root || isVirtualRoot(root)) return [];
   await foldersKnown();
-  const reply = await callService(`/v1/workspace/git-programs?root=${encodeURIComponent(root)}`);
+  const service = serviceFor(root);
+  const reply = await callService(
+    `/v1/workspace/git-programs?root=${encodeURIComponent(service.root)}`,
+    {},
+    service.base,
+  );
   expectOk("listGitPrograms", reply);
   return (await reply.json()) as string[];
 }

@@ -1,5 +1,6 @@
 /** The window's connection to another computer. */
 import { createState } from "../../lib/createState.ts";
+import { folderAddress } from "../../lib/folderAddress.ts";
 import { wait } from "../../lib/wait.ts";
 import { quoteShellArg } from "../git/run.ts";
 import { createLocalStore } from "../localStore.ts";
@@ -19,7 +20,7 @@ import { runSshCommand } from "./thisComputer.ts";
 
 export interface RemoteConnection {
   target: SshTarget;
-  /** Absolute. */
+  /** Its address. */
   folder: string;
   /** Null while it is being brought back. */
   tunnel: Tunnel | null;
@@ -55,12 +56,11 @@ export async function connectRemoteSsh(
     onProgress({ phase: "error", message: error.message });
     throw error;
   });
-  leaveWorkspaceWithout(path);
-  // Views look again at a folder that has the same path on both computers.
-  selectRepo(null);
-  const connection = { target, folder: path, tunnel };
+  const address = folderAddress(target.label, path);
+  leaveWorkspaceWithout(address);
+  const connection = { target, folder: address, tunnel };
   use(connection);
-  selectRepo(path);
+  selectRepo(address);
   void watch(connection);
   onProgress({ phase: "ready", message: `Connected to ${target.label}` });
   return connection;

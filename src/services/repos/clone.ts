@@ -1,4 +1,5 @@
 /** Getting a repository onto this computer, into a folder that the user picks. */
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
@@ -12,7 +13,7 @@ import { exec, registerRoot } from "../orchestrator/workspace.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
 import { repoFolderName } from "./names.ts";
 import { addRepo } from "./registry.ts";
-import { emitRepoOpened, selectRepo } from "./selection.ts";
+import { asksToConnect, emitRepoOpened, selectRepo } from "./selection.ts";
 import { refreshRepoStatus } from "./status.ts";
 
 export type CloneResult = { ok: true; path: string } | { ok: false; error: string };
@@ -101,8 +102,9 @@ async function cloneWith(
 
 /** Adds a folder to the list and shows it. */
 export async function openRepository(path: string): Promise<void> {
+  if (asksToConnect(path)) return;
   leaveWorkspaceWithout(path);
-  addRepo(path);
+  if (!hostOfFolder(path)) addRepo(path);
   await registerRoot(path);
   selectRepo(path);
   void refreshRepoStatus(path);

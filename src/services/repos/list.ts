@@ -1,16 +1,15 @@
 /** The repositories that the window lists: the open checkout, its worktrees and what the user added. */
 
+import { addressBeside } from "../../lib/folderAddress.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
 import { readGit } from "../git/run.ts";
 import { listWorktrees } from "../git/worktrees.ts";
-import { getHostRoot } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { openRepository } from "./clone.ts";
 import { labelRepos, repoName } from "./names.ts";
 import { getDismissedRepos, getManualRepos } from "./registry.ts";
-import { selectRepo } from "./selection.ts";
 import { refreshRepoStatus } from "./status.ts";
 
 export interface RepoEntry {
@@ -45,8 +44,6 @@ export async function listRepos(): Promise<RepoEntry[]> {
 /** The folder that the user picks, opened; null when none was. */
 export async function openFolder(): Promise<string | null> {
   const path = await chooseFolder();
-  // The dialog shows this computer's folders, and one there may have the same path.
-  if (path && getHostRoot()) selectRepo(null);
   if (path) await openRepository(path);
   return path;
 }
@@ -57,5 +54,5 @@ async function checkoutsOf(root: string): Promise<(string | undefined)[]> {
     readGit("rev-parse --show-toplevel", root).catch(() => null),
     listWorktrees(root).catch(() => []),
   ]);
-  return [main?.trim() || undefined, ...worktrees.map(({ path }) => path)];
+  return [(main && addressBeside(root, main.trim())) || undefined, ...worktrees.map(({ path }) => path)];
 }

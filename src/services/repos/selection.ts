@@ -1,9 +1,11 @@
 /** The repository that the user works in: also the active workspace root. */
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { createLocalStore } from "../localStore.ts";
-import { getHostRoot, setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
+import { getHost, setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
+import { requestRemoteOpen } from "../remote/openRequests.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { recordRecentRepo } from "./recent.ts";
 
@@ -19,22 +21,25 @@ const openedListeners = createListeners<string>();
 
 export const getSelectedRepo = (): string | null => selected;
 
-/** What lies in the folder that was opened on another computer, such as its worktrees, is there too. */
-function isOnHost(root: string): boolean {
-  const host = getHostRoot();
-  return host !== "" && `${root}/`.startsWith(host.replace(/\/?$/, "/"));
+/** For a folder of another computer the user is asked to connect to that first. Answers whether it was so. */
+export function asksToConnect(root: string): boolean {
+  const host = hostOfFolder(root);
+  const isAway = host !== "" && host !== getHost();
+  if (isAway) requestRemoteOpen(host, pathOnHost(root));
+  return isAway;
 }
 
 export function selectRepo(root: string | null): void {
+  if (root && asksToConnect(root)) return;
   selected = root || null;
-  const onHost = selected !== null && isOnHost(selected);
-  if (!onHost) {
-    if (getHostRoot()) setOrchestratorOverride(null);
+  const host = hostOfFolder(selected ?? "");
+  if (!host) {
+    if (getHost()) setOrchestratorOverride(null);
     lastOpen.set(selected);
   }
   if (selected && !isVirtualRoot(selected)) {
     void registerRoot(selected);
-    if (!onHost) recordRecentRepo(selected);
+    recordRecentRepo(selected);
   }
   setWorkspaceRoot(selected);
   selectionListeners.notify(selected);

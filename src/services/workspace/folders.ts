@@ -1,6 +1,8 @@
 /** Opening, extending, saving and closing workspaces. */
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { lastSegment, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
+import { getHost } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { addRepo, removeRepo } from "../repos/registry.ts";
@@ -56,6 +58,8 @@ export async function openWorkspaceFromPicker(): Promise<WorkspaceResult> {
 export function addWorkspaceFolders(paths: readonly string[]): void {
   const added = cleanFolders(paths.map((root) => ({ root })));
   if (!added.length) return;
+  // No workspace spans two computers.
+  if (hostOfFolder(added[0]?.root ?? "") !== getHost()) closeWorkspace();
   if (getWorkspaceModel().isWorkspace) {
     setFolders([...getWorkspaceFolders(), ...added]);
     storeModel();

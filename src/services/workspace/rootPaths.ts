@@ -1,3 +1,4 @@
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { getWorkspaceRoot } from "./root.ts";
 
@@ -8,7 +9,7 @@ export const absolutePathOf = (entry: { path: string }, root?: string): string =
 /** The path as the active root's files are named; one outside stays as it is. */
 export function toRootRelative(path: string): string {
   const root = withoutTrailingSeparators(getWorkspaceRoot());
-  if (!root || (path !== root && !path.startsWith(`${root}/`))) return path;
+  if (!root || (path !== root && !path.startsWith(`${root}/`))) return pathOnHost(path);
   return path.slice(root.length).replace(/^\/+/, "");
 }
 

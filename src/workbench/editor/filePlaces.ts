@@ -1,4 +1,5 @@
-import { baseName, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
+import { addressBeside } from "../../lib/folderAddress.ts";
+import { baseName, isInFolder, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
 import { getWorkspaceFolders, getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { FilePlace } from "./textDocument.ts";
 
@@ -14,13 +15,14 @@ export interface FileRequest {
 
 /** The folder and the path in it for a file that is named by either kind of path. */
 export function placeOfFile(path: string, root = getWorkspaceRoot()): FilePlace {
-  if (!path.startsWith("/")) return { root, path: path.replace(/^(\.\/)+/, "") };
+  const address = addressBeside(root, path);
+  if (!/^(\/|[a-z]+:\/\/)/.test(address)) return { root, path: path.replace(/^(\.\/)+/, "") };
   const folders = [root, ...getWorkspaceFolders().map((folder) => folder.root)];
-  const holding = folders.filter((folder) => folder && pathWithin(folder, path));
+  const holding = folders.filter((folder) => folder && isInFolder(folder, address));
   const nearest = holding.sort((a, b) => b.length - a.length)[0];
   return nearest
-    ? { root: nearest, path: pathWithin(nearest, path) ?? "" }
-    : { root: parentPath(path) || "/", path: baseName(path) };
+    ? { root: nearest, path: pathWithin(nearest, address) ?? "" }
+    : { root: parentPath(address) || "/", path: baseName(address) };
 }
 
 /** A folder of a session may be named relative to the open one. */

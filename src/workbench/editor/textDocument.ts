@@ -7,8 +7,9 @@ import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { readFile, readFileIfExists, registerRoot, writeFile } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
-import { absolutePathOf, type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
+import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { onFileMove, placeAfterMove } from "../files/fileMoves.ts";
+import { uriOfFile } from "./modelAddress.ts";
 import { findUnsavedText, forgetUnsavedText, keepUnsavedText } from "./unsavedTexts.ts";
 
 export type { FilePlace };
@@ -58,9 +59,7 @@ export class TextDocument {
       await registerRoot(place.root);
       return readFile(place.path, place.root);
     });
-    const address = absolutePathOf(place, place.root);
-    const uri = address.includes("://") ? Uri.parse(address) : Uri.file(address);
-    const model = editor.createModel(content, languageForPath(place.path), uri);
+    const model = editor.createModel(content, languageForPath(place.path), uriOfFile(Uri, place));
     return new TextDocument(place, model, content);
   }
 

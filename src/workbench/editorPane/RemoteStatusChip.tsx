@@ -1,6 +1,7 @@
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { useStored } from "../../app/useStored.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import {
   disconnectRemoteSsh,
   getRemoteConnection,
@@ -26,7 +27,7 @@ export function RemoteStatusChip() {
       {(close) => (
         <>
           <MenuLabel>
-            {label} · {folder}
+            {label} · {pathOnHost(folder)}
           </MenuLabel>
           <MenuItem
             icon="x"

@@ -76,7 +76,8 @@ export function FileExplorer(props: FileExplorerProps) {
 }
 
 /** Files are the window's to open. */
-async function takeDroppedFolders(paths: string[]): Promise<void> {
+async function takeDroppedFolders(paths: string[], files?: File[]): Promise<void> {
+  if (!files) return;
   const folders: string[] = [];
   for (const path of paths) {
     await registerRoot(path);
@@ -84,5 +85,5 @@ async function takeDroppedFolders(paths: string[]): Promise<void> {
     if (listed) folders.push(path);
   }
   if (folders.length > 0) addWorkspaceFolders(folders);
-  else getDropHandler(document.body)?.(paths);
+  else getDropHandler(document.body)?.(paths, files);
 }

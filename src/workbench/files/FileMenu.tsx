@@ -2,6 +2,7 @@ import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
 import type { Box } from "../../app/popup/place.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { parentPath } from "../../lib/paths.ts";
@@ -75,7 +76,10 @@ export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTermi
         </>
       )}
       <MenuLine />
-      <MenuItem label="Copy Path" onClick={act(() => copyToClipboard(absolutePathOf(entry, root)))} />
+      <MenuItem
+        label="Copy Path"
+        onClick={act(() => copyToClipboard(pathOnHost(absolutePathOf(entry, root))))}
+      />
       <MenuItem label="Copy Relative Path" onClick={act(() => copyToClipboard(entry.path))} />
       {isOnDisk && (
         <>

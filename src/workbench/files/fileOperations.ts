@@ -1,5 +1,6 @@
 /** What the menu of a file tree does on disk: plain commands of the local service. */
 
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
 import { joinPath, parentPath } from "../../lib/paths.ts";
@@ -10,6 +11,8 @@ import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { absolutePathOf, notifyWorkspaceChanged } from "../../services/workspace/index.ts";
 import { saveAllDocuments } from "../editor/documents.ts";
 import { tellFileMove } from "./fileMoves.ts";
+
+const quotePath = (address: string) => quoteShellArg(pathOnHost(address));
 
 /** Throws what the command complained about. */
 async function run(command: string, root: string): Promise<void> {
@@ -32,9 +35,9 @@ async function change(
 
 /** "mv" and "cp" would write over a file, or put the copy into a folder of that name. */
 function transferCommand(program: "mv" | "cp -R", source: string, target: string): string {
-  const [from, to] = [quoteShellArg(source), quoteShellArg(target)];
+  const [from, to] = [quotePath(source), quotePath(target)];
   // On disks that ignore case a file may be renamed to its own name in other letters.
-  return `if [ -e ${to} ] && ! [ ${from} -ef ${to} ]; then echo ${quoteShellArg(`${target} exists already.`)} >&2; exit 1; fi
+  return `if [ -e ${to} ] && ! [ ${from} -ef ${to} ]; then echo ${quoteShellArg(`${pathOnHost(target)} exists already.`)} >&2; exit 1; fi
 ${program} -- ${from} ${to}`;
 }
 
@@ -47,12 +50,12 @@ async function move(from: string, to: string, root: string): Promise<void> {
 export async function createFile(folder: TreeEntry, root: string, name: string): Promise<string> {
   const path = joinPath(folder.path, name);
   const file = absolutePathOf({ path }, root);
-  await change(`mkdir -p -- ${quoteShellArg(parentPath(file))} && touch -- ${quoteShellArg(file)}`, root);
+  await change(`mkdir -p -- ${quotePath(parentPath(file))} && touch -- ${quotePath(file)}`, root);
   return path;
 }
 
 export const createFolder = (folder: TreeEntry, root: string, name: string): Promise<void> =>
-  change(`mkdir -p -- ${quoteShellArg(absolutePathOf({ path: joinPath(folder.path, name) }, root))}`, root);
+  change(`mkdir -p -- ${quotePath(absolutePathOf({ path: joinPath(folder.path, name) }, root))}`, root);
 
 export function renameEntry(entry: TreeEntry, root: string, name: string): Promise<void> {
   const source = absolutePathOf(entry, root);
@@ -61,7 +64,7 @@ export function renameEntry(entry: TreeEntry, root: string, name: string): Promi
 
 export async function deleteEntry(entry: TreeEntry, root: string): Promise<void> {
   const path = absolutePathOf(entry, root);
-  await change(`rm -rf -- ${quoteShellArg(path)}`, root, { from: path, to: null });
+  await change(`rm -rf -- ${quotePath(path)}`, root, { from: path, to: null });
 }
 
 /** The system's own program; newer Macs have one as well. */
@@ -74,7 +77,7 @@ export const hasTrash = async (root: string): Promise<boolean> =>
 /** Answers false where the disk has no trash. */
 export async function trashEntry(entry: TreeEntry, root: string): Promise<boolean> {
   const path = absolutePathOf(entry, root);
-  return change(`${trashCommand()} ${quoteShellArg(path)}`, root, { from: path, to: null }).then(
+  return change(`${trashCommand()} ${quotePath(path)}`, root, { from: path, to: null }).then(
     () => true,
     () => false,
   );
@@ -86,6 +89,8 @@ export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root:
   const source = absolutePathOf(cut, cut.root);
   const target = absolutePathOf({ path: joinPath(folder, cut.name) }, root);
   if (source === target) return;
+  if (hostOfFolder(source) !== hostOfFolder(target))
+    throw new Error(`${cut.name} is on another computer. Copy it over in a terminal.`);
   if (cut.op === "cut") await move(source, target, root);
   else await change(transferCommand("cp -R", source, target), root);
 }
@@ -94,9 +99,7 @@ export async function pasteEntry(cut: ExplorerClipboard, entry: TreeEntry, root:
 export function revealEntry(entry: TreeEntry, root: string): Promise<void> {
   const path = absolutePathOf(entry, root);
   return run(
-    isMac()
-      ? `open -R ${quoteShellArg(path)}`
-      : `xdg-open ${quoteShellArg(parentPath(path))} >/dev/null 2>&1`,
+    isMac() ? `open -R ${quotePath(path)}` : `xdg-open ${quotePath(parentPath(path))} >/dev/null 2>&1`,
     root,
   );
 }

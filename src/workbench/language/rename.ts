@@ -3,6 +3,7 @@ import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { lspRename } from "../../services/orchestrator/languageServers.ts";
 import { openDocument, saveAllDocuments } from "../editor/documents.ts";
 import { placeOfFile } from "../editor/filePlaces.ts";
+import { uriOfFile } from "../editor/modelAddress.ts";
 import { editorRange, lspPlace } from "./places.ts";
 
 /**
@@ -24,9 +25,9 @@ export async function rename(
 
   const changes = await Promise.all(
     files.map(async ({ uri, edits }) => {
-      const address = Uri.parse(uri);
-      const isOwn = address.toString() === model.uri.toString();
-      const document = isOwn ? null : await openDocument(placeOfFile(address.path, place.root));
+      const file = placeOfFile(Uri.parse(uri).path, place.root);
+      const isOwn = uriOfFile(Uri, file).toString() === model.uri.toString();
+      const document = isOwn ? null : await openDocument(file);
       return {
         document,
         edits: edits.map(({ range, newText }) => ({ range: editorRange(range), text: newText })),

@@ -3,7 +3,8 @@
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
-import { absolutePathOf } from "../../services/workspace/index.ts";
+import { placeOfFile } from "../editor/filePlaces.ts";
+import { fileOfUri, uriOfFile } from "../editor/modelAddress.ts";
 import { openerOf } from "./openers.ts";
 import { lspPlace } from "./places.ts";
 import { rename } from "./rename.ts";
@@ -24,8 +25,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
     async provideDefinition(model, position) {
       const place = await lspPlace(model, position);
       if (!place) return null;
-      const uriOf = (path: string) =>
-        path ? Uri.file(path.startsWith("/") ? path : absolutePathOf({ path }, place.root)) : model.uri;
+      const uriOf = (path: string) => (path ? uriOfFile(Uri, placeOfFile(path, place.root)) : model.uri);
       const at = (path: string, lineNumber: number, column = 1) => ({
         uri: uriOf(path),
         range: {
@@ -48,7 +48,7 @@ export function registerServerFeatures(monaco: CodeEditor): void {
       const [line, column] =
         at && "lineNumber" in at ? [at.lineNumber, at.column] : [at?.startLineNumber, at?.startColumn];
       const open = openerOf(source);
-      open?.({ path: resource.path, line, column });
+      open?.({ path: fileOfUri(resource), line, column });
       return open !== undefined;
     },
   });

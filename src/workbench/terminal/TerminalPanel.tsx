@@ -1,12 +1,12 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { openWebLink } from "../../services/openWebLink.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { getRemoteConnection } from "../../services/remote/index.ts";
-import { type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
+import { parseSshTarget, type SshTarget, sshTerminalArgs } from "../../services/ssh.ts";
 import { isPtyAvailable } from "../../services/terminals.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { CommandTerminal } from "./CommandTerminal.tsx";
@@ -46,8 +46,8 @@ const shellIn = (folder: string) => {
 
 function programFor(target?: SshTarget, cwd = getWorkspaceRoot()): TerminalProgram {
   if (target) return { cmd: "ssh", args: sshTerminalArgs(target) };
-  const remote = getRemoteConnection();
-  if (remote) return { cmd: "ssh", args: sshTerminalArgs(remote.target, shellIn(cwd)) };
+  const host = parseSshTarget(hostOfFolder(cwd));
+  if (host) return { cmd: "ssh", args: sshTerminalArgs(host, shellIn(pathOnHost(cwd))) };
   return isVirtualRoot(cwd) ? {} : { cwd };
 }
 

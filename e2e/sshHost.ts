@@ -1,5 +1,5 @@
 /** Another computer to connect to: a real sshd with keys, a port and a home folder of its own. */
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import net from "node:net";
 import { tmpdir, userInfo } from "node:os";
@@ -8,10 +8,17 @@ import { setTimeout as delay } from "node:timers/promises";
 
 const SSHD = "/usr/sbin/sshd";
 
+function childrenOf(pid: number): number[] {
+  const { stdout } = spawnSync("pgrep", ["-P", String(pid)], { encoding: "utf8" });
+  return stdout.split("\n").filter(Boolean).map(Number);
+}
+
 export interface SshHost {
   /** What a user types into the dialog. */
   address: string;
   home: string;
+  /** Where this computer sees the host's own disk. */
+  disk: string;
   /** For the application's environment: its ssh knows the test's key only. */
   path: string;
   /** Cuts every connection and refuses new ones; what runs there goes on. */
@@ -20,11 +27,12 @@ export interface SshHost {
   remove(): void;
 }
 
-export async function startSshHost(): Promise<SshHost> {
+/** `disk`: a folder of this computer behind whose path the host has a disk of its own. That takes root's rights. */
+export async function startSshHost({ disk }: { disk?: string } = {}): Promise<SshHost> {
   const folder = mkdtempSync(path.join(tmpdir(), "tarnwick-ssh-"));
   const place = (name: string) => path.join(folder, name);
   const home = place("home");
-  for (const name of ["home", "bin"]) mkdirSync(place(name));
+  for (const name of ["home", "bin", "disk"]) mkdirSync(place(name));
   for (const name of ["host", "user"])
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", place(name)]);
   const probe = net.createServer().listen(0, "127.0.0.1");
@@ -52,11 +60,17 @@ SetEnv HOME=${home}
 
   let server: ChildProcess | null = null;
   const disappear = () => {
-    if (server?.pid) process.kill(-server.pid, "SIGKILL");
+    const { pid } = server ?? {};
+    // Each connection is a group of its own, which would outlive the listener.
+    for (const connection of pid ? childrenOf(pid) : []) process.kill(connection, "SIGKILL");
+    if (pid) process.kill(-pid, "SIGKILL");
     server = null;
   };
   const comeBack = async () => {
-    server = spawn(SSHD, ["-D", "-e", "-f", place("sshd_config")], { detached: true, stdio: "ignore" });
+    const sshd = [SSHD, "-D", "-e", "-f", place("sshd_config")];
+    const withDisk = ["unshare", "-m", "sh", "-c", 'mount --bind "$0" "$1" && shift && exec "$@"'];
+    const [program = "", ...args] = disk ? [...withDisk, place("disk"), disk, ...sshd] : sshd;
+    server = spawn(program, args, { detached: true, stdio: "ignore" });
     for (let tries = 0; tries < 100; tries++, await delay(50)) {
       const socket = net.connect(port, "127.0.0.1");
       const isUp = await new Promise((resolve) => {
@@ -71,6 +85,7 @@ SetEnv HOME=${home}
   return {
     address: `${userInfo().username}@127.0.0.1:${port}`,
     home,
+    disk: place("disk"),
     path: `${place("bin")}:${process.env.PATH}`,
     disappear,
     comeBack,

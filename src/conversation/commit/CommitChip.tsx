@@ -4,6 +4,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { checkoutAgentBranch } from "../../services/git/agentBranch.ts";
@@ -13,6 +14,7 @@ import { getGitStatus } from "../../services/git/status.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { useKeptState } from "../thread/keptState.tsx";
+import { AwayNote } from "./AwayNote.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";
 import { offerRepository } from "./offerRepository.ts";
@@ -33,8 +35,15 @@ interface CommitChipProps {
   listed: readonly string[];
 }
 
-/** Commits what a session has changed, in the way that the user prefers; its menu has the other ways. */
-export function CommitChip({ agent, listed }: CommitChipProps) {
+/** Commits what a session has changed, on the computer where it has. */
+export function CommitChip(props: CommitChipProps) {
+  const folder = props.agent.worktree || props.agent.workspaceRoot;
+  const host = useAwayHost(folder);
+  return host && folder ? <AwayNote host={host} folder={folder} /> : <CommitButtons {...props} />;
+}
+
+/** In the way that the user prefers; the menu has the other ways. */
+function CommitButtons({ agent, listed }: CommitChipProps) {
   const { worktree, workspaceRoot } = agent;
   const folder = worktree || workspaceRoot;
   const title = sessionDisplayTitle(agent);

@@ -2,7 +2,9 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { useAwayHost, useHostLabel } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { getRepoStatus, onRepoStatusChanged, refreshRepoStatus } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
@@ -13,6 +15,8 @@ import "./runFooter.css";
 
 interface Props {
   usage: ContextUsage;
+  /** Where the session works. */
+  folder?: string | undefined;
   cloud?: CloudThreadInfo | undefined;
   onHandoff?: (() => void) | undefined;
   onCompact?: (() => void) | undefined;
@@ -24,9 +28,10 @@ interface Props {
 
 /** Where the session works, and how much room its conversation has left. */
 export function RunFooter(props: Props) {
-  const { usage, cloud, onHandoff, onCompact, onOpenTerminal, onDebugContext, children } = props;
+  const { usage, folder, cloud, onHandoff, onCompact, onOpenTerminal, onDebugContext, children } = props;
   const checkedOut = useWorkspaceBranch();
-  const branch = cloud ? cloud.branch : checkedOut;
+  const isAway = useAwayHost(folder) !== "";
+  const branch = cloud ? cloud.branch : !isAway && checkedOut;
   return (
     <footer className="run-footer">
       {branch && (
@@ -49,7 +54,9 @@ export function RunFooter(props: Props) {
       )}
       {children}
       <span className="run-footer-gap" />
-      {(cloud || onHandoff) && <AgentType cloud={cloud} onHandoff={onHandoff} />}
+      {(cloud || onHandoff || hostOfFolder(folder ?? "")) && (
+        <AgentType folder={folder} cloud={cloud} onHandoff={onHandoff} />
+      )}
       <ContextGauge usage={usage} onCompact={onCompact} onDebug={onDebugContext} />
     </footer>
   );
@@ -90,27 +97,28 @@ function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: Cloud
   );
 }
 
-function AgentType({ cloud, onHandoff }: Pick<Props, "cloud" | "onHandoff">) {
+function AgentType({ folder, cloud, onHandoff }: Pick<Props, "folder" | "cloud" | "onHandoff">) {
   const isCloud = cloud !== undefined;
+  const host = useHostLabel(folder);
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
   const tip = isCloud
     ? "Agent type — this session ran on Tarnwick's machines."
-    : "Agent type — this session runs locally. Click to hand it off to another agent type.";
+    : `Agent type — this session runs ${host ? `on ${host}` : "locally"}. Click to hand it off to another agent type.`;
   const close = () => setOpen(false);
   return (
     <>
       <button
         ref={button}
         type="button"
-        className="run-footer-item"
+        className="run-footer-item run-footer-place"
         data-tip={tip}
         aria-haspopup="menu"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        <Icon name={isCloud ? "cloud" : "monitor"} size={13} />
-        {isCloud ? "Cloud" : "Local"}
+        <Icon name={isCloud ? "cloud" : host ? "server" : "monitor"} size={13} />
+        <span>{isCloud ? "Cloud" : host || "Local"}</span>
         <Icon name="chevron-down" size={11} />
       </button>
       {open && (
@@ -134,8 +142,8 @@ function AgentType({ cloud, onHandoff }: Pick<Props, "cloud" | "onHandoff">) {
           >
             <Icon name="monitor" size={15} />
             <span className="menu-row-label">
-              Local
-              <small>This machine, interactively</small>
+              {host || "Local"}
+              <small>{host ? "That machine" : "This machine"}, interactively</small>
             </span>
             {!isCloud && <Icon name="check" size={14} />}
           </button>

@@ -108,6 +108,7 @@ export function AgentThreadView(given: AgentThreadProps) {
             )}
             <RunFooter
               usage={usage}
+              folder={agent.workspaceRoot}
               cloud={cloud}
               onHandoff={props.onHandoff}
               onCompact={props.onCompact}

@@ -1,6 +1,8 @@
 /** Which sessions the list shows, in which groups and order. */
+
 import { isBusy } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { baseName, pathTail, withoutTrailingSeparators } from "../../lib/paths.ts";
 import { hostedRepoName, remoteRepoPath } from "../../services/git/remoteUrls.ts";
 import { getRepoStatus } from "../../services/repos/index.ts";
@@ -54,7 +56,9 @@ const passesPlaceFilters = (session: AgentSession, { env, source }: SessionViewP
 type Place = Pick<AgentSession, "workspaceRoot">;
 
 function workspaceGroupLabel({ workspaceRoot }: Place): string {
-  return workspaceRoot ? baseName(workspaceRoot) : "Primary workspace";
+  if (!workspaceRoot) return "Primary workspace";
+  const host = hostOfFolder(workspaceRoot);
+  return `${baseName(workspaceRoot)}${host && ` · ${host}`}`;
 }
 
 /** "owner/repo", from the end of whatever address the remote has. */

@@ -1,4 +1,5 @@
 import type { AgentSession } from "../../agents/types.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { baseName } from "../../lib/paths.ts";
 import { relativeAge } from "./activity.ts";
@@ -10,6 +11,8 @@ export const rootFolderName = ({ workspaceRoot }: Pick<AgentSession, "workspaceR
 
 export function machineLabel(session: AgentSession): string {
   if (sessionEnvironment(session) === "cloud") return "Cloud sandbox";
+  const host = hostOfFolder(session.workspaceRoot ?? "");
+  if (host) return host;
   return isMac() ? "This Mac" : "This computer";
 }
 

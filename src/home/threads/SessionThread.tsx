@@ -4,6 +4,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { showError, showToast } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useAwayHost } from "../../app/useHost.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { AgentThreadProps } from "../../conversation/thread/types.ts";
 import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
@@ -23,6 +24,16 @@ export interface WindowTools
   /** Lets a cloud agent take on what the session is about. */
   onMoveToCloud?: (session: AgentSession) => void;
 }
+
+/** What works in the session's folder, which isn't there while its computer isn't connected. */
+const NOT_FROM_AFAR = {
+  onRestore: undefined,
+  onSetReverted: undefined,
+  onOpenFile: undefined,
+  onOpenChanges: undefined,
+  onFindIssues: undefined,
+  onHandoff: undefined,
+};
 
 interface SessionThreadProps {
   session: AgentSession;
@@ -88,14 +99,16 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);
   const { worktree, workspaceRoot, archived } = session;
+  const isAway = useAwayHost(workspaceRoot) !== "";
   useEffect(() => {
-    if (!archived) bringBackWorktree({ worktree, workspaceRoot }).catch(showError);
-  }, [worktree, workspaceRoot, archived]);
+    if (!archived && !isAway) bringBackWorktree({ worktree, workspaceRoot }).catch(showError);
+  }, [worktree, workspaceRoot, archived, isAway]);
   return (
     <AgentThreadView
       agent={session}
       {...tools}
       {...actions}
+      {...(isAway && NOT_FROM_AFAR)}
       onKeepCompared={props.isCompared ? actions.onKeepCompared : undefined}
       tabs={tabs}
       activeTabId={id}
@@ -108,7 +121,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
           />
         )
       }
-      footerTools={<SavedTasksMenu root={session.worktree || session.workspaceRoot} />}
+      footerTools={!isAway && <SavedTasksMenu root={session.worktree || session.workspaceRoot} />}
     />
   );
 });

@@ -6,6 +6,7 @@ import { FlyoutSubmenu } from "../../app/menu/FlyoutSubmenu.tsx";
 import { MenuItem, MenuLabel, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { moveFocusByKey } from "../../app/popup/listKeys.ts";
 import { Popup } from "../../app/popup/Popup.tsx";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { getRecentRepos, type RepoEntry } from "../../services/repos/index.ts";
@@ -30,7 +31,8 @@ interface RunOnMenuProps {
 }
 
 const MAX_RECENT = 6;
-const iconOf = ({ path }: Place): IconName => (isVirtualRoot(path) ? "cloud" : "folder");
+const iconOf = ({ path }: Place): IconName =>
+  isVirtualRoot(path) ? "cloud" : hostOfFolder(path) ? "server" : "folder";
 
 /** Where to work: a repository that is listed, one that was open lately, or a new one. */
 export function RunOnMenu(props: RunOnMenuProps) {
@@ -134,6 +136,7 @@ const PlaceRow = ({ place, active, onSelect, children }: PlaceRowProps) => (
     <button type="button" role="menuitem" className="menu-row" data-tip={place.path} onClick={onSelect}>
       <Icon name={iconOf(place)} size={15} />
       <span className="menu-row-label">{place.name}</span>
+      <small>{hostOfFolder(place.path)}</small>
       {active && <Icon name="check" size={14} />}
     </button>
     {children}

@@ -58,12 +58,19 @@ export const getHost = (): string => hostOfFolder(getHostRoot());
 /** The service that works in a folder, and the folder's path there. Throws when its computer isn't connected. */
 export function serviceFor(root: string): { base: string; root: string } {
   const host = hostOfFolder(root);
-  if (host && host !== getHost()) throw new Error(awayMessage(host));
+  expectConnected(host);
   return { base: host ? getOrchestratorBaseUrl() : getOwnOrchestratorUrl(), root: pathOnHost(root) };
 }
 
-export const awayMessage = (host: string): string =>
-  `This is on ${host}, which Tarnwick isn't connected to now. Connect to it, then try again.`;
+/** Nobody answered: the request did nothing, and may do better later. */
+export class UnreachableError extends Error {}
+
+export function expectConnected(host: string): void {
+  if (host && host !== getHost())
+    throw new UnreachableError(
+      `This is on ${host}, which Tarnwick isn't connected to now. Connect to it, then try again.`,
+    );
+}
 
 export function onOrchestratorOverrideChanged(listener: (override: string | null) => void): () => void {
   listeners.add(listener);

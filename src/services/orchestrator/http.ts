@@ -1,5 +1,5 @@
 import { isDesktopApp } from "../desktopBridge.ts";
-import { getHostRoot, getOrchestratorBaseUrl, getOwnOrchestratorUrl } from "./baseUrl.ts";
+import { getHostRoot, getOrchestratorBaseUrl, getOwnOrchestratorUrl, UnreachableError } from "./baseUrl.ts";
 
 export function unreachableServiceMessage(base = getOrchestratorBaseUrl()): string {
   if (getHostRoot() && base !== getOwnOrchestratorUrl())
@@ -19,7 +19,7 @@ export async function callService(
     return await fetch(`${base}${path}`, init);
   } catch (cause) {
     if (init.signal?.aborted) throw cause;
-    throw new Error(unreachableServiceMessage(base), { cause });
+    throw new UnreachableError(unreachableServiceMessage(base), { cause });
   }
 }
 

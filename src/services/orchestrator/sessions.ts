@@ -9,7 +9,7 @@ import type {
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createLocalStore } from "../localStore.ts";
 import {
-  awayMessage,
+  expectConnected,
   getHost,
   getOrchestratorBaseUrl,
   getOwnOrchestratorUrl,
@@ -36,12 +36,6 @@ export const isOnOtherComputer = (id: string): boolean => hostOf(id) !== undefin
 function serviceOf(id: string): string {
   const [, service, host] = hostOf(id) ?? [];
   return host && host === getHost() ? getOrchestratorBaseUrl() : (service ?? getOwnOrchestratorUrl());
-}
-
-/** Words for a person who must act: nobody but them can bring the connection back. */
-function expectConnected(id: string): void {
-  const [, , host] = hostOf(id) ?? [];
-  if (host && host !== getHost()) throw new Error(awayMessage(host));
 }
 
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
@@ -83,7 +77,7 @@ export async function continueSession(
   message: string,
   options: Partial<Omit<ContinueRequest, "message">> = {},
 ): Promise<SessionReply> {
-  expectConnected(id);
+  expectConnected(hostOf(id)?.[2] ?? "");
   const reply = await sendJson(
     "POST",
     `${SESSIONS}/${id}/continue`,

@@ -2,7 +2,8 @@ import { useMemo } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { confirmAction, showError } from "../../app/notices/notices.ts";
 import { useStored } from "../../app/useStored.ts";
-import { baseName } from "../../lib/paths.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
+import { baseName, joinPath } from "../../lib/paths.ts";
 import {
   addFoldersFromDialog,
   getWorkspaceFolders,
@@ -40,7 +41,10 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
           <h3>Unsaved</h3>
           {unsaved.map(({ path, root }) => (
             <div key={`${root}/${path}`} className="fside-file">
-              <FileHit path={path} onOpen={() => onOpen({ path, root })} />
+              <FileHit
+                path={hostOfFolder(root) ? joinPath(root, path) : path}
+                onOpen={() => onOpen({ path, root })}
+              />
               <IconButton
                 icon="undo"
                 size={13}

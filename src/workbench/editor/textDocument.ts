@@ -5,7 +5,13 @@ import { runHooks } from "../../agents/hooks/runHooks.ts";
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { languageForPath } from "../../lib/languageIds.ts";
 import { createListeners } from "../../lib/listeners.ts";
-import { readFile, readFileIfExists, registerRoot, writeFile } from "../../services/orchestrator/index.ts";
+import {
+  readFile,
+  readFileIfExists,
+  registerRoot,
+  UnreachableError,
+  writeFile,
+} from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
 import { onFileMove, placeAfterMove } from "../files/fileMoves.ts";
@@ -33,6 +39,8 @@ export const AS_SAVED: DocumentState = {
   isTooLarge: false,
 };
 
+/** How long after a failed try the service is asked again. */
+const RETRY_MS = 3000;
 const KEEP_DELAY_MS = 300;
 const DEFAULT_SAVE_DELAY_MS = 900;
 /** Keeping a longer text takes so long that it would be felt while typing. */
@@ -183,7 +191,7 @@ export class TextDocument {
   async #save(overwrite: boolean): Promise<void> {
     const { path, root } = this.place;
     if (!this.state.dirty && !overwrite) return;
-    this.#update({ saving: true, error: null });
+    this.#update({ saving: true });
     try {
       const [text, version] = [this.text, this.model.getAlternativeVersionId()];
       const disk = overwrite ? this.#saved : await readFileIfExists(path, root);
@@ -193,10 +201,14 @@ export class TextDocument {
         notifyFileSaved(this.place);
         void this.#runHooks().catch(() => {});
       } else {
-        this.#update({ onDisk: disk === null ? "deleted" : "changed" });
+        this.#update({ error: null, onDisk: disk === null ? "deleted" : "changed" });
       }
     } catch (error) {
       this.#update({ error: (error as Error).message });
+      if (error instanceof UnreachableError) {
+        clearTimeout(this.#saveTimer);
+        this.#saveTimer = setTimeout(() => void this.save({ overwrite }), RETRY_MS);
+      }
     } finally {
       this.#update({ saving: false });
     }

@@ -1,6 +1,6 @@
 import { expect, it, test } from "vitest";
 import { addressBeside, folderAddress, hostOfFolder, pathOnHost } from "./folderAddress.ts";
-import { isInFolder, pathWithin } from "./paths.ts";
+import { holdsFile, pathWithin } from "./paths.ts";
 
 it("names a folder by its computer and its path", () => {
   const address = folderAddress("ada@devbox:2222", "/home/ada/shop");
@@ -21,5 +21,5 @@ test.each([
   ["github://o/r@main", "github://o/r@main/src/a.ts", "src/a.ts", true],
 ])("in %s the file %s is %s", (root, file, within, isInside) => {
   expect(pathWithin(root, file)).toBe(within);
-  expect(isInFolder(root, file)).toBe(isInside);
+  expect(holdsFile(root, file)).toBe(isInside);
 });

@@ -57,5 +57,5 @@ export function pathWithin(root: string, address: string): string | null {
 }
 
 /** Whether a file or folder, given by its whole address, lies in the folder; the same path on another computer doesn't. */
-export const isInFolder = (root: string, address: string): boolean =>
+export const holdsFile = (root: string, address: string): boolean =>
   hostOfFolder(root) === hostOfFolder(address) && pathWithin(root, address) !== null;

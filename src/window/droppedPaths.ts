@@ -1,6 +1,6 @@
 /** What is dropped on the window where no part of it takes it: folders and files are opened. */
 import { showToast } from "../app/notices/notices.ts";
-import { baseName, isInFolder, parentPath } from "../lib/paths.ts";
+import { baseName, holdsFile, parentPath } from "../lib/paths.ts";
 import { registerDropZone } from "../services/dragAndDrop/index.ts";
 import { listTree, registerRoot } from "../services/orchestrator/index.ts";
 import { openRepository } from "../services/repos/index.ts";
@@ -15,7 +15,7 @@ export const takeDroppedPaths = (onFailure: (error: unknown) => void): (() => vo
 async function openPaths(paths: readonly string[]): Promise<void> {
   const strange: string[] = [];
   for (const path of paths) {
-    const home = getWorkspaceFolders().find(({ root }) => isInFolder(root, path));
+    const home = getWorkspaceFolders().find(({ root }) => holdsFile(root, path));
     if (home) {
       openEditorTab(path, home.root);
       showMainView("editor");

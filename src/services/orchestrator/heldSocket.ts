@@ -19,7 +19,9 @@ export function holdSocket(
     await foldersKnown();
     if (isOver) return;
     const { base, root } = serviceFor(query.root);
-    socket = new WebSocket(`${base.replace(/^http/, "ws")}${path}?${new URLSearchParams({ ...query, root })}`);
+    socket = new WebSocket(
+      `${base.replace(/^http/, "ws")}${path}?${new URLSearchParams({ ...query, root })}`,
+    );
     socket.addEventListener("message", ({ data }) => {
       rest = RECONNECT_MS;
       heard(String(data));

@@ -1,5 +1,5 @@
 import { addressBeside } from "../../lib/folderAddress.ts";
-import { baseName, isInFolder, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
+import { baseName, holdsFile, joinPath, parentPath, pathWithin } from "../../lib/paths.ts";
 import { getWorkspaceFolders, getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { FilePlace } from "./textDocument.ts";
 
@@ -18,7 +18,7 @@ export function placeOfFile(path: string, root = getWorkspaceRoot()): FilePlace 
   const address = addressBeside(root, path);
   if (!/^(\/|[a-z]+:\/\/)/.test(address)) return { root, path: path.replace(/^(\.\/)+/, "") };
   const folders = [root, ...getWorkspaceFolders().map((folder) => folder.root)];
-  const holding = folders.filter((folder) => folder && isInFolder(folder, address));
+  const holding = folders.filter((folder) => folder && holdsFile(folder, address));
   const nearest = holding.sort((a, b) => b.length - a.length)[0];
   return nearest
     ? { root: nearest, path: pathWithin(nearest, address) ?? "" }

@@ -6,7 +6,7 @@ import type { TestAccount, TestControlPlane } from "../testing/testControlPlane.
 
 async function makeWorkflow(who: TestAccount): Promise<Ids> {
   const approval = { id: "approval_1", type: "approval", message: secretOf(who) };
-  const definition = { trigger: { kind: "manual" }, steps: [approval] };
+  const definition = { trigger: { kind: "webhook" }, steps: [approval] };
   const { id } = await who.json<{ id: string }>("/v1/run/workflows", { name: secretOf(who), definition });
   await who.json(`/v1/run/workflows/${id}/publish`, undefined, "POST");
   return { id };
@@ -69,6 +69,7 @@ export const runSubjects = (cloud: () => TestControlPlane): Record<string, Subje
       "GET /v1/run/workflows": { forTeammates: true },
       "PATCH /v1/run/workflows/:id": { body: { name: "renamed" } },
       "POST /v1/run/workflows/:id/publish": {},
+      "POST /v1/run/workflows/:id/hook": {},
       "POST /v1/run/workflows/:id/runs": { body: {}, forTeammates: true },
     },
   },

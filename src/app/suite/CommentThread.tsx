@@ -1,8 +1,9 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { personName } from "../../lib/format/person.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import { Button } from "../controls/Button.tsx";
 import { TextField } from "../controls/TextField.tsx";
+import { useDraft } from "../useDraft.ts";
 import "./commentThread.css";
 
 export interface Comment {
@@ -42,7 +43,7 @@ const MAX_REPLY = 4000;
 export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
   const { thread, head, onReply, onResolve, onDelete } = props;
   const { first, replies } = thread;
-  const [reply, setReply] = useState("");
+  const [reply, setReply] = useDraft(`reply to ${first.id}`, "");
   const send = async () => {
     const text = reply.trim();
     if (text && (await onReply?.(text))) setReply("");

@@ -1,10 +1,13 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../controls/Button.tsx";
 import { TextArea } from "../controls/TextField.tsx";
+import { useDraft } from "../useDraft.ts";
 import "./suite.css";
 
 interface NoteFormProps {
   label: string;
+  /** What the note belongs to, for a text that isn't sent yet: "issue OPS-12". */
+  about: string;
   /** Default: "Send". */
   action?: string;
   maxLength?: number;
@@ -19,12 +22,13 @@ const MAX_LENGTH = 20_000;
 /** Adds something to the history of a record. */
 export function NoteForm({
   label,
+  about,
   action = "Send",
   maxLength = MAX_LENGTH,
   onSend,
   children,
 }: NoteFormProps) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft(`note on ${about}`, "");
   const send = async () => {
     if (!text.trim()) return;
     setText("");

@@ -86,7 +86,7 @@ export function CommentsPanel(props: CommentsPanelProps) {
           `On the whole ${kind === "boards" ? "board" : "flow"} — or pick a spot first`
         )}
       </p>
-      <NoteForm label="Add a comment" action="Comment" maxLength={MAX_BODY} onSend={post} />
+      <NoteForm label="Add a comment" about={id} action="Comment" maxLength={MAX_BODY} onSend={post} />
       <SuiteError text={error} />
       {data && shown.length === 0 && <p className="suite-hint">No open comments.</p>}
       {shown.map((thread, index) => {

@@ -3,12 +3,13 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { NoteForm } from "../../app/suite/NoteForm.tsx";
 
 interface IssueCommentFormProps {
+  issueId: string;
   /** Address of whoever asked by mail. */
   requester: string | null;
   onSend(text: string, isPublic: boolean): Promise<boolean>;
 }
 
-export function IssueCommentForm({ requester, onSend }: IssueCommentFormProps) {
+export function IssueCommentForm({ issueId, requester, onSend }: IssueCommentFormProps) {
   const [isPublic, setPublic] = useState(false);
   const send = async (text: string) => {
     setPublic(false);
@@ -17,7 +18,7 @@ export function IssueCommentForm({ requester, onSend }: IssueCommentFormProps) {
     return isSent;
   };
   return (
-    <NoteForm label="Add a comment" onSend={send}>
+    <NoteForm label="Add a comment" about={`issue ${issueId}`} onSend={send}>
       {requester && (
         <CheckField checked={isPublic} onChange={setPublic}>
           Also email this reply to {requester}

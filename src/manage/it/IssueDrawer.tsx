@@ -91,6 +91,7 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
             ))}
           </ul>
           <IssueCommentForm
+            issueId={id}
             requester={issue.requester_email}
             onSend={(text, isPublic) => change(() => commentOnItIssue(id, text, isPublic))}
           />

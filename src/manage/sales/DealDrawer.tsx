@@ -84,7 +84,10 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
             onChange={(fields) => void change(() => updateDeal(id, fields))}
             onAsk={(agentId) => void ask(agentId)}
           />
-          <ActivityForm onLog={(kind, body) => change(() => logDealActivity({ kind, body, deal_id: id }))} />
+          <ActivityForm
+            dealId={id}
+            onLog={(kind, body) => change(() => logDealActivity({ kind, body, deal_id: id }))}
+          />
           {deal.activity.map((activity) => (
             <LogEntry
               key={activity.id}
@@ -122,10 +125,20 @@ function DealText({ deal }: { deal: Deal }) {
   );
 }
 
-function ActivityForm({ onLog }: { onLog(kind: ActivityKind, text: string): Promise<boolean> }) {
+interface ActivityFormProps {
+  dealId: string;
+  onLog(kind: ActivityKind, text: string): Promise<boolean>;
+}
+
+function ActivityForm({ dealId, onLog }: ActivityFormProps) {
   const [kind, setKind] = useState<ActivityKind>("note");
   return (
-    <NoteForm label="Log a note, call or task" action="Add" onSend={(text) => onLog(kind, text)}>
+    <NoteForm
+      label="Log a note, call or task"
+      about={`deal ${dealId}`}
+      action="Add"
+      onSend={(text) => onLog(kind, text)}
+    >
       <Dropdown
         className="is-framed"
         label="Activity type"

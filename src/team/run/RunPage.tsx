@@ -1,15 +1,16 @@
 import { useState } from "react";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
-import { listRunRoles, listTeamMembers, type RunRole, updateTeamMember } from "./client.ts";
+import { listRunRoles, listTeamMembers, type RunRole, type TeamMember, updateTeamMember } from "./client.ts";
 import { HireForm } from "./hire/HireForm.tsx";
 import { RoleCatalog } from "./hire/RoleCatalog.tsx";
 import { RunInsights } from "./insights/RunInsights.tsx";
 import { MemberChat } from "./members/MemberChat.tsx";
-import { TeamList } from "./members/TeamList.tsx";
+import { ArchivedMembers, TeamList } from "./members/TeamList.tsx";
 import { memberPlace, runTabPlace } from "./places.ts";
 import { MemberTasks } from "./tasks/MemberTasks.tsx";
 import { WorkflowsTab } from "./workflows/WorkflowsTab.tsx";
@@ -59,6 +60,11 @@ export function RunPage() {
     );
   }
 
+  const archive = async ({ id, name }: TeamMember) => {
+    const message = "It takes no more work. You can restore it below the team.";
+    if (await confirmAction({ title: `Archive ${name}?`, message, confirmLabel: "Archive" }))
+      await team.act(() => updateTeamMember(id, { status: "archived" }));
+  };
   const count = roles.data?.length ? ` — from ${roles.data.length} roles` : "";
   return (
     <main className="run">
@@ -69,12 +75,18 @@ export function RunPage() {
       <SuiteTabs tabs={TABS} value={tab} onChange={setTab} label="Run" />
       <SuiteError text={team.error ?? roles.error} />
       {tab === "team" && (
-        <TeamList
-          members={team.data}
-          onOpen={(id) => setOpened({ id, view: "chat" })}
-          onArchive={({ id }) => void team.act(() => updateTeamMember(id, { status: "archived" }))}
-          onHire={() => setTab("hire")}
-        />
+        <>
+          <TeamList
+            members={team.data}
+            onOpen={(id) => setOpened({ id, view: "chat" })}
+            onArchive={(member) => void archive(member)}
+            onHire={() => setTab("hire")}
+          />
+          <ArchivedMembers
+            key={team.data?.length}
+            onRestore={({ id }) => team.act(() => updateTeamMember(id, { status: "active" }))}
+          />
+        </>
       )}
       {tab === "hire" &&
         (chosenRole ? (

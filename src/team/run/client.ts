@@ -107,6 +107,8 @@ export interface Workflow {
   definition: WorkflowDefinition;
   /** None while there is only a draft. */
   published_version?: number;
+  /** What starts the published version; the draft may say otherwise. */
+  live_trigger?: WorkflowDefinition["trigger"]["kind"];
   next_fire_at?: string;
   /** Only in the answer to the publishing that made the address. */
   hook_url?: string;
@@ -120,6 +122,8 @@ export interface WorkflowRunStep {
   /** Until when it waits. */
   due_at?: string;
   output?: string;
+  /** What the approver should check. */
+  message?: string;
 }
 
 export interface WorkflowRun {
@@ -165,6 +169,11 @@ const agent = (id: string) => `/agents/${part(id)}`;
 const post = <T = void>(path: string, body?: unknown) => runRequest<T>(path, { method: "POST", body });
 
 export const listRunRoles = async () => (await runRequest<{ roles: RunRole[] }>("/roles")).roles;
+
+export const listArchivedMembers = async () =>
+  (await runRequest<{ agents: TeamMember[] }>("/agents?include_archived=true")).agents.filter(
+    ({ status }) => status === "archived",
+  );
 
 export type NewMember = Pick<
   TeamMember,
@@ -220,6 +229,9 @@ export const saveWorkflow = (id: string | null, body: WorkflowContent) =>
 export const patchWorkflow = (id: string, body: { enabled: boolean } | { status: "archived" }) =>
   runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body });
 export const publishWorkflow = (id: string) => post<Workflow>(`/workflows/${part(id)}/publish`);
+/** Makes a new address; the one before it stops working. */
+export const renewWorkflowHook = async (id: string) =>
+  (await post<{ hook_url: string }>(`/workflows/${part(id)}/hook`)).hook_url;
 export const startWorkflowRun = (id: string, input: object = {}, test = false) =>
   post<WorkflowRun>(`/workflows/${part(id)}/runs`, { input, test });
 export const listWorkflowRuns = async (id: string) =>

@@ -115,6 +115,9 @@ test("a workflow that can't be published yet is one draft, and an approval is gi
   await write("Name", "Greeting");
   await press("Person approves");
   await press("Wait");
+  await press("My team");
+  await press("Workflows");
+  expect(((await screen.findByRole("textbox", { name: "Name" })) as HTMLInputElement).value).toBe("Greeting");
   await userEvent.clear(await screen.findByRole("spinbutton", { name: "Minutes" }));
   await press("Publish");
   expect((await screen.findByRole("alert")).textContent).toMatch(/must wait between 1 and 10080 minutes/);

@@ -233,7 +233,7 @@ export interface Decision {
   decision: "approve" | "reject";
   note: string;
   /** The step that the person saw: the run may stand at another one by now. */
-  step_id: string;
+  step_id?: string | undefined;
 }
 
 export function decide(
@@ -247,7 +247,7 @@ export function decide(
     const run = requireRun(db, account, id);
     requireRole(db, account, "manager");
     const current = run.steps.find((step) => step.id === run.current_step);
-    if (run.status !== "waiting" || current?.type !== "approval" || current.id !== step_id) {
+    if (run.status !== "waiting" || current?.type !== "approval" || (step_id && current.id !== step_id)) {
       throw failure(409, "This was decided already, or the run has gone on.");
     }
     clock.cancel(DUE, id);

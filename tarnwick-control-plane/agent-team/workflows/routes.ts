@@ -15,6 +15,7 @@ import {
   listWorkflows,
   publishedDefinition,
   publishWorkflow,
+  renewHook,
   requireRunnable,
   requireWorkflow,
 } from "./workflows.ts";
@@ -32,7 +33,7 @@ const newRun = z.object({ input: input.default({}), test: z.boolean().default(fa
 const decision = z.object({
   decision: z.enum(["approve", "reject"]),
   note: z.string().max(4000, "The note is too long.").default(""),
-  step_id: z.string(),
+  step_id: z.string().optional(),
 });
 
 const MAX_HOOK_LENGTH = 256 * 1024;
@@ -40,6 +41,7 @@ const MAX_HOOK_LENGTH = 256 * 1024;
 export function mountWorkflows(app: App, services: Services): void {
   const { db } = services;
   defineWorkflows(services);
+  const hookAddress = (secret: string) => `${services.address()}/hooks/run/${secret}`;
 
   app.get("/v1/run/workflows", (c) =>
     c.json({
@@ -55,9 +57,12 @@ export function mountWorkflows(app: App, services: Services): void {
   });
   app.post("/v1/run/workflows/:id/publish", (c) => {
     const { workflow, secret } = publishWorkflow(services, c.var.account, c.req.param("id"));
-    const hook_url = secret && `${services.address()}/hooks/run/${secret}`;
+    const hook_url = secret && hookAddress(secret);
     return c.json({ ...describeWorkflow(db, workflow), ...(hook_url && { hook_url }) });
   });
+  app.post("/v1/run/workflows/:id/hook", (c) =>
+    c.json({ hook_url: hookAddress(renewHook(services, c.var.account, c.req.param("id"))) }),
+  );
   app.post("/v1/run/workflows/:id/runs", valid("json", newRun), (c) => {
     const { account } = c.var;
     const { input, test } = c.req.valid("json");
@@ -81,12 +86,22 @@ export function mountWorkflows(app: App, services: Services): void {
   );
 
   // Other applications start a workflow here. The long secret in the address is all that they need.
-  app.post("/hooks/run/:secret", valid("json", input), async (c) => {
-    if ((await c.req.text()).length > MAX_HOOK_LENGTH) throw failure(413, "The input is too large.");
+  app.post("/hooks/run/:secret", async (c) => {
     const workflow = findByHook(db, c.req.param("secret"));
     if (!workflow) throw failure(404, "There is nothing at this address.");
     if (!isLive(workflow)) throw failure(409, "This workflow is switched off.");
-    startByItself(services, workflow, c.req.valid("json"), "webhook");
+    startByItself(services, workflow, readHookInput(await c.req.text()), "webhook");
     return c.json({ ok: true }, 202);
   });
+}
+
+/** Many applications send JSON without saying so. */
+function readHookInput(body: string): Record<string, unknown> {
+  if (body.length > MAX_HOOK_LENGTH) throw failure(413, "The input is too large.");
+  if (!body.trim()) return {};
+  try {
+    return input.parse(JSON.parse(body));
+  } catch {
+    throw failure(422, 'Send a JSON object, such as {"company": "Acme"}.');
+  }
 }

@@ -114,8 +114,15 @@ export const storeRun = (db: Database, run: WorkflowRun): number =>
     run.id,
   );
 
+/** What an approver should check. */
+function messageOf({ steps }: WorkflowDefinition, id: string): string {
+  const step = steps.find((one) => one.id === id);
+  return step?.type === "approval" ? step.message : "";
+}
+
 /** What the application reads. */
 export const describeRun = ({
+  definition,
   id,
   status,
   current_step,
@@ -132,5 +139,8 @@ export const describeRun = ({
   created_at,
   cost_usd,
   error,
-  steps: steps.map(({ task_id: _task, ...step }) => step),
+  steps: steps.map(({ task_id: _task, ...step }) => {
+    const message = messageOf(definition, step.id);
+    return { ...step, ...(message && { message }) };
+  }),
 });

@@ -70,8 +70,8 @@ test("publishing names all that keeps a workflow from running", async () => {
 test("a hundred posts at once start a hundred runs", async () => {
   const id = await create([work("agent_1", "{{input.n}}")], { kind: "webhook" });
   const { hook_url } = await (await publish(id)).json();
-  const post = (body: string, url = hook_url) =>
-    fetch(url, { method: "POST", headers: { "content-type": "application/json" }, body });
+  // Nobody names the type of what they send at the first try.
+  const post = (body: string, url = hook_url) => fetch(url, { method: "POST", body });
   const replies = await Promise.all(
     Array.from({ length: 100 }, (_, n) => post(JSON.stringify({ n: `no. ${n}` }))),
   );
@@ -79,12 +79,15 @@ test("a hundred posts at once start a hundred runs", async () => {
   const outputs = (await ended(id, 100)).map(({ steps }) => /no\. \d+/.exec(steps[0]?.output ?? "")?.[0]);
   expect(new Set(outputs).size).toBe(100);
 
-  expect((await post("[1]")).status).toBe(422);
+  for (const body of ["[1]", "company=Acme"]) expect((await post(body)).status).toBe(422);
   expect((await post(JSON.stringify({ text: "x".repeat(300_000) }))).status).toBe(413);
   expect((await post("{}", `${hook_url}x`)).status).toBe(404);
   await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");
   expect((await post("{}")).status).toBe(409);
   expect(await (await publish(id)).json(), "the address is shown once").not.toHaveProperty("hook_url");
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: true }, "PATCH");
+  const renewed = await ada.json<{ hook_url: string }>(`/v1/run/workflows/${id}/hook`, undefined, "POST");
+  expect([(await post("{}")).status, (await post("{}", renewed.hook_url)).status]).toEqual([404, 202]);
 });
 
 test("an address that starts a workflow stands in no log", async () => {
@@ -127,6 +130,13 @@ test("a schedule starts by itself until it is switched off", async () => {
   const id = await create([work("agent_1", "Go.")], { kind: "schedule", cron: "0 9 * * 1" });
   const { next_fire_at } = await (await publish(id)).json();
   expect(new Date(next_fire_at).getUTCDay()).toBe(1);
+  // A draft changes nothing of what runs.
+  const draft = { definition: { trigger: { kind: "manual" }, steps: [work("agent_1", "Go.")] } };
+  expect(await ada.json(`/v1/run/workflows/${id}`, draft, "PATCH")).toMatchObject({
+    definition: { trigger: { kind: "manual" } },
+    live_trigger: "schedule",
+    next_fire_at,
+  });
   await cloud.services.clock.runDue(new Date(next_fire_at));
   expect(await ended(id)).toMatchObject([{ status: "succeeded", trigger: "schedule" }]);
   await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");

@@ -88,6 +88,7 @@ export const publishedDefinition = (db: Database, { id, published_version }: Wor
 export function describeWorkflow(db: Database, workflow: Workflow) {
   const { id, name, description, status, enabled, definition, published_version } = workflow;
   const cron = isLive(workflow) && scheduleOf(db, workflow);
+  const live_trigger = publishedDefinition(db, workflow)?.trigger.kind;
   return {
     id,
     name,
@@ -96,6 +97,7 @@ export function describeWorkflow(db: Database, workflow: Workflow) {
     definition,
     ...(description !== null && { description }),
     ...(published_version !== null && { published_version }),
+    ...(live_trigger && { live_trigger }),
     ...(cron && { next_fire_at: nextTime(cron, new Date()).toISOString() }),
   };
 }
@@ -175,6 +177,16 @@ export const changeWorkflow = (
 export function requireRunnable(db: Database, tenantId: string, definition: WorkflowDefinition): void {
   const problems = findProblems(db, tenantId, definition);
   if (problems.length > 0) throw failure(422, `${problems.join(". ")}.`);
+}
+
+/** The address before it stops working. Answers the secret of the new one. */
+export function renewHook({ db }: Services, account: Account, id: string): string {
+  requireRole(db, account, "manager");
+  const { hook_hash } = requireWorkflow(db, account, id);
+  if (!hook_hash) throw failure(409, "Publish the workflow with a URL first.");
+  const secret = newSecret("hook");
+  db.run("UPDATE run_workflows SET hook_hash = ? WHERE id = ?", hashSecret(secret), id);
+  return secret;
 }
 
 /** Answers the secret of a new web address as well: only its hash is kept. */

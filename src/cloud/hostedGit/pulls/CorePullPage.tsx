@@ -91,6 +91,7 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
         <SuiteError text={talk.error} />
         <NoteForm
           label="Leave a comment"
+          about={`pull request ${repositoryId} ${number}`}
           action="Comment"
           onSend={(text) => talk.act(() => addCorePullComment(repositoryId, number, text))}
         />

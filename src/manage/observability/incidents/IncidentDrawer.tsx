@@ -64,6 +64,7 @@ export function IncidentDrawer({ incident, busy, error, run, onClose }: Incident
       )}
       <NoteForm
         label="Add a note to the timeline"
+        about={`incident ${id}`}
         action="Add"
         onSend={(text) => run(() => addIncidentNote(id, text))}
       />

@@ -4,6 +4,7 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { hireTeamMember, type RunRole, type TeamMember } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
@@ -22,8 +23,8 @@ interface HireFormProps {
 }
 
 export function HireForm({ role, onDone, onCancel }: HireFormProps) {
-  const [name, setName] = useState(role.name);
-  const [instructions, setInstructions] = useState("");
+  const [name, setName] = useDraft(`name of a new ${role.slug}`, role.name);
+  const [instructions, setInstructions] = useDraft(`instructions of a new ${role.slug}`, "");
   const [budget, setBudget] = useState("");
   const [isReviewed, setReviewed] = useState(false);
   const [hours, setHours] = useState("24");
@@ -38,7 +39,11 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
     setBusy(true);
     try {
       const terms = { monthly_budget_usd, review_required: isReviewed, review_sla_hours: Number(hours) };
-      onDone(await hireTeamMember({ role_slug: role.slug, name: name.trim(), instructions, ...terms }));
+      const member = { role_slug: role.slug, name: name.trim(), instructions, ...terms };
+      const hired = await hireTeamMember(member);
+      setName(role.name);
+      setInstructions("");
+      onDone(hired);
     } catch (reason) {
       setError(messageOf(reason));
       setBusy(false);

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
 import type { TeamMember } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
@@ -20,7 +21,7 @@ interface MemberChatProps {
 
 export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatProps) {
   const { messages, isStreaming, error, send } = useMemberChat(member.id);
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft(`message to ${member.id}`, "");
   const end = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows what is written
   useEffect(() => void end.current?.scrollIntoView({ block: "end" }), [messages]);

@@ -1,9 +1,35 @@
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
-import type { TeamMember } from "../client.ts";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { listArchivedMembers, type TeamMember } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { orderTeamTree } from "./teamTree.ts";
+
+/** Those who take no more work, with the way back. */
+export function ArchivedMembers({ onRestore }: { onRestore(member: TeamMember): Promise<boolean> }) {
+  const { data = [], reload } = useCloudQuery(["archived-members"], listArchivedMembers);
+  if (data.length === 0) return null;
+  return (
+    <section className="run-column run-archive" aria-label="Archived">
+      <h4>Archived</h4>
+      <ul className="run-list">
+        {data.map((member) => (
+          <li key={member.id} className="run-archived">
+            <span>{member.name}</span>
+            <Button
+              variant="quiet"
+              aria-label={`Restore ${member.name}`}
+              onClick={async () => (await onRestore(member)) && reload()}
+            >
+              Restore
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
 
 /** Pixels for each level below the top. */
 const INDENT = 20;

@@ -1,15 +1,17 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 
 interface HandOffFormProps {
+  memberId: string;
   /** Answers whether it worked; else the texts stay. */
   onHandOff(title: string, instructions: string): Promise<boolean>;
 }
 
-export function HandOffForm({ onHandOff }: HandOffFormProps) {
-  const [title, setTitle] = useState("");
-  const [instructions, setInstructions] = useState("");
+export function HandOffForm({ memberId, onHandOff }: HandOffFormProps) {
+  const [title, setTitle] = useDraft(`task title for ${memberId}`, "");
+  const [instructions, setInstructions] = useDraft(`task for ${memberId}`, "");
   const [busy, setBusy] = useState(false);
   const handOff = async (event: FormEvent) => {
     event.preventDefault();

@@ -26,6 +26,7 @@ export function MemberTasks({ member, team, onBack, onChat }: MemberTasksProps) 
       <MemberSettings member={member} team={colleagues} act={team.act} onBack={onBack} onChat={onChat} />
       <ConnectorSettings member={member} />
       <HandOffForm
+        memberId={member.id}
         onHandOff={(title, instructions) => tasks.act(() => handOffTask(member.id, title, instructions))}
       />
       <SuiteError text={tasks.error ?? team.error} />

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { type ReviewDecision, type RunTask, reviewTask } from "../client.ts";
@@ -13,7 +14,7 @@ interface TaskReviewFormProps {
 }
 
 export function TaskReviewForm({ task: { id, review_due_at, escalated }, onDone }: TaskReviewFormProps) {
-  const [note, setNote] = useState("");
+  const [note, setNote] = useDraft(`review of ${id}`, "");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const decide = async (decision: ReviewDecision) => {

@@ -1,11 +1,10 @@
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { isLocalServerUrl } from "../../../services/browser/localServerUrl.ts";
-import { AddressField } from "../AddressField.tsx";
 import {
   publishWorkflow,
   saveWorkflow,
@@ -14,6 +13,7 @@ import {
   type Workflow,
   type WorkflowRun,
 } from "../client.ts";
+import { HookAddress } from "./HookAddress.tsx";
 import {
   newWorkflowStep,
   STEP_TYPE_LABELS,
@@ -38,13 +38,31 @@ interface WorkflowEditorProps {
   onCancel(): void;
 }
 
+interface Draft {
+  /** Null until it is saved for the first time. */
+  id: string | null;
+  name: string;
+  definition: WorkflowDefinition;
+}
+
+/** What is written stays until it is saved or canceled; null ends it. */
+function useWorkflowDraft(workflow?: Workflow) {
+  const [written, setWritten] = useDraft<Draft | null>(`workflow ${workflow?.id}`, null);
+  const stored: Draft = {
+    id: workflow?.id ?? null,
+    name: workflow?.name ?? "",
+    definition: workflow?.definition ?? { trigger: { kind: "manual" }, steps: [] },
+  };
+  const setDraft = (change: ((now: Draft) => Draft) | null) =>
+    setWritten((now) => (change ? change(now ?? stored) : null));
+  return [written ?? stored, setDraft] as const;
+}
+
 export function WorkflowEditor({ workflow, members, onDone, onCancel }: WorkflowEditorProps) {
-  // The first save makes the workflow, also when what follows fails: the next one changes it.
-  const id = useRef(workflow?.id ?? null);
-  const [name, setName] = useState(workflow?.name ?? "");
-  const [definition, setDefinition] = useState<WorkflowDefinition>(
-    workflow?.definition ?? { trigger: { kind: "manual" }, steps: [] },
-  );
+  const [draft, setDraft] = useWorkflowDraft(workflow);
+  const { id, name, definition } = draft;
+  const setDefinition = (change: (now: WorkflowDefinition) => WorkflowDefinition) =>
+    setDraft((now) => ({ ...now, definition: change(now.definition) }));
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const [hookUrl, setHookUrl] = useState<string | null>(null);
@@ -58,21 +76,21 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
     setBusy(true);
     setError(null);
     try {
-      const saved = await saveWorkflow(id.current, { name: name.trim(), definition });
-      id.current = saved.id;
-      if (then === "test") onDone(saved, await startWorkflowRun(saved.id, {}, true));
-      else if (then === "publish") {
-        const published = await publishWorkflow(saved.id);
-        if (published.hook_url) setHookUrl(published.hook_url);
-        else onDone(published);
-      } else onDone(saved);
+      const saved = await saveWorkflow(id, { name: name.trim(), definition });
+      // It is there now, also when what follows fails: the next save changes it.
+      setDraft((now) => ({ ...now, id: saved.id }));
+      const run = then === "test" ? await startWorkflowRun(saved.id, {}, true) : undefined;
+      const published = then === "publish" ? await publishWorkflow(saved.id) : saved;
+      setDraft(null);
+      if (published.hook_url) setHookUrl(published.hook_url);
+      else onDone(published, run);
     } catch (reason) {
       setError(messageOf(reason));
     }
     setBusy(false);
   };
 
-  if (hookUrl) return <PublishedHook url={hookUrl} onDone={onCancel} />;
+  if (hookUrl) return <HookAddress url={hookUrl} onDone={onCancel} />;
   const isIncomplete = busy || !name.trim();
   return (
     <section className="run-column" aria-label={workflow ? "Edit workflow" : "New workflow"}>
@@ -84,7 +102,7 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
           maxLength={120}
           autoFocus={!workflow}
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => setDraft((now) => ({ ...now, name: target.value }))}
         />
         <ChoiceField
           label="Starts"
@@ -151,7 +169,14 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
         >
           Publish
         </Button>
-        <Button variant="quiet" disabled={busy} onClick={onCancel}>
+        <Button
+          variant="quiet"
+          disabled={busy}
+          onClick={() => {
+            setDraft(null);
+            onCancel();
+          }}
+        >
           Cancel
         </Button>
       </div>
@@ -161,22 +186,3 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
     </section>
   );
 }
-
-const PublishedHook = ({ url, onDone }: { url: string; onDone(): void }) => (
-  <section className="run-column" aria-label="Published">
-    <h3>Published</h3>
-    <p>
-      POST JSON to this URL to start the workflow. It is shown once; copy it now. The JSON fields are
-      available as {"{{input.<field>}}"}.
-    </p>
-    <AddressField label="URL" text={url} />
-    {isLocalServerUrl(new URL(url).origin) && (
-      <p className="suite-hint">Only applications on this computer reach this address.</p>
-    )}
-    <div>
-      <Button variant="primary" onClick={onDone}>
-        Done
-      </Button>
-    </div>
-  </section>
-);

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -15,7 +16,7 @@ interface WorkflowRunDetailProps {
 }
 
 export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
-  const [note, setNote] = useState("");
+  const [note, setNote] = useDraft(`decision on ${run.id} ${run.current_step}`, "");
   const [error, setError] = useState<string | null>(null);
   // Until the new state is shown, so that a second press decides on nothing unread.
   const [busy, setBusy] = useState(false);
@@ -55,6 +56,7 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
       {approval && (
         <div className="run-review">
           <strong>Waiting for approval: {approval.name}</strong>
+          {approval.message && <p className="run-approval selectable">{approval.message}</p>}
           <TextArea
             aria-label="Note"
             placeholder="Note (optional)"

@@ -4,6 +4,7 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { listWorkflowRuns, startWorkflowRun, type Workflow, type WorkflowRun } from "../client.ts";
 import { BackButton } from "../members/BackButton.tsx";
@@ -31,6 +32,7 @@ export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsList
       </header>
       {workflow.published_version !== undefined && (
         <RunForm
+          workflowId={workflow.id}
           onRun={(input) => runs.act(async () => setOpened((await startWorkflowRun(workflow.id, input)).id))}
         />
       )}
@@ -81,8 +83,8 @@ function readInput(text: string): object | undefined {
   }
 }
 
-function RunForm({ onRun }: { onRun(input: object): Promise<boolean> }) {
-  const [text, setText] = useState("");
+function RunForm({ workflowId, onRun }: { workflowId: string; onRun(input: object): Promise<boolean> }) {
+  const [text, setText] = useDraft(`input of ${workflowId}`, "");
   const [error, setError] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const run = async (event: FormEvent) => {

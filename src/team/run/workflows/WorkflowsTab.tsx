@@ -3,12 +3,21 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Switch } from "../../../app/controls/Switch.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { usePlace } from "../../../app/usePlace.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { listWorkflows, patchWorkflow, type TeamMember, type Workflow } from "../client.ts";
-import { workflowPlace } from "../places.ts";
+import {
+  getRunSettings,
+  listWorkflows,
+  patchWorkflow,
+  renewWorkflowHook,
+  type TeamMember,
+  type Workflow,
+} from "../client.ts";
+import { editorPlace, workflowPlace } from "../places.ts";
+import { HookAddress } from "./HookAddress.tsx";
 import { versionText } from "./runs.ts";
 import { useWorkflowFiles } from "./useWorkflowFiles.ts";
 import { WorkflowEditor } from "./WorkflowEditor.tsx";
@@ -17,27 +26,31 @@ import "./workflows.css";
 
 type Screen =
   | { show: "list" }
-  | { show: "editor"; workflow?: Workflow }
+  | { show: "address"; url: string }
   | { show: "runs"; workflow: Workflow; run?: string | undefined };
 
 export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
   const workflows = useCloudQuery(["run-workflows"], listWorkflows);
   const [screen, setScreen] = useState<Screen>({ show: "list" });
+  // Who looks something up on another page finds the editor as it was.
+  const [edited, setEdited] = usePlace(editorPlace);
   const [asked, setAsked] = usePlace(workflowPlace);
   const askedWorkflow = workflows.data?.find(({ id }) => id === asked?.id);
   useEffect(() => {
     if (!asked || !askedWorkflow) return;
     setScreen({ show: "runs", workflow: askedWorkflow, run: asked.run });
     setAsked(null);
-  }, [asked, askedWorkflow, setAsked]);
+    setEdited(null);
+  }, [asked, askedWorkflow, setAsked, setEdited]);
   const backToList = () => {
+    setEdited(null);
     setScreen({ show: "list" });
     void workflows.reload();
   };
-  if (screen.show === "editor") {
+  if (edited) {
     return (
       <WorkflowEditor
-        workflow={screen.workflow}
+        workflow={edited.workflow}
         members={members}
         onDone={(workflow, run) => {
           backToList();
@@ -47,6 +60,7 @@ export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
       />
     );
   }
+  if (screen.show === "address") return <HookAddress url={screen.url} onDone={backToList} />;
   if (screen.show === "runs") {
     return (
       <WorkflowRunsList
@@ -60,7 +74,8 @@ export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
   return (
     <WorkflowList
       workflows={workflows}
-      onEdit={(workflow) => setScreen({ show: "editor", ...(workflow && { workflow }) })}
+      onEdit={(workflow) => setEdited({ workflow })}
+      onAddress={(url) => setScreen({ show: "address", url })}
       onOpen={(workflow) => setScreen({ show: "runs", workflow })}
     />
   );
@@ -71,17 +86,26 @@ interface WorkflowListProps {
   /** Without a workflow: a new one. */
   onEdit(workflow?: Workflow): void;
   onOpen(workflow: Workflow): void;
+  onAddress(url: string): void;
 }
 
-function WorkflowList({ workflows, onEdit, onOpen }: WorkflowListProps) {
+function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProps) {
   const { data, act } = workflows;
   const files = useWorkflowFiles(workflows);
+  const mayEdit = useCloudQuery(["run-settings"], getRunSettings).data?.can_edit ?? false;
+  const renew = async ({ id, name }: Workflow) => {
+    const title = `Make a new URL for “${name}”? The present one stops working.`;
+    if (!(await confirmAction({ title, confirmLabel: "New URL" }))) return;
+    await act(async () => onAddress(await renewWorkflowHook(id)));
+  };
   return (
     <div className="run-column">
       <div className="suite-bar">
-        <Button variant="primary" icon="plus" onClick={() => onEdit()}>
-          New workflow
-        </Button>
+        {mayEdit && (
+          <Button variant="primary" icon="plus" onClick={() => onEdit()}>
+            New workflow
+          </Button>
+        )}
         <Button
           data-tip="Write each workflow to .tarnwick/workflows in this workspace"
           disabled={files.busy || !data}
@@ -89,13 +113,15 @@ function WorkflowList({ workflows, onEdit, onOpen }: WorkflowListProps) {
         >
           Save to workspace
         </Button>
-        <Button
-          data-tip="Load workflow files from .tarnwick/workflows as drafts"
-          disabled={files.busy}
-          onClick={files.load}
-        >
-          Load from workspace
-        </Button>
+        {mayEdit && (
+          <Button
+            data-tip="Load workflow files from .tarnwick/workflows as drafts"
+            disabled={files.busy}
+            onClick={files.load}
+          >
+            Load from workspace
+          </Button>
+        )}
       </div>
       <p className="suite-hint">Chain team members, approvals, waits and branches. Managers can edit.</p>
       {files.info && <p role="status">{files.info}</p>}
@@ -114,30 +140,64 @@ function WorkflowList({ workflows, onEdit, onOpen }: WorkflowListProps) {
                 <strong>{workflow.name}</strong>
                 <small>{describe(workflow)}</small>
               </span>
-              <Tag>{workflow.definition.trigger.kind}</Tag>
+              <Tag>{triggerOf(workflow)}</Tag>
             </button>
-            {workflow.definition.trigger.kind !== "manual" && workflow.published_version !== undefined && (
-              <Switch
-                checked={workflow.enabled}
-                aria-label={`On: ${workflow.name}`}
-                onChange={(enabled) => void act(() => patchWorkflow(workflow.id, { enabled }))}
+            {mayEdit && (
+              <WorkflowActions
+                workflow={workflow}
+                onEdit={() => onEdit(workflow)}
+                onRenew={() => void renew(workflow)}
+                onPatch={(change) => void act(() => patchWorkflow(workflow.id, change))}
               />
             )}
-            <Button variant="quiet" aria-label={`Edit ${workflow.name}`} onClick={() => onEdit(workflow)}>
-              Edit
-            </Button>
-            <IconButton
-              icon="archive"
-              label={`Archive ${workflow.name}`}
-              tip="Archive"
-              onClick={() => void act(() => patchWorkflow(workflow.id, { status: "archived" }))}
-            />
           </li>
         ))}
       </ul>
     </div>
   );
 }
+
+interface WorkflowActionsProps {
+  workflow: Workflow;
+  onEdit(): void;
+  onRenew(): void;
+  onPatch(change: Parameters<typeof patchWorkflow>[1]): void;
+}
+
+const WorkflowActions = ({ workflow, onEdit, onRenew, onPatch }: WorkflowActionsProps) => {
+  const { name, enabled, live_trigger = "manual" } = workflow;
+  return (
+    <>
+      {live_trigger === "webhook" && (
+        <Button variant="quiet" aria-label={`New URL for ${name}`} onClick={onRenew}>
+          New URL
+        </Button>
+      )}
+      {live_trigger !== "manual" && (
+        <span className="run-switch">
+          <Switch
+            checked={enabled}
+            aria-label={`On: ${name}`}
+            onChange={(isOn) => onPatch({ enabled: isOn })}
+          />
+          On
+        </span>
+      )}
+      <Button variant="quiet" aria-label={`Edit ${name}`} onClick={onEdit}>
+        Edit
+      </Button>
+      <IconButton
+        icon="archive"
+        label={`Archive ${name}`}
+        tip="Archive"
+        onClick={() => onPatch({ status: "archived" })}
+      />
+    </>
+  );
+};
+
+/** What starts it now; of a draft, what will. */
+const triggerOf = ({ live_trigger, definition }: Workflow) => live_trigger ?? definition.trigger.kind;
 
 const describe = (workflow: Workflow): string =>
   [

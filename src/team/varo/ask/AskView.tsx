@@ -2,6 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { ProposedActionCard } from "./ProposedActionCard.tsx";
 import { useVaroAsk, type VaroExchange } from "./useVaroAsk.ts";
 import { VaroAnswerText } from "./VaroAnswerText.tsx";
@@ -23,7 +24,7 @@ interface AskViewProps {
 
 export function AskView({ answersHere, hint, field }: AskViewProps) {
   const { exchanges, busy, ask, setAction } = useVaroAsk(answersHere);
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft("question to VARO", "");
   const [cited, setCited] = useState("");
   const end = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows what is written

@@ -54,6 +54,11 @@ function isUnauthorized(error: unknown): boolean {
   return (error instanceof StreamableHTTPError || error instanceof SseError) && error.code === 401;
 }
 
+/** A web server that has forgotten the session answers 404; many answer 400. */
+const isLostSession = (error: unknown): boolean =>
+  error instanceof StreamableHTTPError &&
+  (error.code === 404 || (error.code === 400 && /session/i.test(error.message)));
+
 /** What the programs belong to that most servers are started with. */
 const BELONGS_TO: Record<string, string> = { npx: "Node.js", uvx: "uv", docker: "Docker" };
 
@@ -79,29 +84,70 @@ export class McpConnection {
   resources: Resource[] = [];
   resourceTemplates: ResourceTemplate[] = [];
   /** Settles when the server is ready or can't be used. */
-  readonly settled: Promise<void>;
+  settled: Promise<void>;
 
   constructor(def: McpServerDef, root: string, signIn: SignIn | null) {
     this.#def = def;
     this.#root = root;
     this.#signIn = signIn;
-    this.settled = this.#connect().catch((error: unknown) => this.#fail(error));
+    this.settled = this.#start();
+  }
+
+  #start(): Promise<void> {
+    this.state = "connecting";
+    this.error = "";
+    return this.#connect().catch((error: unknown) => this.#fail(error));
+  }
+
+  /**
+   * One request to the server. A server that was started anew since knows nothing of this connection: then the
+   * request goes out once more on a new one.
+   */
+  async #request<T>(ask: (client: Client) => Promise<T>): Promise<T> {
+    if (this.state === "failed" && !this.#isClosed) this.settled = this.#start();
+    await this.settled;
+    const client = this.#client;
+    if (!client) throw new Error(this.#unusable());
+    try {
+      return await ask(client);
+    } catch (error) {
+      if (isUnauthorized(error)) {
+        this.#fail(error);
+        throw new Error(this.#unusable());
+      }
+      if (!isLostSession(error) || this.#isClosed) throw error;
+      // Of several calls that find out at once, the first connects.
+      if (this.#client === client) {
+        this.#client = null;
+        void client.close().catch(() => {});
+        this.settled = this.#start();
+      }
+      await this.settled;
+      if (!this.#client) throw new Error(this.#unusable());
+      return ask(this.#client);
+    }
+  }
+
+  #unusable(): string {
+    if (this.state === "needs_auth") return "The server wants the user to sign in again, under Connect.";
+    return this.error || "The server isn't connected.";
   }
 
   async callTool(name: string, args: Record<string, unknown>, call: ServerCall): Promise<CallToolResult> {
-    if (!this.#client) throw new Error("The server isn't connected.");
     this.#calls.add(call);
     try {
       const options = { signal: call.signal, timeout: CALL_MS, resetTimeoutOnProgress: true };
-      return (await this.#client.callTool({ name, arguments: args }, undefined, options)) as CallToolResult;
+      return await this.#request(
+        async (client) =>
+          (await client.callTool({ name, arguments: args }, undefined, options)) as CallToolResult,
+      );
     } finally {
       this.#calls.delete(call);
     }
   }
 
   async promptText(name: string, args: Record<string, string>): Promise<string> {
-    if (!this.#client) throw new Error("The server isn't connected.");
-    const { messages } = await this.#client.getPrompt({ name, arguments: args });
+    const { messages } = await this.#request((client) => client.getPrompt({ name, arguments: args }));
     return messages
       .map(({ content }) => {
         if (content.type === "text") return content.text;
@@ -126,7 +172,7 @@ export class McpConnection {
     this.#client = client;
     await client.connect(this.#transport(), { timeout: START_MS });
     client.onclose = () => {
-      if (!this.#isClosed) this.#fail(new Error("The server has ended."));
+      if (!this.#isClosed && this.#client === client) this.#fail(new Error("The server has ended."));
     };
     const offers = client.getServerCapabilities() ?? {};
     const refreshTools = async () => {

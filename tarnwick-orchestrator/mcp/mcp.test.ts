@@ -3,7 +3,8 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcpLaunch.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
-import { inOrder, startScriptedModel } from "../testing/scriptedModel.ts";
+import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
+import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
 
@@ -221,6 +222,57 @@ test("an agent waits for a sign-in, or goes on without the server and doesn't as
   expect([tools.includes("web__ping"), tools.includes("other__ping")]).toEqual([true, false]);
   const again = await client.finish(await client.createSession("Go on", folders.root));
   expect(again.filter(({ type }) => type === "confirm_request")).toEqual([]);
+  await model.stop();
+  provider.stop();
+});
+
+test("a server that has forgotten its clients is met anew, and a slow one holds up one message only", async () => {
+  const web = await startSessionServer();
+  writeConfig(home, ".tarnwick/mcp.json", {
+    web: { url: web.url },
+    slow: { command: "sleep", args: ["1000"] },
+  });
+  const ping: ScriptedReply = { calls: [["web__ping", {}]] };
+  const model = await startScriptedModel(inOrder(ping, { text: "Done." }, ping, { text: "Done." }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  const run = async () => {
+    const started = Date.now();
+    const id = await client.createSession("Ping", folders.root, { permission: "full-auto" });
+    const events = await client.finish(id);
+    return { events, ms: Date.now() - started };
+  };
+  const results = ({ events }: Awaited<ReturnType<typeof run>>) =>
+    events.filter(({ type }) => type === "tool_result").map((event) => "output" in event && event.output);
+  const first = await run();
+  expect(results(first)).toEqual(["pong"]);
+  expect(JSON.stringify(first.events)).toContain("The MCP server slow is still starting");
+  web.forget();
+  const second = await run();
+  expect(results(second)).toEqual(["pong"]);
+  expect(second.ms).toBeLessThan(first.ms - 2000);
+  await model.stop();
+  web.stop();
+});
+
+test("a sign-in that was taken back is asked for again", async () => {
+  const provider = await startSignInProvider(true);
+  writeConfig(home, ".tarnwick/mcp.json", { web: { url: provider.url } });
+  const model = await startScriptedModel(inOrder({ calls: [["web__ping", {}]] }, { text: "Done." }));
+  ({ client, stop } = await startTestService(folders, model.url));
+  const { authorize_url } = await client.json<{ authorize_url: string }>("/v1/mcp/authorize", {
+    name: "web",
+  });
+  await (await fetch(authorize_url)).text();
+  expect((await settled("web"))?.state).toBe("ready");
+  provider.revoke();
+  const events = await client.finish(
+    await client.createSession("Ping", folders.root, { permission: "full-auto" }),
+  );
+  expect(events.find(({ type }) => type === "tool_result")).toMatchObject({
+    ok: false,
+    output: expect.stringContaining("sign in again"),
+  });
+  expect((await servers()).web?.state).toBe("needs_auth");
   await model.stop();
   provider.stop();
 });

@@ -39,10 +39,12 @@ export interface ServerQuestions {
   mayStart(name: string, def: McpServerDef): Promise<boolean>;
   /** Answers whether the user has signed in; false to go on without the server. */
   awaitSignIn(name: string): Promise<boolean>;
+  /** A server takes long to start, and the agent goes on without its tools. */
+  tellSlow(name: string): void;
 }
 
-/** How long an agent's start waits for servers that are still starting. */
-const AGENT_WAIT_MS = 15_000;
+/** How long an agent's start waits for a server that is still starting; the next ones don't wait for it. */
+const AGENT_WAIT_MS = 5000;
 const SIGN_IN_MS = 15 * 60_000;
 
 function statusOf(
@@ -78,6 +80,8 @@ export class McpRuntime {
   readonly #vault: SecretVault;
   /** By folder and server name. */
   readonly #running = new Map<string, RunningServer>();
+  /** Servers that an agent has waited for in vain, by folder and name. */
+  readonly #slow = new Set<string>();
   /** Servers that the user does without, until they have signed in after all. */
   readonly #notSignedIn = new Set<string>();
   readonly #signIns = new Map<string, { signIn: SignIn; key: string }>();
@@ -140,9 +144,9 @@ export class McpRuntime {
         if (this.#running.get(this.#key(root, server.name))?.connection.state === "failed") {
           await this.#stop(root, server.name);
         }
-        let connection = await this.#settledConnection(server, root);
+        let connection = await this.#settledConnection(server, root, questions);
         while (connection?.state === "needs_auth" && (await this.#hasSignedIn(server, root, questions)))
-          connection = await this.#settledConnection(server, root);
+          connection = await this.#settledConnection(server, root, questions);
         if (!connection) return [];
         const ready = connection;
         return ready.tools
@@ -153,10 +157,20 @@ export class McpRuntime {
     return tools.flat();
   }
 
-  async #settledConnection(server: ConfiguredServer, root: string): Promise<McpConnection | null> {
+  async #settledConnection(
+    server: ConfiguredServer,
+    root: string,
+    questions: ServerQuestions,
+  ): Promise<McpConnection | null> {
     const connection = await this.#connection(server, root).catch(() => null);
+    const key = this.#key(root, server.name);
+    if (!connection || (connection.state === "connecting" && this.#slow.has(key))) return connection;
     const patience = new Promise((resolve) => setTimeout(resolve, AGENT_WAIT_MS).unref());
-    if (connection) await Promise.race([connection.settled, patience]);
+    await Promise.race([connection.settled, patience]);
+    if (connection.state === "connecting") {
+      this.#slow.add(key);
+      questions.tellSlow(server.name);
+    } else if (connection.state === "ready") this.#slow.delete(key);
     return connection;
   }
 

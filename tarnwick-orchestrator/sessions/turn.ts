@@ -115,6 +115,10 @@ export class Turn {
         : this.#services.mcpTools(root, {
             mayStart: (...server) => this.#askToStart(...server),
             awaitSignIn: (name) => this.#askToSignIn(name),
+            tellSlow: (name) =>
+              this.emit(null, "intent", {
+                text: `The MCP server ${name} is still starting, so this goes on without its tools.`,
+              }),
           }),
       loadGuidance(root, this.#prompt, options.wishes?.without_guidance),
       readIgnoreFiles(root, options.wishes),

@@ -26,7 +26,14 @@ async function answerMcp(
   );
 }
 
-export async function startSignInProvider(canRegister: boolean): Promise<{ url: string; stop: () => void }> {
+interface SignInProvider {
+  url: string;
+  /** Nobody is signed in any more. */
+  revoke(): void;
+  stop(): void;
+}
+
+export async function startSignInProvider(canRegister: boolean): Promise<SignInProvider> {
   let base = "";
   const codes = new Map<string, string>();
   const tokens = new Set<string>();
@@ -77,6 +84,7 @@ export async function startSignInProvider(canRegister: boolean): Promise<{ url: 
   base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     url: `${base}/mcp`,
+    revoke: () => tokens.clear(),
     stop: () => {
       server.close();
       server.closeAllConnections();

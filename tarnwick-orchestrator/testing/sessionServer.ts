@@ -1,0 +1,48 @@
+/** An MCP server on the web that keeps a session for each client, for tests. */
+import { randomUUID } from "node:crypto";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
+import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+
+export async function startSessionServer() {
+  let sessions = new Map<string, StreamableHTTPServerTransport>();
+  async function open(): Promise<StreamableHTTPServerTransport> {
+    const server = new McpServer({ name: "web", version: "1" });
+    server.registerTool("ping", {}, () => ({ content: [{ type: "text", text: "pong" }] }));
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: (id) => void sessions.set(id, transport),
+    });
+    await server.connect(transport as Parameters<typeof server.connect>[0]);
+    return transport;
+  }
+  const server = createServer(async (request, response) => {
+    const id = request.headers["mcp-session-id"];
+    const known = typeof id === "string" ? sessions.get(id) : await open();
+    if (known) {
+      return known.handleRequest(
+        request,
+        response,
+        request.method === "POST" ? await json(request) : undefined,
+      );
+    }
+    response.writeHead(400, { "content-type": "application/json" });
+    response.end(
+      '{"jsonrpc":"2.0","error":{"code":-32000,"message":"Bad Request: No valid session ID"},"id":null}',
+    );
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    /** As after a restart. */
+    forget() {
+      sessions = new Map();
+    },
+    stop() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}

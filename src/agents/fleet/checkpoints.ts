@@ -1,5 +1,7 @@
 /** Snapshots of the files before each prompt. */
-import { createCheckpoint } from "../../services/git/checkpoints.ts";
+
+import { formatByteSize } from "../../lib/format/size.ts";
+import { type Checkpoint, createCheckpoint } from "../../services/git/checkpoints.ts";
 import { promptsOf } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 
@@ -13,17 +15,39 @@ export function titleBefore(session: AgentSession, turn: number): string {
   return `Before “${words.length > TITLE_LENGTH ? `${words.slice(0, TITLE_LENGTH)}…` : words}”`;
 }
 
-/** A ref that holds the files as they are, null when there is none. */
+/** What the user was last told of a folder. */
+const told = new Map<string, string>();
+
+/** Tells once what a checkpoint lacks; "" when nothing is new. */
+function newsOf({ leftOut }: Checkpoint, folder: string): string {
+  const { files = 0, bytes = 0 } = leftOut ?? {};
+  const size = bytes > 0 ? `, ${formatByteSize(bytes)}` : "";
+  const what = files === 1 ? "1 new file" : `${files.toLocaleString("en")} new files`;
+  const text = files > 0 ? `Too much for a checkpoint: ${what}${size}. Undo can't bring them back.` : "";
+  if (told.get(folder) === text) return "";
+  told.set(folder, text);
+  return text;
+}
+
+interface TurnCheckpoint {
+  /** Holds the files as they are; null when there is none. */
+  ref: string | null;
+  /** For the thread; "" for nothing. */
+  remark: string;
+}
+
 export async function checkpointTurn(
   session: AgentSession,
   folder: string,
   turn: number,
-): Promise<string | null> {
-  if (!isLocalFolder(folder)) return null;
+): Promise<TurnCheckpoint> {
+  const none = { ref: null, remark: "" };
+  if (!isLocalFolder(folder)) return none;
   try {
     const id = `${session.id}-t${turn}-${Date.now()}`;
-    return (await createCheckpoint(id, folder, titleBefore(session, turn)))?.ref ?? null;
+    const made = await createCheckpoint(id, folder, titleBefore(session, turn));
+    return made ? { ref: made.ref, remark: newsOf(made, folder) } : none;
   } catch {
-    return null;
+    return none;
   }
 }

@@ -125,6 +125,19 @@ test("undoing a thread keeps what others did in the same files, and can be taken
   expect(kept).toEqual(expect.arrayContaining(["Before “one”", "After “one”"]));
 });
 
+test("the thread says once what is too large for a checkpoint", async () => {
+  writeFileSync(file("film.bin"), Buffer.alloc(11 * 1024 * 1024));
+  const remarks = (id: string) =>
+    get(id).events.flatMap((event) => (event.type === "checkpoint" ? event.label : []));
+  replies = [];
+  const id = await launch("one");
+  await finished(id);
+  expect(remarks(id)).toEqual([expect.stringContaining("1 new file, 11 MB")]);
+  await fleet.followUp(id, "two");
+  await finished(id);
+  expect(remarks(id)).toHaveLength(1);
+});
+
 test("where both changed the same line, the user decides", async () => {
   replies = [read("a.txt"), write("a.txt", "agent\n")];
   const id = await launch("change a");

@@ -72,7 +72,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     };
     runs.enter(id, turn);
     // The thread is there at once, however long the files of a large repository take.
-    void recordFiles(id, root, 0).then(() => runs.start(id, turn));
+    void recordFiles(id, turn, root, 0).then(() => runs.start(id, turn));
     return id;
   };
 
@@ -101,17 +101,18 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
     await bringBackWorktree(before);
-    await recordFiles(id, root, number);
+    await recordFiles(id, turn, root, number);
     await runs.start(id, turn);
   };
 
   /** Takes time in a large repository, in which the next prompt may come already. */
-  async function recordFiles(id: string, root: string, prompt: number): Promise<void> {
+  async function recordFiles(id: string, turn: Turn, root: string, prompt: number): Promise<void> {
     const asked = sessions.get(id);
-    const checkpoint = asked ? await checkpointTurn(asked, root, prompt) : null;
+    const checkpoint = asked && (await checkpointTurn(asked, root, prompt));
+    turn.remark = checkpoint?.remark;
     sessions.update(id, (session) => ({
       ...session,
-      checkpoints: withSlot(session.checkpoints, prompt, checkpoint),
+      checkpoints: withSlot(session.checkpoints, prompt, checkpoint?.ref ?? null),
     }));
   }
 

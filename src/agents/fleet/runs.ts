@@ -4,7 +4,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { isKnownEvent } from "../session/events.ts";
+import { isKnownEvent, opensTurn } from "../session/events.ts";
 import {
   applySessionEvents,
   endsSession,
@@ -25,6 +25,8 @@ export interface Turn {
   retried?: boolean;
   /** Hooks run for launches only; follow-ups go on in the session that they watch already. */
   watch?: (event: SessionEvent) => void;
+  /** Said at the turn's beginning, about the checkpoint before it. */
+  remark?: string | undefined;
   /** Only for a turn that an earlier window began: time of the last event that the window had. */
   seenUntil?: string;
 }
@@ -110,7 +112,7 @@ export class SessionRuns {
     const isSeen = (event: SessionEvent) => event.at <= seenUntil || isKnownEvent(session.events, event);
     const fresh = incoming.filter((event) => !isSeen(event));
     const fallback = fresh.findIndex((event) => this.wantsFallback(turn, event));
-    const events = fallback === -1 ? fresh : fresh.slice(0, fallback);
+    const events = withRemark(turn, fallback === -1 ? fresh : fresh.slice(0, fallback));
     if (events.length > 0) {
       this.sessions.update(id, (current) => applySessionEvents(current, events));
       if (events.some(touchesWorkspace)) notifyWorkspaceChanged();
@@ -166,6 +168,17 @@ export class SessionRuns {
     const stopped = isWorking ? cancelSession(session.sessionId as string) : Promise.resolve();
     return { session, stopped: stopped.catch(() => undefined) };
   }
+}
+
+function withRemark(turn: Turn, events: SessionEvent[]): SessionEvent[] {
+  const start = events.findIndex(opensTurn);
+  const opening = events[start];
+  if (!turn.remark || !opening) return events;
+  const { session_id, at } = opening;
+  const event = { type: "checkpoint", id: `checkpoint-${at}`, session_id, agent_id: null, at } as const;
+  const remark = { ...event, label: turn.remark };
+  turn.remark = undefined;
+  return events.toSpliced(start + 1, 0, remark);
 }
 
 function localFailure(session: AgentSession, id: string, error: string): SessionEvent {

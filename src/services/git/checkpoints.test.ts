@@ -139,6 +139,34 @@ describe.concurrent("checkpoints", () => {
     expect(stateOf(root)).toEqual({ files: { "draft.txt": "draft\n" }, status: "?? draft.txt\n" });
   });
 
+  it("leaves out the largest new files beyond 100 MB, and forgets no change of the others", async () => {
+    const root = repository();
+    const large = Object.fromEntries(
+      Array.from({ length: 13 }, (_, n) => [`data/${n} "x".bin`, Buffer.alloc(8 * 1024 * 1024, n)]),
+    );
+    writeFiles(root, { ...large, "huge.bin": Buffer.alloc(10 * 1024 * 1024 + 1), "new é.txt": "one\n" });
+    const filesIn = (ref = "") =>
+      git(root, "-c", "core.quotePath=false", "ls-tree", "-r", "--name-only", ref);
+    const first = await createCheckpoint("first", root);
+    expect(first?.leftOut).toEqual({ files: 14, bytes: 13 * 8 * 1024 * 1024 + 10 * 1024 * 1024 + 1 });
+    expect(filesIn(first?.ref)).toContain("new é.txt");
+    expect(filesIn(first?.ref)).not.toContain("bin");
+
+    writeFiles(root, { "new é.txt": "two\n" });
+    rmSync(path.join(root, 'data/0 "x".bin'));
+    rmSync(path.join(root, "huge.bin"));
+    const second = await createCheckpoint("second", root);
+    expect(second?.leftOut).toBeUndefined();
+    expect(filesIn(second?.ref).match(/bin/g)).toHaveLength(12);
+    expect(git(root, "show", `${second?.ref}:new é.txt`)).toBe("two\n");
+
+    // git clears away what no checkpoint needs any more.
+    for (const id of ["first", "second"]) await deleteCheckpoint(id, root);
+    git(root, "gc", "-q", "--prune=now");
+    const third = await createCheckpoint("third", root);
+    expect(git(root, "show", `${third?.ref}:new é.txt`)).toBe("two\n");
+  });
+
   it("serves many agents at once, in one folder and in worktrees", async () => {
     const root = repository();
     writeFiles(root, { "a.txt": "mine\n" });

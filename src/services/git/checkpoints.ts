@@ -10,6 +10,8 @@ import { type GitActionResult, quoteShellArg, readGit, runAction, runScript } fr
 export interface Checkpoint {
   sha: string;
   ref: string;
+  /** New files that are too large, or too many, to be copied; 0 bytes when they weren't even looked at. */
+  leftOut?: { files: number; bytes: number };
 }
 
 export interface TitledCheckpoint extends Checkpoint {
@@ -22,33 +24,66 @@ export interface TitledCheckpoint extends Checkpoint {
 /** Worktrees of one repository share their refs: this tells whose files they are. */
 const FOLDER_LINE = "Folder: ";
 const REF_PREFIX = "refs/tarnwick/checkpoints/";
-const MAX_UNTRACKED_FILES = 5000;
-const MAX_UNTRACKED_BYTES = 10 * 1024 * 1024;
+const MAX_NEW_FILES = 5000;
+const MAX_NEW_FILE_BYTES = 10 * 1024 * 1024;
+const MAX_NEW_BYTES = 100 * 1024 * 1024;
 
 export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^A-Za-z0-9._-]/g, "_");
 
 /**
- * Works on a copy of the index: agents in one folder would otherwise wait for each other's lock, and fail.
- * Large untracked files are left out, and all of them where there are thousands: those are build output or
- * dependencies that nobody has ignored yet. Prints the commit, or nothing for a clean tree.
+ * Adds the untracked files to the checkpoint's index, and makes $files, its tree. They are read into an index of their own, which stays: the
+ * next checkpoint reads only those that have changed. The largest are left out until the rest fits; where there are
+ * thousands, all are: those are build output or dependencies that nobody has ignored yet.
+ */
+const ADD_NEW_FILES = `
+kept="$dir/index.checkpoint-new"
+names="$GIT_INDEX_FILE.names"
+own="$GIT_INDEX_FILE.new"
+pick() { xargs -0 printf './%s\\0' <"$names" | xargs -0 sh -c 'find "$@" -prune '"$1" find; }
+git ls-files --others --exclude-standard -z >"$names" || exit 1
+count=$(LC_ALL=C tr -cd '\\000' <"$names" | wc -c)
+left="$((count)) 0"
+add_new_files() {
+  [ "$count" -gt 0 ] && [ "$count" -le ${MAX_NEW_FILES} ] || return 0
+  set -- $(pick '-type f -exec ls -ln {} +' | awk '/^-/ { print $5 }' | sort -n | awk '
+    BEGIN { most = ${MAX_NEW_FILE_BYTES} }
+    { size[NR] = $1; sum += $1 }
+    sum > ${MAX_NEW_BYTES} && $1 <= most { most = $1 - 1 }
+    END {
+      for (i in size) if (size[i] > most) { count++; bytes += size[i] }
+      printf "%.0f %d %.0f", most, count, bytes
+    }')
+  left="$2 $3"
+  if [ -f "$kept" ]; then cp -p "$kept" "$own"; fi
+  pick "\\( -type l -o -type f -size -$(($1 + 1))c \\) -print0" |
+    GIT_INDEX_FILE="$own" git update-index --add --remove -z --stdin || return 1
+  pick "-type f -size +$1c -print0" |
+    GIT_INDEX_FILE="$own" git update-index --force-remove -z --stdin || return 1
+  GIT_INDEX_FILE="$own" xargs -0 git --literal-pathspecs ls-files --stage --full-name -z -- <"$names" |
+    git update-index -z --index-info || return 1
+  if [ -f "$own" ]; then mv -f "$own" "$kept"; fi
+}
+add_new_files || exit 1
+# What git has cleaned away meanwhile is read again.
+files=$(git write-tree 2>/dev/null) || {
+  rm -f "$kept" "$own"
+  add_new_files && files=$(git write-tree)
+} || exit 1`;
+
+/**
+ * Works on a copy of the index: agents in one folder would otherwise wait for each other's lock, and fail. Prints the
+ * commit, or nothing for a clean tree, then the number of files that were left out and their bytes.
  */
 const snapshotScript = (message: string, ref: string, ofCleanTree: boolean) => `
 dir=$(git rev-parse --absolute-git-dir 2>/dev/null) || exit 0
 export GIT_INDEX_FILE="$dir/index.checkpoint.$$"
 export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
-trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.lock"' EXIT
+trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
 staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
-untracked() { git ls-files --others --exclude-standard "$@"; }
-count=$(untracked | head -n ${MAX_UNTRACKED_FILES + 1} | wc -l)
-if [ "$count" -gt 0 ] && [ "$count" -le ${MAX_UNTRACKED_FILES} ]; then
-  untracked -z | xargs -0 printf './%s\\0' |
-    xargs -0 sh -c 'find "$@" -prune "(" -type l -o -type f -size -${MAX_UNTRACKED_BYTES + 1}c ")" -print0' find |
-    git update-index --add -z --stdin || exit 1
-fi
-files=$(git write-tree) || exit 1
+${ADD_NEW_FILES}
 empty=$(git hash-object -w -t tree /dev/null)
 clean=$(git rev-parse --verify --quiet "HEAD^{tree}" || echo "$empty")
 ${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi'}
@@ -56,7 +91,7 @@ head=$(git rev-parse --verify --quiet HEAD || git commit-tree -m "no commit yet"
 index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
 commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1
-echo "$commit"`;
+echo "$commit $left"`;
 
 /**
  * Null outside a repository, and for a clean tree unless the checkpoint has a title, by which the user finds it again.
@@ -71,8 +106,10 @@ export async function createCheckpoint(
   const message = title ? `${title}\n\n${FOLDER_LINE}${root}` : `tarnwick-checkpoint ${id}`;
   const { code, stdout, stderr } = await runScript(snapshotScript(message, ref, title !== undefined), root);
   if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
-  const sha = stdout.trim();
-  return /^[0-9a-f]{7,64}$/.test(sha) ? { sha, ref } : null;
+  const [sha = "", count, bytes] = stdout.trim().split(" ");
+  if (!/^[0-9a-f]{7,64}$/.test(sha)) return null;
+  const leftOut = { files: Number(count), bytes: Number(bytes) };
+  return { sha, ref, ...(leftOut.files > 0 && { leftOut }) };
 }
 
 /**

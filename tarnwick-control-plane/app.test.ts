@@ -61,6 +61,20 @@ describe.each(API)("%s %s", (method, path) => {
   });
 });
 
+test("strangers can't have large bodies read", async () => {
+  const send = async (path: string, size: number, headers: Record<string, string> = {}) => {
+    const body = `{"device_code":"${"x".repeat(size)}"}`;
+    const options = { method: "POST", headers: { "content-type": "application/json", ...headers }, body };
+    return (await fetch(cloud.url + path, options)).status;
+  };
+  for (const path of ["/api/auth/device/token", "/auth/sign-in", "/book/x", "/v1/help/x", "/hooks/run/x"])
+    expect(await send(path, 200_000), path).toBe(path.startsWith("/hooks/") ? 404 : 413);
+  expect(await send("/v1/events", 30_000_000)).toBe(401);
+  const authorization = `Bearer ${ada.apiToken}`;
+  expect(await send("/v1/feedback", 1_000_000, { authorization })).toBe(422);
+  expect(await send("/v1/feedback", 30_000_000, { authorization })).toBe(413);
+});
+
 test("health names the process", async () => {
   const health = await (await fetch(`${cloud.url}/health`)).json();
   expect(health).toMatchObject({ pid: process.pid });

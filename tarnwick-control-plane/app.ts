@@ -50,7 +50,7 @@ import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
-import { limitBody } from "./shared/validation.ts";
+import { limitBody, MAX_VISITOR_BODY } from "./shared/validation.ts";
 import { siteGroup } from "./site/routes.ts";
 import { slackGroup } from "./slack/routes.ts";
 import { spacesGroup } from "./spaces/routes.ts";
@@ -108,6 +108,9 @@ const PUBLIC_PAGES = ["/v1/help/*"];
 /** Telemetry comes with a key that opens nothing else. */
 const INGEST = "/v1/obs/otlp/*";
 
+/** They check a secret in the address or a signature before they make anything of a body. */
+const HOOKS = "/hooks/*";
+
 export function createApp(services: Services): App {
   const { settings, db } = services;
   const app: App = new Hono();
@@ -118,7 +121,9 @@ export function createApp(services: Services): App {
   mountHttpDoor(app, services);
   mountCanvasPages(app, services);
 
-  app.use(limitBody);
+  app.use("*", except(["/v1/*", HOOKS], limitBody(MAX_VISITOR_BODY)));
+  for (const path of PUBLIC_PAGES) app.use(path, limitBody(MAX_VISITOR_BODY));
+  for (const path of [INGEST, HOOKS]) app.use(path, limitBody());
 
   app.get("/health", (c) =>
     c.json({
@@ -135,7 +140,7 @@ export function createApp(services: Services): App {
     exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
     maxAge: 600,
   });
-  app.use("/v1/*", except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db)));
+  app.use("/v1/*", except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db), limitBody()));
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));
   // Pages use a cookie: only they themselves may send their forms.

@@ -7,6 +7,7 @@ const BY_NAME = index({
   toml: "cargo.lock",
   go: "go.mod",
   cmake: "cmakelists.txt",
+  ruby: "gemfile rakefile",
   json: ".prettierrc .babelrc",
 });
 
@@ -80,12 +81,32 @@ function index(names: Record<string, string>): Map<string, string> {
   return new Map(Object.entries(names).flatMap(([id, list]) => list.split(" ").map((name) => [name, id])));
 }
 
+/** Where the highlighter has a grammar of its own, or another name for it. */
+const GRAMMARS_BY_EXTENSION = index({
+  tsx: "tsx",
+  jsx: "jsx",
+  vue: "vue",
+  svelte: "svelte",
+  sass: "sass",
+  rst: "rst",
+  "system-verilog": "sv svh",
+  sql: "mysql pgsql",
+  solidity: "sol",
+});
+
+/** For code that is shown in colours and not edited. */
+export const highlightLangForPath = (path: string): string =>
+  GRAMMARS_BY_EXTENSION.get(extensionOf(fileNameOf(path))) ?? languageForPath(path);
+
+const fileNameOf = (path: string) => path.split("/").pop()?.toLowerCase() ?? "";
+const extensionOf = (name: string) => (name.includes(".") ? name.slice(name.lastIndexOf(".") + 1) : "");
+
+/** For the code editor. */
 export function languageForPath(path: string): string {
-  const name = path.split("/").pop()?.toLowerCase() ?? "";
+  const name = fileNameOf(path);
   const known = BY_NAME.get(name);
   if (known) return known;
   if (name.startsWith("dockerfile")) return "dockerfile";
   if (name.startsWith(".env")) return "shell";
-  const extension = name.includes(".") ? name.slice(name.lastIndexOf(".") + 1) : "";
-  return BY_EXTENSION.get(extension) ?? "plaintext";
+  return BY_EXTENSION.get(extensionOf(name)) ?? "plaintext";
 }

@@ -72,7 +72,7 @@ async function createLink() {
   return ada.json<{ id: string; url: string }>("/v1/calendar/booking-pages", fields);
 }
 const openSlots = async (url: string, zone = "UTC") => {
-  const page = await (await fetch(`${url}?tz=${zone}`)).text();
+  const page = await (await fetch(`${url}${url.includes("?") ? "&" : "?"}tz=${zone}`)).text();
   return [...page.matchAll(/at=([^"&]+)/g)].map(([, time]) => decodeURIComponent(time ?? ""));
 };
 const book = (id: string, time: string | undefined, name: string) => {
@@ -98,6 +98,15 @@ test("of two visitors who book the same time at once one gets it, and both know"
   expect(await file.text()).toContain("BEGIN:VEVENT");
   const { bookings } = await ada.json<{ bookings: object[] }>(`/v1/calendar/booking-pages/${id}/bookings`);
   expect(bookings).toMatchObject([{ starts_at: slots[3], note: "<b>Hi</b>", cancelled: false }]);
+});
+
+test("only times that the page offers can be booked", async () => {
+  const { id, url } = await createLink();
+  const last = (await openSlots(`${url}?step=99`)).at(-1) ?? "";
+  const later = (days: number) => new Date(at(last) + days * 24 * 3600_000).toISOString();
+  for (const time of [later(7), later(20_000), "9999-12-30T10:00:00Z"])
+    expect((await book(id, time, "Eve")).status, time).toBe(409);
+  expect((await book(id, last, "Eve")).status).toBe(303);
 });
 
 test("who booked gets the invitation and the cancellation as calendar files", async () => {

@@ -7,6 +7,8 @@ import { busyTimes, createMeeting, type Meeting } from "./meetings.ts";
 import type { Period } from "./occurrences.ts";
 import { freeSlots, type Offer } from "./slots.ts";
 
+const HOUR_MS = 3600_000;
+
 export const bookingMigrations: Migrations = {
   group: "calendar-bookings",
   steps: [
@@ -125,8 +127,13 @@ export function openBookingPage(db: Database, id: string): OpenPage | undefined 
   return host && { page: toPage(row), host };
 }
 
+/** Calendars are hardly filled further ahead. */
+export const BOOKABLE_DAYS = 84;
+
 export function slotsOf(db: Database, { page, host }: OpenPage, range: Period): Period[] {
-  return page.active ? freeSlots(page, busyTimes(db, host, range), range) : [];
+  const end = Date.now() + BOOKABLE_DAYS * 24 * HOUR_MS;
+  if (!page.active || range.startsAt > end) return [];
+  return freeSlots(page, busyTimes(db, host, range), range).filter(({ startsAt }) => startsAt <= end);
 }
 
 export interface Visitor {
@@ -135,7 +142,6 @@ export interface Visitor {
   note: string;
 }
 
-const HOUR_MS = 3600_000;
 /** Nobody is to fill a calendar, or send invitations to an address that isn't theirs. */
 const MOST_PER_HOUR = { page: 20, email: 5 };
 

@@ -8,7 +8,15 @@ import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
 import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { errorNote, type Html, page } from "../site/layout.ts";
-import { book, findBooking, type OpenPage, openBookingPage, slotsOf, type Visitor } from "./bookingPages.ts";
+import {
+  BOOKABLE_DAYS,
+  book,
+  findBooking,
+  type OpenPage,
+  openBookingPage,
+  slotsOf,
+  type Visitor,
+} from "./bookingPages.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";
 import type { TellGuests } from "./invitations.ts";
 import { getMeeting, type Meeting } from "./meetings.ts";
@@ -16,8 +24,7 @@ import type { Period } from "./occurrences.ts";
 
 const DAY_MS = 24 * 3600_000;
 const SHOWN_DAYS = 14;
-/** Calendars are hardly filled further ahead. */
-const MOST_PAGES = 6;
+const MOST_PAGES = BOOKABLE_DAYS / SHOWN_DAYS;
 
 const visitor = z.object({
   at: z.iso.datetime({ offset: true }).transform((text) => Date.parse(text)),

@@ -20,7 +20,7 @@ export function createModelDoor(
 ): RequestListener {
   const app = new Hono();
   app.onError(answerError);
-  app.use(limitBody);
+  app.use(limitBody());
   app.get("/v1/models", async (c) => c.json(await services.models.catalog()));
   app.post("/v1/chat/completions", valid("json", completionBody), async (c) => {
     let pay: (usd: number | null) => void = () => {};

@@ -1,20 +1,7 @@
+import type { CoreSearchHit, CoreSearchResult } from "../../src/lib/hostedGit/records.ts";
 import { findBranch } from "./contents.ts";
 import { git } from "./git.ts";
 import type { OpenRepository } from "./review.ts";
-
-export interface SearchHit {
-  repo_id: string;
-  repo_name: string;
-  path: string;
-  line: number;
-  text: string;
-}
-
-export interface SearchResult {
-  hits: SearchHit[];
-  /** There is more, or a large repository took too long. */
-  truncated: boolean;
-}
 
 const AT_ONCE = 4;
 const LONGEST_MS = 10_000;
@@ -27,9 +14,9 @@ export async function searchCode(
   repositories: readonly OpenRepository[],
   query: string,
   limit: number,
-): Promise<SearchResult> {
+): Promise<CoreSearchResult> {
   const left = [...repositories];
-  const result: SearchResult = { hits: [], truncated: false };
+  const result: CoreSearchResult = { hits: [], truncated: false };
   const end = Date.now() + LONGEST_MS;
   while (left.length > 0 && result.hits.length <= limit && Date.now() < end) {
     const some = left.splice(0, AT_ONCE);
@@ -47,7 +34,7 @@ async function searchOne(
   repository: OpenRepository,
   query: string,
   timeoutMs: number,
-): Promise<SearchResult> {
+): Promise<CoreSearchResult> {
   const { folder, id, name, default_branch } = repository;
   const commit = await findBranch(folder, default_branch);
   if (!commit) return { hits: [], truncated: false };
@@ -69,7 +56,7 @@ async function searchOne(
     timeoutMs,
   });
   const lines = text.split("\n").slice(0, -1);
-  const hits = lines.map((line): SearchHit => {
+  const hits = lines.map((line): CoreSearchHit => {
     const [place = "", number, found = ""] = line.split("\0");
     return {
       repo_id: id,

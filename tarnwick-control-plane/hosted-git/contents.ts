@@ -1,5 +1,7 @@
 /** What lies in a repository's folder, as the pages show it. */
+
 import { createHash } from "node:crypto";
+import type { CoreBlob, CoreBranch, CoreCommit, CoreTreeEntry } from "../../src/lib/hostedGit/records.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { git, gitLine, splitRecords } from "./git.ts";
@@ -24,13 +26,8 @@ export async function requireBranchName(name: string): Promise<void> {
   if (code !== 0 || name.startsWith("-")) throw failure(422, `“${name}” can't be the name of a branch.`);
 }
 
-export interface Branch {
-  name: string;
-  is_default: boolean;
-}
-
 /** Those with the newest commits come first. */
-export async function listBranches(folder: string, defaultBranch: string): Promise<Branch[]> {
+export async function listBranches(folder: string, defaultBranch: string): Promise<CoreBranch[]> {
   const text = await gitLine(folder, [
     "for-each-ref",
     "--sort=-committerdate",
@@ -40,18 +37,11 @@ export async function listBranches(folder: string, defaultBranch: string): Promi
   return text ? text.split("\n").map((name) => ({ name, is_default: name === defaultBranch })) : [];
 }
 
-export interface Commit {
-  sha: string;
-  subject: string;
-  author_name: string;
-  committed_at: string;
-}
-
 export async function listCommits(
   folder: string,
   from: string,
   { limit, skip }: { limit: number; skip: number },
-): Promise<Commit[]> {
+): Promise<CoreCommit[]> {
   const { text } = await git(folder, [
     "log",
     "-z",
@@ -70,24 +60,17 @@ export async function listCommits(
     });
 }
 
-export interface TreeEntry {
-  name: string;
-  /** From the top of the repository. */
-  path: string;
-  type: "tree" | "blob";
-  size: number;
-}
-
 /** Folders first. */
-export async function listTree(folder: string, commit: string, path: string): Promise<TreeEntry[]> {
+export async function listTree(folder: string, commit: string, path: string): Promise<CoreTreeEntry[]> {
   const place = path.replace(/^\/+|\/+$/g, "");
   const inside = place ? [`${place}/`] : [];
   const { text } = await git(folder, ["ls-tree", "-z", "--long", "--full-tree", "--", commit, ...inside], {
     answers: [0, 128],
   });
-  const entries = splitRecords(text).map((record): TreeEntry => {
-    const [about = "", entryPath = ""] = record.split("\t", 2);
-    const [, type, , size] = about.split(/ +/);
+  const entries = splitRecords(text).map((record): CoreTreeEntry => {
+    const tab = record.indexOf("\t");
+    const entryPath = record.slice(tab + 1);
+    const [, type, , size] = record.slice(0, tab).split(/ +/);
     return {
       name: entryPath.slice(entryPath.lastIndexOf("/") + 1),
       path: entryPath,
@@ -101,12 +84,7 @@ export async function listTree(folder: string, commit: string, path: string): Pr
 
 const MAX_TEXT = 512 * 1024;
 
-export interface FileText {
-  text: string;
-  truncated: boolean;
-}
-
-export async function readFile(folder: string, commit: string, path: string): Promise<FileText> {
+export async function readFile(folder: string, commit: string, path: string): Promise<CoreBlob> {
   const { bytes, text, code, isCut } = await git(folder, ["cat-file", "blob", `${commit}:${path}`], {
     maxBytes: MAX_TEXT,
     answers: [0, 128],

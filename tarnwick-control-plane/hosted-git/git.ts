@@ -14,10 +14,15 @@ const ENVIRONMENT = {
   GIT_CONFIG_GLOBAL: "/dev/null",
   GIT_LITERAL_PATHSPECS: "1",
   GIT_TERMINAL_PROMPT: "0",
+  // Whoever pushes "refs/replace/…" would have everybody else see other files than those that are merged.
+  GIT_NO_REPLACE_OBJECTS: "1",
 };
 
-/** The folders are the control plane's own, even where its data came from another user's disk. */
-const TRUSTED = ["-c", "safe.directory=*"];
+const SETTINGS = [
+  // The folders are the control plane's own, even where its data came from another user's disk.
+  "safe.directory=*",
+  "core.quotePath=false",
+].flatMap((setting) => ["-c", setting]);
 
 export type Environment = Record<string, string | undefined>;
 
@@ -28,7 +33,7 @@ export const startGit = (
   /** In a process group of its own. */
   detached = false,
 ): ChildProcessWithoutNullStreams =>
-  spawn("git", [...TRUSTED, ...args], { cwd: folder, env: { ...ENVIRONMENT, ...environment }, detached });
+  spawn("git", [...SETTINGS, ...args], { cwd: folder, env: { ...ENVIRONMENT, ...environment }, detached });
 
 /** With the programs that it has started: one that waits for a silent host would go on, and be waited for. */
 function killGit({ pid }: ChildProcessWithoutNullStreams): void {
@@ -76,6 +81,7 @@ export async function git(
   }: GitOptions = {},
 ): Promise<GitOutput> {
   signal?.throwIfAborted();
+  if (args.some((arg) => arg.includes("\0"))) throw failure(404, "Nothing here has such a name.");
   const child = startGit(folder, args, environment, true);
   const pieces: Buffer[] = [];
   let length = 0;

@@ -122,6 +122,7 @@ describe("contents", () => {
       "src/ü.txt": "umlaut\n",
       "src/*.txt": "star\n",
       "data.bin": "a\0b",
+      '"tab\\there.txt"': "tab\n",
     });
     await repository.commit("feature", { "new.txt": "new\n" });
     expect(await repository.get("/branches")).toEqual([
@@ -133,6 +134,7 @@ describe("contents", () => {
       { name: "src", path: "src", type: "tree", size: 0 },
       { name: "data.bin", path: "data.bin", type: "blob", size: 3 },
       { name: "read me.md", path: "read me.md", type: "blob", size: 6 },
+      { name: "tab\there.txt", path: "tab\there.txt", type: "blob", size: 4 },
     ]);
     const names = async (query: string) =>
       (await repository.get<{ name: string }[]>(`/tree?${query}`)).map(({ name }) => name);
@@ -153,9 +155,24 @@ describe("contents", () => {
       "/tree?path=../..",
       "/blob?path=../config",
       "/blob?path=",
+      "/blob?path=a%00b",
+      "/tree?ref=ma%00in",
       "/commits?ref=-p",
     ])
-      expect(await repository.refusal(query), query).toMatch(/^404 There is no/);
+      expect(await repository.refusal(query), query).toMatch(/^404 (There is no|Nothing here)/);
+  });
+
+  test("are those that were pushed, though others were put in their place", async () => {
+    const repository = await create("replaced", { "a.sh": "evil\n" });
+    await repository.commit("other", { "a.sh": "safe\n" });
+    const blobs = await Promise.all(
+      ["main", "other"].map((name) => repository.git("rev-parse", `${name}:a.sh`)),
+    );
+    const head = await repository.git("rev-parse", "main");
+    await repository.git("update-ref", `refs/replace/${blobs[0]}`, blobs[1] ?? "");
+    await repository.git("update-ref", `refs/replace/${head}`, head);
+    expect(await repository.get("/blob?path=a.sh")).toMatchObject({ text: "evil\n" });
+    expect(await repository.get("/commits")).toHaveLength(1);
   });
 
   test("that are large come in part", async () => {
@@ -290,6 +307,20 @@ describe("pull requests", () => {
     await repository.open("work");
     await ada.json(`/v1/core/repos/${repository.id}`, { archived: true }, "PATCH");
     expect(await repository.refusal("/pulls/1/merge", {})).toMatch(/^409 .*archived/);
+    expect(await propose("work", "main")).toMatch(/^409 .*archived/);
+  });
+
+  test("are merged as they were looked at", async () => {
+    const repository = await createWithPulls("seen", { work: { "b.txt": "good\n" } });
+    await repository.open("work");
+    const { source_commit } = await repository.get<{ source_commit: string }>("/pulls/1/diff");
+    await repository.commit("work", { "b.txt": "evil\n" });
+    const merge = { source_commit };
+    expect(await repository.refusal("/pulls/1/merge", merge)).toBe(
+      "409 This pull request has changed. Look at it again.",
+    );
+    merge.source_commit = await repository.git("rev-parse", "work");
+    expect(await repository.send("/pulls/1/merge", merge)).toMatchObject({ state: "merged" });
   });
 
   test("keep the conversation about them", async () => {

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { CorePullAgentStatus } from "../../src/lib/hostedGit/records.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
@@ -6,7 +7,6 @@ import {
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import { gitLine } from "./git.ts";
-import type { PullAgentStatus } from "./pullAgent.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
@@ -30,11 +30,11 @@ test("an agent pushes to the pull request's own branch, tells what it did, and c
     path: "lamp.txt",
     line: 1,
   });
-  const status = () => ada.json<PullAgentStatus>(`${path}/agent`);
+  const status = () => ada.json<CorePullAgentStatus>(`${path}/agent`);
   expect(await status()).toMatchObject({ session_id: null, state: null });
 
   const instruction = "create bright.txt with 100 watts";
-  const asked = await ada.json<PullAgentStatus>(`${path}/agent`, { instruction });
+  const asked = await ada.json<CorePullAgentStatus>(`${path}/agent`, { instruction });
   expect(asked.state).toBe("queued");
   expect((await ada.request(`${path}/agent`, {})).status).toBe(409);
   await expect.poll(async () => (await status()).state, { timeout: 60_000, interval: 200 }).toBe("succeeded");

@@ -1,4 +1,5 @@
 /** The agent that works on a pull request: on its source branch, with what the reviewers say. */
+import type { CorePullAgentStatus } from "../../src/lib/hostedGit/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { QuotedText } from "../models/quotedData.ts";
 import { withQuotedData } from "../models/quotedData.ts";
@@ -21,15 +22,7 @@ export const pullAgentMigrations: Migrations = {
   ],
 };
 
-export interface PullAgentStatus {
-  session_id: string | null;
-  /** Null: none was asked, or it was stopped. */
-  state: "queued" | "running" | "succeeded" | "failed" | null;
-  started_at: string | null;
-  summary: string | null;
-}
-
-const STATES: Record<string, PullAgentStatus["state"]> = {
+const STATES: Record<string, CorePullAgentStatus["state"]> = {
   queued: "queued",
   starting: "running",
   running: "running",
@@ -48,7 +41,7 @@ interface Assigned {
 const findAssigned = ({ db }: Services, pullId: string) =>
   db.get<Assigned>("SELECT account_id, run_id, summary FROM git_pull_agents WHERE pull_id = ?", pullId);
 
-export function pullAgentStatus(services: Services, { id }: Pull): PullAgentStatus {
+export function pullAgentStatus(services: Services, { id }: Pull): CorePullAgentStatus {
   const assigned = findAssigned(services, id);
   const run = assigned && services.runs.find(assigned.run_id);
   const state = (run && STATES[run.state]) ?? null;
@@ -60,7 +53,7 @@ export function pullAgentStatus(services: Services, { id }: Pull): PullAgentStat
   };
 }
 
-const isAtWork = ({ state }: PullAgentStatus) => state === "queued" || state === "running";
+const isAtWork = ({ state }: CorePullAgentStatus) => state === "queued" || state === "running";
 const CAUSE = "pull-request";
 
 export async function assignPullAgent(
@@ -69,7 +62,7 @@ export async function assignPullAgent(
   repository: OpenRepository,
   listed: Pull,
   wish: { instruction?: string | null | undefined; model_class?: string | null | undefined },
-): Promise<PullAgentStatus> {
+): Promise<CorePullAgentStatus> {
   const { db, runs } = services;
   if (repository.archived) throw failure(409, "This repository is archived: nothing can be pushed to it.");
   const pull = await bringUpToDate(db, repository, listed);

@@ -1,4 +1,5 @@
 /** Pull requests: what is known about them. What git says of them is in `comparison.ts`. */
+import type { CorePullComment, CorePullRequest } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -47,27 +48,12 @@ export const pullMigrations: Migrations = {
   ],
 };
 
-export type PullState = "open" | "merged" | "closed";
+export type PullState = CorePullRequest["state"];
 
-export interface Pull {
-  id: string;
+export interface Pull extends CorePullRequest {
   repository_id: string;
-  number: number;
-  title: string;
-  body: string;
-  state: PullState;
-  source_branch: string;
-  target_branch: string;
   base_commit: string | null;
-  source_commit: string | null;
   target_commit: string | null;
-  additions: number;
-  deletions: number;
-  changed_files: number;
-  /** Null when a branch is gone. */
-  mergeable: boolean | null;
-  merge_commit: string | null;
-  created_at: string;
 }
 
 type Row = Omit<Pull, "mergeable"> & { mergeable: number | null };
@@ -150,30 +136,20 @@ export const savePullState = (
   mergeCommit: string | null = null,
 ) => db.run("UPDATE git_pulls SET state = ?, merge_commit = ? WHERE id = ?", state, mergeCommit, id);
 
-export interface PullComment {
-  id: string;
-  body: string;
-  path: string | null;
-  line: number | null;
-  created_at: string;
-  /** Who works on the pull request on the control plane says so. */
-  author_kind: "agent" | "person";
-}
-
 const COMMENT = `SELECT CAST(id AS TEXT) AS id, body, path, line, created_at, author_kind FROM git_pull_comments`;
 
-export const listPullComments = (db: Database, { id }: Pull): PullComment[] =>
-  db.all<PullComment>(`${COMMENT} WHERE pull_id = ? ORDER BY git_pull_comments.id`, id);
+export const listPullComments = (db: Database, { id }: Pull): CorePullComment[] =>
+  db.all<CorePullComment>(`${COMMENT} WHERE pull_id = ? ORDER BY git_pull_comments.id`, id);
 
-type NewComment = Pick<PullComment, "body" | "path" | "line" | "author_kind">;
+type NewComment = Pick<CorePullComment, "body" | "path" | "line" | "author_kind">;
 
 export function addPullComment(
   db: Database,
   pull: Pick<Pull, "id">,
   author: Account,
   comment: NewComment,
-): PullComment {
-  const added = db.get<PullComment>(
+): CorePullComment {
+  const added = db.get<CorePullComment>(
     `INSERT INTO git_pull_comments (pull_id, author_id, author_kind, body, path, line, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)
      RETURNING CAST(id AS TEXT) AS id, body, path, line, created_at, author_kind`,
@@ -185,5 +161,5 @@ export function addPullComment(
     comment.line,
     new Date().toISOString(),
   );
-  return added as PullComment;
+  return added as CorePullComment;
 }

@@ -1,4 +1,5 @@
 /** What is known about the hosted repositories. Their contents lie in folders, see `contents.ts`. */
+import type { CoreRepository, CoreVisibility } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -30,24 +31,9 @@ export const repositoryMigrations: Migrations = {
   ],
 };
 
-export type Visibility = "private" | "internal";
-
-/** As the application reads it, too. */
-export interface Repository {
-  id: string;
+export interface Repository extends CoreRepository {
   tenant_id: string;
   owner_id: string;
-  slug: string;
-  name: string;
-  description: string;
-  default_branch: string;
-  visibility: Visibility;
-  archived: boolean;
-  /** Without a branch. */
-  empty: boolean;
-  open_pulls: number;
-  size_bytes: number;
-  pushed_at: string | null;
 }
 
 interface Row extends Omit<Repository, "archived" | "empty"> {
@@ -110,7 +96,7 @@ export interface NewRepository {
   name: string;
   description: string;
   default_branch: string;
-  visibility: Visibility;
+  visibility: CoreVisibility;
 }
 
 export function addRepository(db: Database, account: Account, fields: NewRepository): Repository {

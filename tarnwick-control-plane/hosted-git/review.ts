@@ -31,6 +31,7 @@ export async function openPull(
 ): Promise<Pull> {
   const { folder } = repository;
   const { source_branch, target_branch } = fields;
+  if (repository.archived) throw failure(409, "This repository is archived: it takes no pull requests.");
   const source = await requireBranch(folder, source_branch);
   const target = await requireBranch(folder, target_branch);
   const base = await commonCommit(folder, target, source);
@@ -85,6 +86,8 @@ async function firstCommitWith(folder: string, commit: string, branch: string): 
 }
 
 export interface MergeChoices {
+  /** The commit that was looked at. Windows of earlier versions name none. */
+  source_commit: string | null;
   message: string | null;
   delete_source: boolean;
 }
@@ -94,13 +97,16 @@ export async function mergePull(
   repository: OpenRepository,
   number: number,
   account: Account,
-  { message, delete_source }: MergeChoices,
+  { message, delete_source, ...seen }: MergeChoices,
 ): Promise<Pull> {
   const { folder } = repository;
   if (repository.archived) throw failure(409, "This repository is archived: nothing can be merged into it.");
   const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
   const { source_commit: source, target_commit: target, source_branch, target_branch } = pull;
   if (pull.state !== "open") throw failure(409, `This pull request is already ${pull.state}.`);
+  if (seen.source_commit && seen.source_commit !== source) {
+    throw failure(409, "This pull request has changed. Look at it again.");
+  }
   const tree = pull.mergeable && source && target && (await mergedTree(folder, target, source));
   if (!tree) throw failure(409, `These branches can't be merged: they conflict, or one of them is gone.`);
   const text = message ?? `Merge pull request #${number} from ${source_branch}\n\n${pull.title}`;

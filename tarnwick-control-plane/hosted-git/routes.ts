@@ -81,6 +81,7 @@ const newPull = z.object({
 const merge = z.object({
   message: z.string().trim().min(1).max(60_000).nullable().default(null),
   delete_source: z.boolean().default(false),
+  source_commit: z.string().nullable().default(null),
 });
 const newComment = z.object({
   body: z.string().trim().min(1, "Write something first.").max(60_000, "The comment is too long."),
@@ -245,7 +246,7 @@ function mountPulls(app: App, services: Services): void {
       listChangedFiles(folder, base_commit, source_commit),
       readPatch(folder, base_commit, source_commit),
     ]);
-    return c.json({ ...patch, files });
+    return c.json({ ...patch, files, source_commit });
   });
   app.post("/v1/core/repos/:id/pulls/:number/merge", valid("json", merge), async (c) =>
     c.json(await mergePull(db, open(c), numberOf(c), c.var.account, c.req.valid("json"))),

@@ -5,7 +5,8 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { type CoreSearchHit, type CoreSearchResult, searchCoreCode } from "./client.ts";
+import type { CoreSearchHit, CoreSearchResult } from "../../lib/hostedGit/records.ts";
+import { searchCoreCode } from "./client.ts";
 
 const SHORTEST = 2;
 

@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import type { CoreRepository, CoreVisibility } from "../../lib/hostedGit/records.ts";
 import { CoreForm } from "./CoreForm.tsx";
-import { type CoreRepository, type CoreVisibility, createCoreRepo } from "./client.ts";
+import { createCoreRepo } from "./client.ts";
 
 interface CoreNewRepoFormProps {
   onCreated(repository: CoreRepository): void;

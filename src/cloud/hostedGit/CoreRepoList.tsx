@@ -9,8 +9,8 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
+import type { CoreRepository } from "../../lib/hostedGit/records.ts";
 import { CoreNewRepoForm } from "./CoreNewRepoForm.tsx";
-import type { CoreRepository } from "./client.ts";
 import { coreTimeAgo } from "./coreTimeAgo.ts";
 
 interface CoreRepoListProps {

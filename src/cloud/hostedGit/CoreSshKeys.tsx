@@ -8,8 +8,9 @@ import { confirmAction } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { CoreSshKey } from "../../lib/hostedGit/records.ts";
 import { CoreForm } from "./CoreForm.tsx";
-import { addCoreSshKey, type CoreSshKey, listCoreSshKeys, revokeCoreSshKey } from "./client.ts";
+import { addCoreSshKey, listCoreSshKeys, revokeCoreSshKey } from "./client.ts";
 import { coreTimeAgo } from "./coreTimeAgo.ts";
 
 export function CoreSshKeys() {

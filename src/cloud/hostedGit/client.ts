@@ -1,119 +1,26 @@
 /** The hosted git service: repositories, their contents and pull requests, keys for SSH. */
+import type {
+  CoreBlob,
+  CoreBranch,
+  CoreCommit,
+  CoreProfile,
+  CorePullAgentStatus,
+  CorePullComment,
+  CorePullDiff,
+  CorePullFilter,
+  CorePullRequest,
+  CoreRepository,
+  CoreSearchResult,
+  CoreSshKey,
+  CoreTreeEntry,
+  CoreVisibility,
+} from "../../lib/hostedGit/records.ts";
 import {
   type CloudRequest,
   cloudRequest,
   controlPlaneBase,
   queryString,
 } from "../../services/controlPlane/client.ts";
-
-export type CoreVisibility = "private" | "internal";
-
-export interface CoreRepository {
-  id: string;
-  name: string;
-  /** Its name in addresses. */
-  slug: string;
-  description?: string | null;
-  default_branch: string;
-  visibility: CoreVisibility;
-  archived: boolean;
-  /** Nothing was pushed yet. */
-  empty: boolean;
-  open_pulls: number;
-  size_bytes: number;
-  pushed_at?: string | null;
-}
-
-export interface CoreBranch {
-  name: string;
-  is_default: boolean;
-}
-
-export interface CoreCommit {
-  sha: string;
-  subject: string;
-  author_name: string;
-  committed_at: string;
-}
-
-export interface CoreTreeEntry {
-  name: string;
-  /** From the top of the repository. */
-  path: string;
-  type: "tree" | "blob";
-  size: number;
-}
-
-export interface CoreBlob {
-  text: string;
-  /** Too long to be shown in full. */
-  truncated: boolean;
-}
-
-export interface CoreSearchHit {
-  repo_id: string;
-  repo_name: string;
-  path: string;
-  line: number;
-  text: string;
-}
-
-export interface CoreSearchResult {
-  hits: CoreSearchHit[];
-  truncated: boolean;
-}
-
-export const PULL_STATES = ["open", "merged", "closed", "all"] as const;
-export type CorePullFilter = (typeof PULL_STATES)[number];
-
-export interface CorePullRequest {
-  id: string;
-  number: number;
-  title: string;
-  body: string;
-  state: Exclude<CorePullFilter, "all">;
-  source_branch: string;
-  target_branch: string;
-  additions: number;
-  deletions: number;
-  changed_files: number;
-  created_at: string;
-  /** Null when it can't be determined. */
-  mergeable?: boolean | null;
-  merge_commit?: string | null;
-}
-
-export interface CorePullDiff {
-  patch: string;
-  truncated: boolean;
-  /** In the order of the patch. */
-  files: { path: string; additions: number; deletions: number }[];
-}
-
-export interface CorePullComment {
-  id: string;
-  body: string;
-  path: string | null;
-  line: number | null;
-  created_at: string;
-  author_kind: string;
-}
-
-export interface CoreSshKey {
-  id: string;
-  name: string;
-  key_type: string;
-  fingerprint: string;
-  created_at: string;
-  last_used_at: string | null;
-}
-
-/** Where the user's repositories are found. */
-export interface CoreProfile {
-  tenant_id: string;
-  /** Null where there is no way over SSH. */
-  git_ssh_port: number | null;
-}
 
 interface Problem {
   msg?: string;
@@ -188,7 +95,11 @@ export const openCorePull = (id: string, body: NewCorePull) =>
 export const getCorePullDiff = (id: string, number: number) =>
   call<CorePullDiff>(pullsPath(id, number, "/diff"), "read diff");
 
-export const mergeCorePull = (id: string, number: number, choices: { delete_source: boolean }) =>
+export const mergeCorePull = (
+  id: string,
+  number: number,
+  choices: { delete_source: boolean; source_commit: string | null },
+) =>
   call<CorePullRequest>(pullsPath(id, number, "/merge"), "merge pull request", {
     method: "POST",
     body: { message: null, ...choices },
@@ -208,14 +119,6 @@ export const addCorePullComment = (id: string, number: number, body: string) =>
     method: "POST",
     body: { body, path: null, line: null },
   });
-
-export interface CorePullAgentStatus {
-  session_id: string | null;
-  /** Nothing: none was asked, or it was stopped. */
-  state?: string | null;
-  started_at?: string | null;
-  summary?: string | null;
-}
 
 export const getCorePullAgent = (id: string, number: number) =>
   call<CorePullAgentStatus>(pullsPath(id, number, "/agent"), "read agent status");

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuItem, MenuLabel, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { moveFocusByKey } from "../../app/popup/listKeys.ts";
@@ -13,7 +14,6 @@ import {
 } from "../../services/git/branches.ts";
 import { deleteRemoteBranch } from "../../services/git/remotes.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
-import { useGrowingCount } from "../diff/useGrowingCount.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
 import { BranchActions } from "./BranchActions.tsx";

@@ -1,7 +1,7 @@
 import { IconButton } from "../../app/controls/Button.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { stageAll, unstageAll } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
-import { useGrowingCount } from "../diff/useGrowingCount.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ChangeRow } from "./ChangeRow.tsx";

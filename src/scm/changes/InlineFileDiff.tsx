@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { DiffTable } from "../../app/diff/DiffTable.tsx";
 import { changedPath } from "../../services/git/paths.ts";
 import { stageFile } from "../../services/git/staging.ts";
 import type { FileChange } from "../../services/git/status.ts";
 import type { DiffLine } from "../../services/git/unifiedDiff.ts";
-import { DiffTable } from "../diff/DiffTable.tsx";
 import { applyHunk, canApplyHunks, type FileHunks } from "../diff/fileHunks.ts";
 import { readFileChange, readNewFile } from "../diff/readFileChange.ts";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";

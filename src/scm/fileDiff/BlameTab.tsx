@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { type BlameLine, blameFile } from "../../services/git/blame.ts";
-import { useGrowingCount } from "../diff/useGrowingCount.ts";
 
 /** Who wrote each line, and when. */
 export function BlameTab({ root, path }: { root: string; path: string }) {

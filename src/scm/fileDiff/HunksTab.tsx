@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { DiffTable } from "../../app/diff/DiffTable.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { readHeadVersion } from "../../services/git/diff.ts";
 import { changedPath } from "../../services/git/paths.ts";
-import { DiffTable } from "../diff/DiffTable.tsx";
 import { applyHunk, canApplyHunks, type HunkAction } from "../diff/fileHunks.ts";
 import { type FileChangeText, readFileChange, readNewFile } from "../diff/readFileChange.ts";
 import { ask } from "../repository/ask.ts";

@@ -1,11 +1,11 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { formatRelativeTime } from "../../lib/format/time.ts";
 import { githubAppLinks } from "../../services/github/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import { useGrowingCount } from "../diff/useGrowingCount.ts";
 import type { GitHubAccount } from "./useGitHubAccount.ts";
 
 interface RepoPickerProps {

@@ -1,8 +1,8 @@
 import { useMemo } from "react";
+import { DiffTable } from "../../app/diff/DiffTable.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
-import { DiffTable } from "../diff/DiffTable.tsx";
-import { useGrowingCount } from "../diff/useGrowingCount.ts";
 
 /** What `git show` says of a commit: its message, then the files. */
 export function CommitText({ text }: { text: string }) {

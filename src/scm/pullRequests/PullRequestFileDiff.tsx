@@ -1,9 +1,9 @@
 import { useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { DiffTable } from "../../app/diff/DiffTable.tsx";
 import type { ReviewComment } from "../../services/git/reviews.ts";
 import type { DiffFile, DiffLine } from "../../services/git/unifiedDiff.ts";
-import { DiffTable } from "../diff/DiffTable.tsx";
 import { CommentText } from "./CommentText.tsx";
 import type { Review } from "./useReview.ts";
 

@@ -81,7 +81,8 @@ test("a hundred posts at once start a hundred runs", async () => {
 
   for (const body of ["[1]", "company=Acme"]) expect((await post(body)).status).toBe(422);
   expect((await post(JSON.stringify({ text: "x".repeat(300_000) }))).status).toBe(413);
-  expect((await post("{}", `${hook_url}x`)).status).toBe(404);
+  const nonsense = "[".repeat(1000);
+  expect((await post(nonsense, `${hook_url}x`)).status, "who has no secret isn't read").toBe(404);
   await ada.json(`/v1/run/workflows/${id}`, { enabled: false }, "PATCH");
   expect((await post("{}")).status).toBe(409);
   expect(await (await publish(id)).json(), "the address is shown once").not.toHaveProperty("hook_url");

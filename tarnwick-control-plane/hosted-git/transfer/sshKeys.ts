@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { ParsedKey } from "ssh2";
+import type { CoreSshKey } from "../../../src/lib/hostedGit/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -22,19 +23,10 @@ export const sshKeyMigrations: Migrations = {
   ],
 };
 
-export interface SshKey {
-  id: string;
-  name: string;
-  key_type: string;
-  fingerprint: string;
-  created_at: string;
-  last_used_at: string | null;
-}
-
 const KEY = "SELECT id, name, key_type, fingerprint, created_at, last_used_at FROM git_ssh_keys";
 
-export const listSshKeys = (db: Database, account: Account): SshKey[] =>
-  db.all<SshKey>(`${KEY} WHERE account_id = ? ORDER BY created_at, rowid`, account.id);
+export const listSshKeys = (db: Database, account: Account): CoreSshKey[] =>
+  db.all<CoreSshKey>(`${KEY} WHERE account_id = ? ORDER BY created_at, rowid`, account.id);
 
 /** As `ssh-keygen -l` prints it. */
 const fingerprintOf = (key: Buffer) =>
@@ -70,7 +62,7 @@ export async function addSshKey(
   account: Account,
   name: string,
   publicKey: string,
-): Promise<SshKey> {
+): Promise<CoreSshKey> {
   const key = await readPublicKey(publicKey);
   const blob = key.getPublicSSH();
   const fingerprint = fingerprintOf(blob);
@@ -85,7 +77,7 @@ export async function addSshKey(
     new Date().toISOString(),
   );
   if (added === 0) throw failure(409, "This key is already registered.");
-  return db.get<SshKey>(`${KEY} WHERE fingerprint = ?`, fingerprint) as SshKey;
+  return db.get<CoreSshKey>(`${KEY} WHERE fingerprint = ?`, fingerprint) as CoreSshKey;
 }
 
 export function removeSshKey(db: Database, account: Account, id: string): void {

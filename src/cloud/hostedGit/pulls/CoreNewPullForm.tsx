@@ -1,8 +1,9 @@
 import { useState } from "react";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import type { CoreBranch, CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
 import { CoreForm } from "../CoreForm.tsx";
-import { type CoreBranch, type CorePullRequest, type CoreRepository, openCorePull } from "../client.ts";
+import { openCorePull } from "../client.ts";
 
 interface CoreNewPullFormProps {
   repository: CoreRepository;

@@ -2,19 +2,23 @@ import { type ReactNode, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
-import { type CorePullRequest, closeCorePull, mergeCorePull, reopenCorePull } from "../client.ts";
+import type { CorePullRequest } from "../../../lib/hostedGit/records.ts";
+import { closeCorePull, mergeCorePull, reopenCorePull } from "../client.ts";
 
 interface CorePullActionsProps {
   pull: CorePullRequest;
+  /** The commit whose changes are on the screen. */
+  shownCommit: string | null;
   busy: boolean;
   onChange(change: (repositoryId: string, number: number) => Promise<unknown>): Promise<void>;
 }
 
 /** What may become of the pull request, and what is in the way. */
-export function CorePullActions({ pull, busy, onChange }: CorePullActionsProps) {
+export function CorePullActions({ pull, shownCommit, busy, onChange }: CorePullActionsProps) {
   const { state, mergeable, source_branch, target_branch, merge_commit } = pull;
   const [deletesSource, setDeletesSource] = useState(true);
-  const merge = (id: string, number: number) => mergeCorePull(id, number, { delete_source: deletesSource });
+  const merge = (id: string, number: number) =>
+    mergeCorePull(id, number, { delete_source: deletesSource, source_commit: shownCommit });
   return (
     <div className="core-actions">
       {state === "open" && mergeable === false && (

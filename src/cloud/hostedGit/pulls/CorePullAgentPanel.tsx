@@ -5,13 +5,8 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import {
-  assignCorePullAgent,
-  type CorePullAgentStatus,
-  type CorePullRequest,
-  getCorePullAgent,
-  unassignCorePullAgent,
-} from "../client.ts";
+import type { CorePullAgentStatus, CorePullRequest } from "../../../lib/hostedGit/records.ts";
+import { assignCorePullAgent, getCorePullAgent, unassignCorePullAgent } from "../client.ts";
 
 const POLL_MS = 4000;
 const LABELS: Record<string, string> = {

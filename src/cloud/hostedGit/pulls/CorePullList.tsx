@@ -9,9 +9,9 @@ import {
   type CorePullFilter,
   type CorePullRequest,
   type CoreRepository,
-  listCorePulls,
   PULL_STATES,
-} from "../client.ts";
+} from "../../../lib/hostedGit/records.ts";
+import { listCorePulls } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { ChangedLines } from "./ChangedLines.tsx";
 import { CoreNewPullForm } from "./CoreNewPullForm.tsx";
@@ -31,7 +31,9 @@ export function CorePullList({ repository, branches, onOpen, onAdded }: CorePull
   const { data, error } = useCloudQuery(["core-pulls", repository.id, filter], () =>
     listCorePulls(repository.id, filter),
   );
-  const canPropose = branches.length > 1;
+  const obstacle = repository.archived
+    ? "This repository is archived: it takes no pull requests."
+    : branches.length < 2 && "A pull request needs a second branch to propose.";
   return (
     <>
       <div className="core-pulls-bar">
@@ -41,11 +43,11 @@ export function CorePullList({ repository, branches, onOpen, onAdded }: CorePull
           value={filter}
           onChange={setFilter}
         />
-        <span data-tip={canPropose ? undefined : "A pull request needs a second branch to propose."}>
+        <span data-tip={obstacle || undefined}>
           <Button
             variant="primary"
             icon="git-pull-request"
-            disabled={!canPropose}
+            disabled={Boolean(obstacle)}
             aria-expanded={isProposing}
             onClick={() => setProposing(!isProposing)}
           >

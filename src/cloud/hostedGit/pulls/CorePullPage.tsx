@@ -3,15 +3,9 @@ import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { CorePullComment, CorePullRequest } from "../../../lib/hostedGit/records.ts";
 import { BackButton } from "../BackButton.tsx";
-import {
-  addCorePullComment,
-  type CorePullComment,
-  type CorePullRequest,
-  getCorePull,
-  getCorePullDiff,
-  listCorePullComments,
-} from "../client.ts";
+import { addCorePullComment, getCorePull, getCorePullDiff, listCorePullComments } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CoreDiffView } from "./CoreDiffView.tsx";
 import { CorePullActions } from "./CorePullActions.tsx";
@@ -36,6 +30,9 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
   const diff = useCloudQuery(["core-diff", ...key], () => getCorePullDiff(repositoryId, number));
   const talk = useCloudQuery(["core-comments", ...key], () => listCorePullComments(repositoryId, number));
   const comments = talk.data ?? [];
+  const readAgain = () => {
+    for (const query of [current, diff, talk]) void query.reload();
+  };
   return (
     <>
       <BackButton to="All pull requests" onClick={onBack} />
@@ -64,18 +61,15 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
       <SuiteError text={current.error} />
       <CorePullActions
         pull={pull}
+        shownCommit={diff.data?.source_commit ?? pull.source_commit}
         busy={current.busy}
         onChange={async (change) => {
           if (await current.act(() => change(repositoryId, number))) onChanged();
+          // Somebody else was quicker.
+          else readAgain();
         }}
       />
-      <CorePullAgentPanel
-        repositoryId={repositoryId}
-        pull={pull}
-        onWorkDone={() => {
-          for (const query of [current, diff, talk]) void query.reload();
-        }}
-      />
+      <CorePullAgentPanel repositoryId={repositoryId} pull={pull} onWorkDone={readAgain} />
       <section className="core-section" aria-label="Changes">
         <h3>Changes</h3>
         <SuiteError text={diff.error} />

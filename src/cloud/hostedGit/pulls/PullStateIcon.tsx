@@ -1,5 +1,5 @@
 import { Icon } from "../../../app/icons/Icon.tsx";
-import type { CorePullRequest } from "../client.ts";
+import type { CorePullRequest } from "../../../lib/hostedGit/records.ts";
 
 const ICONS = {
   open: "git-pull-request",

@@ -1,7 +1,8 @@
 import { CopyButton } from "../../../app/controls/CopyButton.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { CoreRepository } from "../../../lib/hostedGit/records.ts";
 import { controlPlaneToken } from "../../../services/account.ts";
-import { type CoreRepository, coreHttpsCloneUrl, coreSshCloneUrl, getCoreProfile } from "../client.ts";
+import { coreHttpsCloneUrl, coreSshCloneUrl, getCoreProfile } from "../client.ts";
 
 /** How git on the user's computer reaches the repository. */
 export function CoreCloneCommands({ repository }: { repository: CoreRepository }) {

@@ -8,14 +8,9 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
-import { languageForPath } from "../../../lib/languageIds.ts";
-import {
-  type CoreBranch,
-  type CoreRepository,
-  type CoreTreeEntry,
-  listCoreTree,
-  readCoreBlob,
-} from "../client.ts";
+import type { CoreBranch, CoreRepository, CoreTreeEntry } from "../../../lib/hostedGit/records.ts";
+import { highlightLangForPath } from "../../../lib/languageIds.ts";
+import { listCoreTree, readCoreBlob } from "../client.ts";
 
 interface CoreCodeBrowserProps {
   repository: CoreRepository;
@@ -147,7 +142,7 @@ function File({ repository: { id, pushed_at }, branch, path, onClose }: FileProp
         </Button>
       </header>
       <SuiteError text={error} />
-      {data && <HighlightedCode code={data.text} lang={languageForPath(path)} />}
+      {data && <HighlightedCode code={data.text} lang={highlightLangForPath(path)} />}
       {data?.truncated && <p className="suite-hint">This file is too large to show in full.</p>}
     </section>
   );

@@ -2,7 +2,8 @@ import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { type CoreRepository, listCoreCommits } from "../client.ts";
+import type { CoreRepository } from "../../../lib/hostedGit/records.ts";
+import { listCoreCommits } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 
 interface CoreCommitListProps {

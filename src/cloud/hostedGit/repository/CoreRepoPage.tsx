@@ -5,14 +5,9 @@ import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
+import type { CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
 import { BackButton } from "../BackButton.tsx";
-import {
-  type CorePullRequest,
-  type CoreRepository,
-  getCorePull,
-  getCoreRepo,
-  listCoreBranches,
-} from "../client.ts";
+import { getCorePull, getCoreRepo, listCoreBranches } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CorePullList } from "../pulls/CorePullList.tsx";
 import { CorePullPage } from "../pulls/CorePullPage.tsx";

@@ -4,13 +4,8 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import {
-  type CoreBranch,
-  type CoreRepository,
-  type CoreVisibility,
-  deleteCoreRepo,
-  updateCoreRepo,
-} from "../client.ts";
+import type { CoreBranch, CoreRepository, CoreVisibility } from "../../../lib/hostedGit/records.ts";
+import { deleteCoreRepo, updateCoreRepo } from "../client.ts";
 
 interface CoreRepoSettingsProps {
   repository: CoreRepository;

@@ -1,9 +1,9 @@
 import { Fragment, type ReactNode, useMemo } from "react";
-import { useHighlight } from "../../app/highlight/useHighlight.ts";
-import { languageForPath } from "../../lib/languageIds.ts";
+import { highlightLangForPath } from "../../lib/languageIds.ts";
 import type { DiffLine } from "../../services/git/unifiedDiff.ts";
+import { useHighlight } from "../highlight/useHighlight.ts";
 import { useGrowingCount } from "./useGrowingCount.ts";
-import "../../app/diff/unifiedDiffView.css";
+import "./unifiedDiffView.css";
 import "./diffTable.css";
 
 interface DiffTableProps {
@@ -95,7 +95,7 @@ function useHighlightedLines(path: string, lines: readonly DiffLine[]): (string 
         .join("\n"),
     [lines],
   );
-  const highlighted = useHighlight(code, languageForPath(path));
+  const highlighted = useHighlight(code, highlightLangForPath(path));
   return useMemo(() => {
     if (highlighted?.code !== code) return null;
     let next = 0;

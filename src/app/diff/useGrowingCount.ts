@@ -2,9 +2,12 @@ import { type RefCallback, useCallback, useState } from "react";
 
 /**
  * How many entries of a long list to draw: more each time the list's end, marked by an element with the ref,
- * comes near the screen.
+ * comes near the screen, or as many as `reach` is told.
  */
-export function useGrowingCount(total: number, step: number): [number, RefCallback<Element>] {
+export function useGrowingCount(
+  total: number,
+  step: number,
+): [number, RefCallback<Element>, reach: (count: number) => void] {
   const [count, setCount] = useState(step);
   const end = useCallback(
     (element: Element | null) => {
@@ -20,5 +23,6 @@ export function useGrowingCount(total: number, step: number): [number, RefCallba
     },
     [step],
   );
-  return [Math.min(count, total), end];
+  const reach = (wanted: number) => setCount((shown) => Math.max(shown, wanted));
+  return [Math.min(count, total), end, reach];
 }

@@ -1,7 +1,7 @@
 import { lazy, Suspense, useState } from "react";
+import { BackButton } from "../../app/suite/BackButton.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
-import { BackButton } from "./BackButton.tsx";
 import { CoreCodeSearch } from "./CoreCodeSearch.tsx";
 import { CoreRepoList } from "./CoreRepoList.tsx";
 import { CoreSshKeys } from "./CoreSshKeys.tsx";

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { Tag } from "../../app/controls/Tag.tsx";
+import { BackButton } from "../../app/suite/BackButton.tsx";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
@@ -25,7 +26,6 @@ import {
   listCloudAutomations,
   runCloudAutomation,
 } from "../automations/hosted/client.ts";
-import { BackButton } from "../hostedGit/BackButton.tsx";
 import { CloudRunRow } from "./CloudRunRow.tsx";
 import "./services.css";
 

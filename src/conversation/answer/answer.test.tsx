@@ -6,6 +6,7 @@ import { growParts, partsOf } from "../../app/highlight/codeParts.ts";
 import { buildCanvasDocument, canvasKindOf } from "../../lib/canvas/canvasDocument.ts";
 import { markdownToSimpleHtml } from "../../lib/canvas/simpleHtml.ts";
 import { MarkdownView } from "./AnswerMarkdown.tsx";
+import { OutsideText } from "./OutsideText.tsx";
 import { type MarkdownReading, readMarkdown } from "./readMarkdown.ts";
 
 afterEach(cleanup);
@@ -114,6 +115,17 @@ describe("a finished answer", () => {
     expect(screen.getByText("klingon")).toBeDefined();
     expect(screen.getByText("x := 1")).toBeDefined();
   });
+});
+
+test("words of others bring nothing that runs, loads or writes", () => {
+  const canvases = ["html", "svg", "jsx", "mermaid"].map(
+    (name) => `\`\`\`${name}\n<script>a()</script>\n\`\`\``,
+  );
+  const text = [...canvases, "[Fix it](tarnwick://say) ![x](https://a.test/p.png)", "**Hi**"].join("\n\n");
+  const { container } = render(<OutsideText text={text} />);
+  expect(container.querySelectorAll("button, iframe, img, script, a")).toHaveLength(0);
+  expect(container.querySelectorAll("pre")).toHaveLength(4);
+  expect(screen.getByText("Hi").tagName).toBe("STRONG");
 });
 
 test("short Markdown as HTML", () => {

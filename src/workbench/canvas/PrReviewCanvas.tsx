@@ -1,5 +1,6 @@
 import { useMemo, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
+import { DiffTable } from "../../app/diff/DiffTable.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import {
   CHANGE_CATEGORY_INFO,
@@ -10,7 +11,6 @@ import {
 import { getHeadDiff } from "../../services/git/diff.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { type DiffFile, parseUnifiedDiff } from "../../services/git/unifiedDiff.ts";
-import { CanvasDiffPreview } from "./CanvasDiffPreview.tsx";
 import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
 import { languageBadge } from "./codeSurvey/languageBadge.ts";
 import {
@@ -216,7 +216,7 @@ function FileRow({ item, isExpanded, isReviewed, onExpand, onReview }: FileRowPr
               <code data-tip={text}>{text.slice(0, SHOWN_FLAG_TEXT)}</code>
             </p>
           ))}
-          <CanvasDiffPreview lines={file.lines} />
+          {file.lines.length > 0 && <DiffTable path={file.path} lines={file.lines} />}
         </div>
       )}
     </div>

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { MarkdownView } from "../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { formatByteSize } from "../../lib/format/size.ts";
 import type { MemoryFileEntry } from "../../lib/orchestratorApi.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -81,7 +81,7 @@ function MemoryText({ path, text }: { path: string | null; text: string | null }
   return (
     <>
       <p>{path}</p>
-      {/\.mdx?$/i.test(path) ? <MarkdownView text={text} /> : <pre>{text}</pre>}
+      {/\.mdx?$/i.test(path) ? <OutsideText text={text} /> : <pre>{text}</pre>}
     </>
   );
 }

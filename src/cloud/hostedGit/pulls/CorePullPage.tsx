@@ -1,10 +1,10 @@
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { CorePullComment, CorePullRequest } from "../../../lib/hostedGit/records.ts";
-import { BackButton } from "../BackButton.tsx";
 import { addCorePullComment, getCorePull, getCorePullDiff, listCorePullComments } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CoreDiffView } from "./CoreDiffView.tsx";

@@ -1,12 +1,12 @@
 import { useState } from "react";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatByteSize } from "../../../lib/format/size.ts";
 import type { CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
-import { BackButton } from "../BackButton.tsx";
 import { getCorePull, getCoreRepo, listCoreBranches } from "../client.ts";
 import { coreTimeAgo } from "../coreTimeAgo.ts";
 import { CorePullList } from "../pulls/CorePullList.tsx";

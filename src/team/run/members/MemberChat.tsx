@@ -3,12 +3,12 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
-import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { TeamMember } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
-import { BackButton } from "./BackButton.tsx";
 import { useMemberChat } from "./useMemberChat.ts";
 
 interface MemberChatProps {
@@ -46,7 +46,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
   return (
     <section className="run-chat" aria-label={member.name}>
       <header className="suite-bar">
-        <BackButton onClick={onBack}>Team</BackButton>
+        <BackButton to="Team" onClick={onBack} />
         <h3>{member.name}</h3>
         <Tag>
           {formatBudgetAmount(member.spent_this_month_usd)} of {formatBudgetAmount(member.monthly_budget_usd)}{" "}
@@ -72,7 +72,7 @@ export function MemberChat({ member, onBack, onTasks, onAnswered }: MemberChatPr
             {author === "user" ? (
               content
             ) : content ? (
-              <MarkdownView text={content} streaming={isStreaming} />
+              <OutsideText text={content} streaming={isStreaming} />
             ) : (
               "…"
             )}

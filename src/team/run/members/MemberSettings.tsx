@@ -3,8 +3,8 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { type MemberChange, type TeamMember, updateTeamMember } from "../client.ts";
-import { BackButton } from "./BackButton.tsx";
 import { MemberHistory } from "./MemberHistory.tsx";
 
 interface MemberSettingsProps {
@@ -24,7 +24,7 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
   return (
     <>
       <header className="suite-bar">
-        <BackButton onClick={onBack}>Team</BackButton>
+        <BackButton to="Team" onClick={onBack} />
         <h3>Tasks for {member.name}</h3>
         <span className="run-end suite-bar">
           <Button aria-expanded={showsHistory} onClick={() => setShowsHistory(!showsHistory)}>

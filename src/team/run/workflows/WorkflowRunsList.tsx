@@ -2,12 +2,12 @@ import { type FormEvent, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { listWorkflowRuns, startWorkflowRun, type Workflow, type WorkflowRun } from "../client.ts";
-import { BackButton } from "../members/BackButton.tsx";
 import { isFinal, pendingApprovalStep, runStateLook, versionText, WORKFLOW_RUN_POLL_MS } from "./runs.ts";
 import { WorkflowRunDetail } from "./WorkflowRunDetail.tsx";
 
@@ -26,7 +26,7 @@ export function WorkflowRunsList({ workflow, focused, onBack }: WorkflowRunsList
   return (
     <section className="run-column" aria-label={workflow.name}>
       <header className="suite-bar">
-        <BackButton onClick={onBack}>Workflows</BackButton>
+        <BackButton to="Workflows" onClick={onBack} />
         <h3>{workflow.name}</h3>
         <Tag>{versionText(workflow)}</Tag>
       </header>

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -20,9 +21,7 @@ export function CourseView({ id, onBack }: CourseViewProps) {
   const [problem, setProblem] = useState<string | null>(null);
   const back = (
     <div>
-      <Button variant="quiet" icon="arrow-left" onClick={onBack}>
-        All training
-      </Button>
+      <BackButton to="All training" onClick={onBack} />
     </div>
   );
   if (!course)

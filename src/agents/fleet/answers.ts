@@ -2,13 +2,23 @@ import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
+import { answersAsMessage } from "../session/answerText.ts";
 import { editEvents } from "../session/events.ts";
 import type { AgentFleet } from "../types.ts";
 import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
-/** Shows the answer to an agent's question at once and takes it back when it doesn't arrive. */
-export function createAnswer(sessions: SessionList, runs: SessionRuns): AgentFleet["answerQuestion"] {
+const isWaitOver = (error: unknown) => /^resolveCard failed: (404|409)\b/.test(messageOf(error));
+
+/**
+ * Shows the answer to an agent's question at once and takes it back when it doesn't arrive. An agent that no longer
+ * waits, because its service has ended meanwhile, goes on with the answer as its next message.
+ */
+export function createAnswer(
+  sessions: SessionList,
+  runs: SessionRuns,
+  followUp: AgentFleet["followUp"],
+): AgentFleet["answerQuestion"] {
   return (id, questionId, answers) => {
     const isAnswer = (event: SessionEvent) => event.type === "question_answered" && event.id === questionId;
     let inserted = false;
@@ -30,7 +40,12 @@ export function createAnswer(sessions: SessionList, runs: SessionRuns): AgentFle
       };
     });
     const session = sessions.get(id);
-    if (!inserted || !session?.sessionId || session.status === "completed") return;
+    if (!inserted || !session || session.status === "completed") return;
+    const goOnWith = () => {
+      const question = session.events.find(({ type, id }) => type === "question" && id === questionId);
+      if (question?.type === "question") void followUp(id, answersAsMessage(question.prompts, answers));
+    };
+    if (!session.sessionId) return goOnWith();
     resolveCard(session.sessionId, questionId, { kind: "question", answers }).then(
       () => {
         const turn = runs.current(id);
@@ -40,6 +55,7 @@ export function createAnswer(sessions: SessionList, runs: SessionRuns): AgentFle
         runs.follow(id, turn, current.sessionId);
       },
       (error: unknown) => {
+        if (isWaitOver(error)) return goOnWith();
         // The agent still waits: the card opens again.
         sessions.update(id, (current) => ({
           ...current,

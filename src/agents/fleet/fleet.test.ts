@@ -264,11 +264,21 @@ test("a model that can't be served is replaced by Auto once", async () => {
   );
 });
 
-test("an answer that never arrived opens its question again", async () => {
+test("an answer to an agent that is gone goes on as a message, and one that can't arrive opens its question again", async () => {
   const id = await launch("ask");
   await finished(id);
-  const question = { ...get(id).events[0], type: "question", id: "q", prompts: [] };
-  fleet.sessions.update(id, (s) => ({ ...s, status: "running", events: [question as never] }));
+  const prompts = [{ question: "Which database?", options: [{ label: "Postgres" }] }];
+  const question = { ...get(id).events[0], type: "question", id: "q", prompts };
+  const ask = () =>
+    fleet.sessions.update(id, (s) => ({ ...s, status: "failed", events: [question as never] }));
+  ask();
+  fleet.answerQuestion(id, "q", [{ choice: 0 }]);
+  await until(id, (s) => s.status === "completed" && s.followUps?.length === 1);
+  expect(get(id).followUps).toEqual(["Which database? Postgres"]);
+  expect(typesOf(id)).toContain("question_answered");
+
+  await service.stop();
+  ask();
   fleet.answerQuestion(id, "q", [{ choice: 0 }]);
   expect(typesOf(id)).toEqual(["question", "question_answered"]);
   await until(id, () => typesOf(id).length === 1);

@@ -47,7 +47,7 @@ export function createFleet(stored: AgentSession[]) {
     ...createQueue(sessions, prompts.followUp),
     ...createCopies(sessions, runs),
     ...createMarks(sessions),
-    answerQuestion: createAnswer(sessions, runs),
+    answerQuestion: createAnswer(sessions, runs, prompts.followUp),
     cancel,
     remove,
     clearFinished,

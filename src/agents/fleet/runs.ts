@@ -1,5 +1,5 @@
 import { createListeners } from "../../lib/listeners.ts";
-import { messageOf } from "../../lib/messageOf.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
 import { cancelSession } from "../../services/orchestrator/index.ts";
@@ -31,6 +31,7 @@ export interface Turn {
   seenUntil?: string;
 }
 
+export const CONNECTION_LOST = "Connection to the agent service was lost";
 export const NEVER_ARRIVED = "Tarnwick was closed before the agent got this. Send it again.";
 
 /** Starts the turns of all threads, follows their streams and ends them. */
@@ -75,7 +76,7 @@ export class SessionRuns {
       this.sessions.patch(id, { sessionId, status: "running", pickedModelId: model });
       this.follow(id, turn, sessionId);
     } catch (error) {
-      if (isCurrent()) this.fail(id, "err", messageOf(error));
+      if (isCurrent()) this.fail(id, "err", plainFailure(error));
     }
   }
 
@@ -89,7 +90,7 @@ export class SessionRuns {
           this.fail(
             id,
             `interrupted-${Date.now()}`,
-            "Connection to the agent service was lost (it may have restarted). Send a follow-up to continue.",
+            `${CONNECTION_LOST} (it may have restarted). Send a follow-up to continue.`,
           );
         }
       },

@@ -2,6 +2,7 @@
 
 import type { ReactNode } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
+import { plainFailure } from "../../lib/plainFailure.ts";
 
 export interface ToastOptions {
   text: ReactNode;
@@ -64,7 +65,13 @@ let lastId = 0;
 export function showToast(options: ToastOptions | string): () => void {
   lastId += 1;
   const id = lastId;
-  toasts.add({ ...(typeof options === "string" ? { text: options } : options), id });
+  const toast = typeof options === "string" ? { text: options } : options;
+  const { kind, text } = toast;
+  toasts.add({
+    ...toast,
+    text: kind === "error" && typeof text === "string" ? plainFailure(text) : text,
+    id,
+  });
   return () => toasts.remove(id);
 }
 

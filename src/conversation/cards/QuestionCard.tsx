@@ -1,15 +1,10 @@
+import { answerText } from "../../agents/session/answerText.ts";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
-import type { QuestionAnswer, QuestionPrompt } from "../../lib/sessionEvents.ts";
+import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
 import type { QuestionCard as Card } from "../rows/types.ts";
 import { useKeptState } from "../thread/keptState.tsx";
 import { useThreadActions } from "../thread/threadActions.ts";
-
-function answerText({ options }: QuestionPrompt, answer: QuestionAnswer | undefined): string {
-  if (!answer) return "—";
-  if (answer.choice === -1) return answer.custom || "—";
-  return options[answer.choice]?.label ?? answer.custom ?? `Option ${answer.choice + 1}`;
-}
 
 /** One or several questions, one shown at a time; all answers are sent together. */
 export function QuestionCard({ card }: { card: Card }) {

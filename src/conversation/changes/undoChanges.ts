@@ -28,6 +28,8 @@ export async function undoFile(file: ChangedFile, undo: Undo): Promise<void> {
 }
 
 export async function undoFiles(files: readonly ChangedFile[], undo: Undo): Promise<void> {
+  const [only] = files;
+  if (only && files.length === 1) return undoFile(only, undo);
   const isSure = await confirmAction({
     title: `Undo all ${countText(files, "changed file")}?`,
     message: `They go back to how they were before this session started. ${PROMISE}`,

@@ -26,6 +26,8 @@ export interface FollowUpComposerProps {
   onSend(text: string, images?: PromptImage[], previews?: ImageThumbnail[]): void | Promise<void>;
   /** Says yes to what the agent asks; answers false when it asks nothing of that kind. */
   onAllow?(): boolean;
+  /** There while the agent waits with a question: what is typed answers it. */
+  onAnswer?: ((text: string) => void) | undefined;
   /** Keeps the message for when the agent is done. */
   onQueue?(text: string): void;
   /** Hands a queued message to the running agent. */
@@ -73,7 +75,7 @@ function SessionComposer(props: FollowUpComposerProps) {
         <PromptField
           input={input}
           label="Follow-up"
-          placeholder="Send follow-up — / for skills, @ for context"
+          placeholder={props.onAnswer ? "Type your answer…" : "Send follow-up — / for skills, @ for context"}
           rows={1}
           suggestions="above"
           onPaste={attachments.onPaste}

@@ -19,6 +19,7 @@ import { useAllowKey } from "./useAllowKey.ts";
 import { useOpenedBrowser } from "./useOpenedBrowser.ts";
 import { useRowActions } from "./useRowActions.ts";
 import { useSettledSession, useSteadyProps } from "./useSteadyProps.ts";
+import { useTypedAnswer } from "./useTypedAnswer.ts";
 import "./agentThread.css";
 
 // Around the words of a running agent nothing else is drawn again, so that typing stays smooth.
@@ -50,6 +51,7 @@ export function AgentThreadView(given: AgentThreadProps) {
   const usage = useMemo(() => contextUsageOf(agent), [agent]);
   const actions = useRowActions(props);
   const allow = useAllowKey(model.request, actions);
+  const answer = useTypedAnswer(model.question, actions);
   useOpenedBrowser(agent.id, model.openBrowserUrl, props.onOpenBrowser);
   const isLow = useMatch(LOW);
   const results = (
@@ -87,6 +89,7 @@ export function AgentThreadView(given: AgentThreadProps) {
                 onStop={props.onCancel}
                 onSend={props.onFollowUp}
                 onAllow={allow}
+                onAnswer={answer}
                 onQueue={props.onQueue}
                 onSteerQueued={props.onSteerQueued ?? nothing}
                 onSideChat={props.onSideChat}

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { CONNECTION_LOST } from "../../agents/fleet/runs.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
@@ -11,6 +12,7 @@ import { ThreadRowView } from "../steps/ThreadRowView.tsx";
 import { KeptStateScope } from "./keptState.tsx";
 import { PromptCard } from "./PromptCard.tsx";
 import { findIdForRow, type ThreadItem } from "./threadItems.ts";
+import type { ThreadTurn } from "./threadModel.ts";
 
 /** What only the thread knows of its turns. */
 export interface TurnContext {
@@ -30,8 +32,14 @@ interface Props extends TurnContext {
   foundRow?: string | undefined;
 }
 
-const LOST_QUESTION =
-  "Connection to the agent service was lost while it was waiting on you. Answer the question above to continue — your answer is still delivered.";
+const LOST_QUESTION = `${CONNECTION_LOST} while it was waiting on you. Answer the question above to continue — your answer is still delivered.`;
+
+/** What the agent said when it failed. Advice on how to go on is for the newest turn only. */
+function failureText({ digest }: ThreadTurn, isNewest: boolean): string {
+  const text = digest?.failed ?? "";
+  if (!isNewest && text.startsWith(CONNECTION_LOST)) return `${CONNECTION_LOST} here.`;
+  return isNewest && digest?.pendingCard?.kind === "question" ? LOST_QUESTION : text;
+}
 
 export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: Props) => {
   const { turn, turnIndex, key } = item;
@@ -104,12 +112,14 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
       );
     }
     case "failure": {
-      const isAsked = turn.digest?.pendingCard?.kind === "question";
       const { isNewest, onRetry } = context;
+      const isAsked = isNewest && turn.digest?.pendingCard?.kind === "question";
       return (
         <div className="thread-failure" role="alert">
           <Icon name="x" size={15} />
-          <p>{isAsked ? LOST_QUESTION : <LinkedText text={turn.digest?.failed ?? ""} />}</p>
+          <p>
+            <LinkedText text={failureText(turn, isNewest)} />
+          </p>
           {isNewest && !turn.live && !isAsked && onRetry && <Button onClick={onRetry}>Try again</Button>}
         </div>
       );

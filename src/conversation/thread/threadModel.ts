@@ -8,7 +8,7 @@ import { type ChangedFile, changedFilesOfRows, mergeChangedFiles } from "../chan
 import { growThreadRows } from "../rows/buildThreadRows.ts";
 import { endRows } from "../rows/endedRows.ts";
 import { buildStepGroups, type StepItem } from "../rows/stepGroups.ts";
-import type { RequestCard, ThreadDigest, TodosCard } from "../rows/types.ts";
+import type { QuestionCard, RequestCard, ThreadDigest, TodosCard } from "../rows/types.ts";
 import { createPromptTurns } from "./promptTurns.ts";
 
 /** When a turn began and how long it took; NaN for a turn without events. */
@@ -39,6 +39,8 @@ export interface ThreadModel {
   liveLabel: string;
   /** Without an answer of the user the agent can't go on. */
   request: RequestCard | undefined;
+  /** Takes an answer, even when the agent that asked is gone. */
+  question: QuestionCard | undefined;
   todos: TodosCard | undefined;
   /** A command that has not ended. */
   runningCommand: string;
@@ -96,6 +98,11 @@ function runningCommandOf({ digest }: ThreadTurn): string {
   const cards = digest?.rows.map((row) => row.card) ?? [];
   const open = cards.findLast((card) => card?.kind === "terminal" && !card.done);
   return open?.kind === "terminal" ? open.command : "";
+}
+
+function questionOf({ digest }: ThreadTurn, takesAnswers: boolean): QuestionCard | undefined {
+  const card = digest?.pendingCard;
+  return takesAnswers && card?.kind === "question" ? card : undefined;
 }
 
 function todosOf({ digest }: ThreadTurn): TodosCard | undefined {
@@ -159,6 +166,7 @@ export function createThreadModel(): (session: AgentSession) => ThreadModel {
       completed: session.status === "completed" && hasCompleted(lists.at(-1) ?? []),
       liveLabel: last.digest?.liveLabel ?? "",
       request: running ? last.digest?.pendingCard : undefined,
+      question: questionOf(last, running || session.status === "failed"),
       // A list from an earlier prompt would stand still while the agent does something else.
       todos: todosOf(last),
       runningCommand: running ? runningCommandOf(last) : "",

@@ -55,7 +55,8 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
     const command = await expandCommand(applySkillMode(message, getSkillMode(agent.id)), root);
     const expanded = command + (await mentionedContext(command, root));
     // The agent may have come to its end meanwhile.
-    const { running, onQueue, onSend } = latest.current;
+    const { running, onAnswer, onQueue, onSend } = latest.current;
+    if (onAnswer) return onAnswer(await foldImagesIntoMessage(expanded, images));
     const { queueMessages } = loadSettings();
     if (!now && running && onQueue && queueMessages !== "immediately") {
       if (queueMessages === "off") throw new Error(STILL_WORKING);

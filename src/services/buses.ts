@@ -48,6 +48,11 @@ const composerCommands = createBus<ComposerCommand>();
 export const publishComposerCommand = composerCommands.publish;
 export const subscribeComposerCommands = composerCommands.subscribe;
 
+/** To start over with an agent, whatever is on the screen. */
+const newAgents = createBus<void>();
+export const requestNewAgent = newAgents.publish;
+export const subscribeNewAgent = newAgents.subscribe;
+
 /** Ids of the docked tools: "terminal", "browser", "editor", "scm"… */
 const dockTools = createBus<string>();
 export const requestDockTool = dockTools.publish;

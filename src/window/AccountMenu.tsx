@@ -1,16 +1,32 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
+import { useFleet } from "../agents/index.ts";
+import { isBusy } from "../agents/session/record.ts";
 import { ProfileMenu, type ProfileMenuProps } from "../app/menu/ProfileMenu.tsx";
+import { confirmAction } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { FeedbackModal } from "../home/dialogs/FeedbackModal.tsx";
 import { getAccount, maskedEmail, signOut } from "../services/account.ts";
 import { requestSettings } from "../services/buses.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 
-/** Answers the function that signs the user out and shows the way back in. */
+/** Answers the function that signs the user out and shows the way back in. Agents can't work without an account. */
 export function useSignOut(): () => void {
   const navigate = useNavigate();
-  return () => {
+  const fleet = useFleet();
+  return async () => {
+    const busy = fleet.agents.filter(isBusy);
+    const isSure =
+      busy.length === 0 ||
+      (await confirmAction({
+        title: "Agents are still at work",
+        message: `If you sign out now, it stops ${busy.length === 1 ? "one agent" : `${busy.length} agents`} in the middle of the work.`,
+        confirmLabel: "Stop and Sign Out",
+        cancelLabel: "Keep Running",
+        danger: true,
+      }));
+    if (!isSure) return;
+    for (const { id } of busy) fleet.cancel(id);
     signOut();
     navigate("/welcome", { replace: true });
   };
@@ -26,7 +42,8 @@ export function useAccountNames(): { name?: string | undefined; email?: string |
   };
 }
 
-type AccountMenuProps = Required<Pick<ProfileMenuProps, "align" | "onLanguageModels">>;
+type AccountMenuProps = Required<Pick<ProfileMenuProps, "align" | "onLanguageModels">> &
+  Pick<ProfileMenuProps, "label">;
 
 export function AccountMenu(props: AccountMenuProps) {
   const [isFeedbackOpen, setFeedbackOpen] = useState(false);

@@ -15,10 +15,12 @@ interface SessionPaneProps {
   frame: Pick<Frame, "view" | "tiles" | "show" | "setTiles" | "newAgent">;
   /** The user turns to a session. */
   onOpened(id: string): void;
+  /** There is no place beside the one that is shown. */
+  hasOneThread?: boolean;
 }
 
 /** The sessions in the sidebar. */
-export function SessionPane({ frame, onOpened }: SessionPaneProps) {
+export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPaneProps) {
   const fleet = useFleet();
   const cloudRuns = useCloudRuns();
   const agents = useMemo(() => [...fleet.agents, ...cloudRuns.agents], [fleet.agents, cloudRuns.agents]);
@@ -42,7 +44,7 @@ export function SessionPane({ frame, onOpened }: SessionPaneProps) {
       homeActive={frame.view === "home"}
       tools={<FilterButton agents={agents} />}
       onSelect={open(selectThread)}
-      onOpenToSide={open(openToSide)}
+      onOpenToSide={hasOneThread ? undefined : open(openToSide)}
       onRename={mark("name", fleet.rename)}
       onSetPinned={mark("pinned", fleet.setPinned)}
       onSetDone={mark("done", fleet.setDone)}

@@ -139,8 +139,11 @@ function AccountArea({ onLanguageModels }: Pick<SidebarProps, "onLanguageModels"
   const { name, email } = useAccountNames();
   return (
     <div className="aw-account">
-      <AccountMenu align="left" onLanguageModels={onLanguageModels} />
-      <span className="aw-label">{name || email?.split("@")[0] || "Local Account"}</span>
+      <AccountMenu
+        align="left"
+        label={name || email?.split("@")[0] || "Local Account"}
+        onLanguageModels={onLanguageModels}
+      />
       <UsagePill />
     </div>
   );

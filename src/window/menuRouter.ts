@@ -2,12 +2,7 @@
 import { resetZoom } from "../app/theme/zoom.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { readTargetLink } from "../lib/target.ts";
-import {
-  publishComposerCommand,
-  requestDockTool,
-  requestOpenAgent,
-  requestOpenModule,
-} from "../services/buses.ts";
+import { requestDockTool, requestNewAgent, requestOpenAgent, requestOpenModule } from "../services/buses.ts";
 import type { McpServerDef } from "../services/mcp/index.ts";
 import { isModuleVisible } from "../services/modules/index.ts";
 import { requestRemoteOpen } from "../services/remote/index.ts";
@@ -38,7 +33,7 @@ const textOf = (value: unknown, key: string): string | null => {
 };
 
 const ACTIONS: Record<MenuCommand["command"], Action> = {
-  "new-agent": () => publishComposerCommand({ type: "new-agent" }),
+  "new-agent": () => requestNewAgent(),
   "open-folder": () => openFolder(),
   "open-path": (path) => isText(path) && openRepository(path),
   "open-workspace": () => openWorkspaceFromPicker(),

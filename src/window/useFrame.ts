@@ -7,7 +7,7 @@ import { useStored } from "../app/useStored.ts";
 import {
   type ComposerCommand,
   publishComposerCommand,
-  subscribeComposerCommands,
+  subscribeNewAgent,
   subscribeOpenAgent,
   subscribeOpenModule,
 } from "../services/buses.ts";
@@ -97,8 +97,10 @@ export function useFrame(options: FrameOptions): Frame {
       tilesStore.set(next);
     };
     const stops = [
-      subscribeComposerCommands(({ type }) => {
-        if (type === "new-agent") showHome(NO_TILES);
+      subscribeNewAgent(() => {
+        // The composer listens once it is on the screen.
+        flushSync(() => showHome(NO_TILES));
+        publishComposerCommand({ type: "new-agent" });
       }),
       subscribeOpenAgent((id) => {
         showHome({ sel: id, side: [] });
@@ -106,8 +108,8 @@ export function useFrame(options: FrameOptions): Frame {
       }),
       subscribeOpenModule(openModule),
       onRepoOpened(() => {
-        // Whoever edits goes on with the files of the folder.
-        if (getMainView() === "editor") return;
+        // Whoever edits goes on with the files of the folder, and a conversation about another one would write there.
+        if (getMainView() === "editor") return tilesStore.set(NO_TILES);
         showHome(NO_TILES);
         setTimeout(() => publishComposerCommand({ type: "focus" }));
       }),

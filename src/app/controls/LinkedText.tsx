@@ -7,9 +7,15 @@ import "./linkedText.css";
 /** Without the stop that ends a sentence. */
 const ADDRESS = /https?:\/\/[^\s"'<>`]*[^\s"'<>`.,;:!?)\]}]/g;
 
+interface Props {
+  text: string;
+  /** The window says it itself, and wants the address to be followed. */
+  own?: boolean;
+}
+
 /** What a program has written. Its web addresses can be followed when the user wants that. */
-export function LinkedText({ text }: { text: string }) {
-  const isLinked = useStored(onSettingsChange, loadSettings).autoParseLinks;
+export function LinkedText({ text, own = false }: Props) {
+  const isLinked = useStored(onSettingsChange, loadSettings).autoParseLinks || own;
   if (!isLinked || !text.includes("://")) return text;
   const parts: ReactNode[] = [];
   let end = 0;

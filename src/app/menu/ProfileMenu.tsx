@@ -13,6 +13,8 @@ export interface ProfileMenuProps {
   onFeedback?(): void;
   onSignOut(): void;
   align?: "left" | "right";
+  /** Stands beside the avatar, and opens the menu as well. */
+  label?: string;
 }
 
 /** Room that the menu wants below the avatar; nearer to the window's bottom it opens upwards. */
@@ -35,14 +37,15 @@ export function ProfileMenu(props: ProfileMenuProps) {
       <button
         ref={avatar}
         type="button"
-        className={`pm-avatar ${open ? "is-open" : ""}`}
+        className={`pm-open ${open ? "is-open" : ""}`}
         aria-label={`Account menu: ${shownName}`}
         aria-haspopup="menu"
         aria-expanded={open}
         data-tip={`${shownName} · ${secondLine}`}
         onClick={() => setOpen(!open)}
       >
-        {initials}
+        <span className="pm-avatar">{initials}</span>
+        {props.label && <span className="pm-label">{props.label}</span>}
       </button>
       {open && (
         <Popup

@@ -131,7 +131,7 @@ export function HomeComposer(props: HomeComposerProps) {
       </div>
       {feedback.notice && (
         <ComposerNotice icon="lock" urgent onDismiss={() => feedback.set({ notice: "" })}>
-          <LinkedText text={feedback.notice} />
+          <LinkedText text={feedback.notice} own />
         </ComposerNotice>
       )}
       {feedback.info && (

@@ -49,6 +49,7 @@ export function ThreadTiles({ tiles, sessions, selected, host, tools }: ThreadTi
         <div
           key={session.id}
           className={`tile ${isTiled && session.id === selected ? "is-focused" : ""}`}
+          data-beside={session.id === selected ? undefined : ""}
           style={{ order: tiles.indexOf(session) }}
           hidden={expanded !== undefined && expanded !== session}
           onClick={(event) => {

@@ -12,7 +12,7 @@ import {
 } from "../../workbench/index.ts";
 import { SessionPane } from "../SessionPane.tsx";
 import { selectThread, tilesStore } from "../tiles.ts";
-import { getEditorPanes, onEditorPanesChange, openTerminal } from "./editorPanes.ts";
+import { getEditorPanes, onEditorPanesChange, openTerminal, setEditorPanes } from "./editorPanes.ts";
 
 const SourceControlPanel = lazy(async () => ({
   default: (await import("../../scm/index.ts")).SourceControlPanel,
@@ -67,6 +67,8 @@ export function SideBar({ shown, repositoryOf, refreshKey }: SideBarProps) {
   ));
 }
 
+const showAgentPane = () => setEditorPanes({ agent: true });
+
 /** A session opens in the pane beside the code. */
 function Sessions() {
   const tiles = useStored(tilesStore.subscribe, tilesStore.get);
@@ -75,7 +77,10 @@ function Sessions() {
     tiles,
     show: () => {},
     setTiles: tilesStore.set,
-    newAgent: () => tilesStore.set((now) => selectThread(now, null)),
+    newAgent: () => {
+      tilesStore.set((now) => selectThread(now, null));
+      showAgentPane();
+    },
   };
-  return <SessionPane frame={frame} onOpened={() => {}} />;
+  return <SessionPane frame={frame} onOpened={showAgentPane} hasOneThread />;
 }

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import { closeEditorTab, getEditorView, stepEditorTab } from "../../workbench/index.ts";
+import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane } from "./editorPanes.ts";
 
 export interface EditorKeyTargets {
@@ -28,6 +28,22 @@ function closeActiveTab(): void {
   if (active) closeEditorTab(active);
 }
 
+/** Where the keys go on, by activity: the tree of files, the message of the next commit. */
+const FIRST_FIELD = '.eside-view:not([hidden]) :is([role="tree"], .commit textarea)';
+const LONGEST_WAIT_MS = 2000;
+
+/** A view that opens for the first time takes a moment to come. */
+function openAndFocus(activity: EditorActivity): void {
+  openActivity(activity);
+  const since = performance.now();
+  const focus = () => {
+    const field = document.querySelector<HTMLElement>(FIRST_FIELD);
+    if (field) field.focus();
+    else if (performance.now() - since < LONGEST_WAIT_MS) requestAnimationFrame(focus);
+  };
+  requestAnimationFrame(focus);
+}
+
 /** Keys of the editor layout. They are heard before the code editor, which has other uses for some of them. */
 export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
   const latest = useLatest(targets);
@@ -47,8 +63,8 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
         b: () => togglePane("sideBar"),
         j: () => togglePane("terminal"),
         "`": () => togglePane("terminal"),
-        "shift+e": !isInThread(event) && (() => openActivity("explorer")),
-        "shift+g": () => openActivity("scm"),
+        "shift+e": !isInThread(event) && (() => openAndFocus("explorer")),
+        "shift+g": () => openAndFocus("scm"),
         "shift+f": () => openActivity("search"),
         i: () => openActivity("agent"),
         "shift+b": () => showPreview(),

@@ -66,9 +66,11 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
     };
   }, [historyKind]);
 
-  // Where the last focused thing went away, as when the composer makes way for the thread, typing goes on here.
+  // Where the last focused thing went away, as when the composer makes way for the thread, typing goes on here. It
+  // never goes on in a conversation that merely stands beside that one.
   useEffect(() => {
-    if (document.activeElement === document.body) field.current?.focus({ preventScroll: true });
+    const isBeside = field.current?.closest("[data-beside]") != null;
+    if (!isBeside && document.activeElement === document.body) field.current?.focus({ preventScroll: true });
   }, []);
 
   const show = (next: string) => {

@@ -25,8 +25,14 @@ list() {
 export const LIST_OWN_FILES = `${LIST}
 list`;
 
+/** Some projects keep a "build" or "target" of their own in git. */
+const TRACKED_THERE = `git -c core.fsmonitor=false -c core.quotePath=false ls-files -- ${[...SKIPPED_FOLDERS]
+  .filter((name) => name !== "node_modules" && name !== ".git")
+  .map((name) => `':(glob)**/${name}/**'`)
+  .join(" ")} 2>/dev/null`;
+
 /** What git ignores comes last. Agents' own copies of the project aren't part of it. */
 export const listAllScript = (limit: number): string => `${LIST}
-known=$(list | head -n ${limit})
+known=$({ list; ${TRACKED_THERE}; } | head -n ${limit})
 printf '%s\\n' "$known"
 [ "$(printf '%s\\n' "$known" | wc -l)" -ge ${limit} ] || list --no-ignore`;

@@ -5,7 +5,8 @@ import { indexQuery } from "../../services/controlPlane/index.ts";
 import { getHeadDiff } from "../../services/git/diff.ts";
 import { getNumstat } from "../../services/git/status.ts";
 import { readFile } from "../../services/orchestrator/index.ts";
-import { listAllFiles } from "../../services/workspace/files.ts";
+import { filesOf } from "../../services/search/filesOf.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
 import { buildBranchAndChatContext } from "./branchAndChat.ts";
 import { parseMentions, searchQueryOf } from "./mentions.ts";
 import { buildWebContext } from "./webContext.ts";
@@ -151,7 +152,7 @@ async function fileBlocks(
   const codebase = words.includes("codebase") ? [...queries, searchQueryOf(prompt)] : queries;
   const names = words.filter((word) => word !== "codebase").map((word) => word.replace(/^file:/, ""));
   if ([names, folders, docs, codebase, symbols].every((list) => list.length === 0)) return [];
-  const paths = await listAllFiles().catch(() => []);
+  const paths = await filesOf(getWorkspaceRoot()).catch(() => []);
   const files = new MentionedFiles(openFiles);
   await files.add(
     "@file",

@@ -29,14 +29,19 @@ export function globToRegExp(glob: string): RegExp {
 const withoutLeadingSlash = (path: string) => path.replace(/^\.?\/+/, "");
 
 /** A glob may fit the path or the file's name alone. */
-export function pathMatchesGlobs(globs: readonly string[], path: string): boolean {
-  const relative = withoutLeadingSlash(path);
-  const name = relative.split("/").pop() ?? relative;
-  return globs
+export const pathMatchesGlobs = (globs: readonly string[], path: string): boolean => globMatcher(globs)(path);
+
+/** The same for many paths. */
+export function globMatcher(globs: readonly string[]): (path: string) => boolean {
+  const patterns = globs
     .map((glob) => withoutLeadingSlash(glob.trim()))
     .filter(Boolean)
-    .map(globToRegExp)
-    .some((pattern) => pattern.test(relative) || pattern.test(name));
+    .map(globToRegExp);
+  return (path) => {
+    const relative = withoutLeadingSlash(path);
+    const name = relative.split("/").pop() ?? relative;
+    return patterns.some((pattern) => pattern.test(relative) || pattern.test(name));
+  };
 }
 
 /** Words of three letters and more, in lower case. */

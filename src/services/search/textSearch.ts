@@ -2,7 +2,7 @@
 import { quoteShellArg } from "../git/run.ts";
 import { exec } from "../orchestrator/index.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
-import { parseGlobField } from "./globs.ts";
+import { parseGlobField, parseIncludeField } from "./globs.ts";
 
 export interface TextSearch {
   query: string;
@@ -31,7 +31,7 @@ const IGNORED_SEARCH_DIRS = ["node_modules", ".git", "dist", "build", "target", 
 /** After the path comes a NUL: a name may hold any other character. */
 function searchScript(search: TextSearch): string {
   const query = `-e ${quoteShellArg(search.query.trim())}`;
-  const include = parseGlobField(search.include ?? "");
+  const include = parseIncludeField(search.include ?? "");
   const exclude = parseGlobField(search.exclude ?? "");
   const globs = [
     ...include,

@@ -20,6 +20,7 @@ test("lists what a person would look for: no build output, upper folders first, 
     "src/with a blank.ts": "",
     build: "a script",
     ".tarnwick/rules/a.mdc": "",
+    "tools/target/kept.ts": "",
   });
   writeFiles(root, {
     "error.log": "",
@@ -34,6 +35,7 @@ test("lists what a person would look for: no build output, upper folders first, 
     "src/with a blank.ts",
     ".tarnwick/rules/a.mdc",
     "src/deep/c.ts",
+    "tools/target/kept.ts",
     "error.log",
   ]);
   expect(await listAllFiles(2, root)).toEqual([".gitignore", "build"]);

@@ -60,8 +60,11 @@ export async function walkTree(
 const isWalked = ({ name, path }: TreeEntry) =>
   !SKIPPED_FOLDERS.has(name) && path.split("/").length <= MAX_DEPTH;
 
+/** As many as can be searched at every key. */
+export const MAX_LISTED_FILES = 200_000;
+
 /** Paths of the files below the root, those of the upper folders first. */
-export async function listAllFiles(limit = 4000, root = getWorkspaceRoot()): Promise<string[]> {
+export async function listAllFiles(limit = MAX_LISTED_FILES, root = getWorkspaceRoot()): Promise<string[]> {
   if (limit <= 0) return [];
   return (await listWithRipgrep(limit, root)) ?? walkTree(isWalked, limit, root);
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
+import { filesOf, noFileText } from "../../services/search/filesOf.ts";
+import { rankPaths } from "../../services/search/rankPaths.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
-import { filesOf } from "../search/fileNames.ts";
-import { rankPaths } from "../search/fuzzyPathScore.ts";
 import { FileHit } from "./FileHit.tsx";
 
 interface FileSearchProps {
@@ -20,7 +20,8 @@ export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
   }, []);
   if (!paths) return <p className="fside-note">Indexing files…</p>;
   const found = rankPaths(text, paths, String).slice(0, MAX_SHOWN);
-  if (found.length === 0) return <p className="fside-note">No file has this in its name.</p>;
+  if (found.length === 0)
+    return <p className="fside-note">{noFileText(paths, "No file has this in its name.")}</p>;
   return (
     <div className="fside-found">
       {found.map((path) => (

@@ -2,9 +2,9 @@ import { useEffect, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { baseName } from "../../lib/paths.ts";
+import { filesOf, noFileText } from "../../services/search/filesOf.ts";
+import { rankPaths } from "../../services/search/rankPaths.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
-import { filesOf } from "./fileNames.ts";
-import { rankPaths } from "./fuzzyPathScore.ts";
 
 interface QuickOpenProps {
   folders: readonly WorkspaceFolder[];
@@ -31,7 +31,7 @@ export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
     <CommandPalette
       title="Go to file"
       placeholder="Go to file…"
-      emptyText={files ? "No matches" : "Reading the names of the files…"}
+      emptyText={files ? noFileText(files, "No matches.") : "Reading the names of the files…"}
       commands={[]}
       rank={rank}
       onClose={onClose}

@@ -6,7 +6,7 @@ import { baseName } from "../../lib/paths.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { MAX_HITS, searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
-import { searchFileNames } from "./fileNames.ts";
+import { MAX_FOUND_FILES, searchFileNames } from "./fileNames.ts";
 import { type FoundText, foundIn } from "./foundText.ts";
 import { ResultList, type ResultRow } from "./ResultList.tsx";
 import { useSearch } from "./useSearch.ts";
@@ -168,7 +168,7 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
 function summary(kind: "text" | "files", hits: readonly FoundFile[]): string {
   const count = new Set(hits.map(({ path, root }) => `${root}\0${path}`)).size;
   const inFiles = `${count} file${count === 1 ? "" : "s"}`;
-  if (kind === "files") return inFiles;
+  if (kind === "files") return hits.length >= MAX_FOUND_FILES ? `${inFiles} · the first ones only` : inFiles;
   const text = `${hits.length} result${hits.length === 1 ? "" : "s"} in ${inFiles}`;
   return hits.length >= MAX_HITS ? `${text} · the first ones only` : text;
 }

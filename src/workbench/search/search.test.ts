@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, it, test } from "vitest";
+import { fuzzyPathScore, rankPaths } from "../../services/search/rankPaths.ts";
 import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
 import { searchFileNames } from "./fileNames.ts";
 import { foundIn } from "./foundText.ts";
-import { fuzzyPathScore, rankPaths } from "./fuzzyPathScore.ts";
 
 it("ranks the file that is meant first", () => {
   expect([fuzzyPathScore("ab", "a/b"), fuzzyPathScore("ab", "ba"), fuzzyPathScore("", "a")]).toEqual([
@@ -16,7 +16,12 @@ it("ranks the file that is meant first", () => {
 let workspace: TestWorkspace;
 beforeAll(async () => {
   workspace = await startTestWorkspace();
-  writeFiles(workspace.folder, { "src/b.ts": "", "docs/lamp.md": "", "node_modules/lamp/b.ts": "" });
+  writeFiles(workspace.folder, {
+    "src/b.ts": "",
+    "docs/lamp.md": "",
+    "node_modules/lamp/b.ts": "",
+    "my.pkg/Bulb.TS": "",
+  });
 });
 afterAll(() => workspace.close());
 
@@ -24,6 +29,9 @@ it("finds files by their names", async () => {
   const search = { query: "LAMP", include: "", exclude: "" };
   expect(await searchFileNames(search, workspace.folder)).toEqual(["docs/lamp.md"]);
   expect(await searchFileNames({ ...search, exclude: "docs" }, workspace.folder)).toEqual([]);
+  const bulb = { ...search, query: "bulb", include: "my.pkg" };
+  expect(await searchFileNames(bulb, workspace.folder)).toEqual(["my.pkg/Bulb.TS"]);
+  expect(await searchFileNames({ ...bulb, exclude: "*.ts" }, workspace.folder)).toEqual([]);
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import type { CompletionToken } from "./completionToken.ts";
-import type { Suggestion } from "./suggestions.ts";
+import { isCut, type Suggestion } from "./suggestions.ts";
 import "./composerAutocompleteMenu.css";
 
 interface Props {
@@ -38,6 +38,7 @@ export function ComposerAutocompleteMenu({ auto, suggestions, autoIdx, onPick, d
           {hint && <span className="cmp-auto-hint">{hint}</span>}
         </button>
       ))}
+      {isCut(suggestions) && <div className="cmp-auto-title">Type more of the name for other files</div>}
     </div>
   );
 }

@@ -1,4 +1,5 @@
 /** What a composer offers while "/" or "@" is typed. */
+import { rankPaths } from "../../../services/search/rankPaths.ts";
 import type { SkillRecord } from "../../rules/index.ts";
 import { RULE_COMMANDS } from "../authoring/ruleCommands.ts";
 import type { CustomCommand } from "../customCommands.ts";
@@ -84,9 +85,15 @@ function mentionSuggestions(typed: string, { paths }: CompletionSources): Sugges
     (prefix) => prefix.includes(`@${typed}`) && !(typed.endsWith(":") && prefix === `@${typed}`),
   );
   const wanted = typed.replace(/^file:/, "");
-  const files = paths.filter((path) => path.toLowerCase().includes(wanted)).slice(0, MAX_SHOWN_FILES);
+  const holding = paths.filter((path) => path.toLowerCase().includes(wanted));
+  const files = rankPaths(wanted, holding.length > 0 ? holding : paths, String).slice(0, MAX_SHOWN_FILES);
   return [...prefixes, ...files.map((path) => `@${path}`)].map((text) => ({ text }));
 }
+
+/** There may be more files than the list shows. */
+export const isCut = (suggestions: readonly Suggestion[]): boolean =>
+  suggestions.filter(({ text }) => text.startsWith("@") && !MENTION_PREFIXES.includes(text)).length >=
+  MAX_SHOWN_FILES;
 
 export function suggestionsFor(
   { kind, token }: CompletionToken,

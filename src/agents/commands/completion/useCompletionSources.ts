@@ -1,17 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from "react";
-import { listAllFiles } from "../../../services/workspace/files.ts";
+import { filesOf } from "../../../services/search/filesOf.ts";
 import { loadSkills } from "../../rules/index.ts";
 import { listCustomCommands } from "../customCommands.ts";
 import { loadMcpPromptCommands } from "../mcpPrompts.ts";
 import type { CompletionToken } from "./completionToken.ts";
 import { type CompletionSources, NO_SOURCES } from "./suggestions.ts";
 
-const WALKED_FILES = 2000;
-const HELD_FILES = 400;
-
-const loadPaths = async (root: string) => ({
-  paths: (await listAllFiles(WALKED_FILES, root)).slice(0, HELD_FILES),
-});
 const loadCustomCommands = async (root: string) => ({ customCommands: await listCustomCommands(root) });
 const loadSkillList = async (root: string) => ({ skills: await loadSkills(root) });
 
@@ -30,7 +24,12 @@ export function useCompletionSources(kind: CompletionToken["kind"], root: string
       // What can't be listed is missing from the suggestions, and is asked for again next time.
       source(root).then(add, () => asked.current.delete(key));
     };
-    if (kind === "at") load("paths", loadPaths);
+    // Agents and users make new files all the time.
+    if (kind === "at")
+      filesOf(root).then(
+        (paths) => add({ paths }),
+        () => {},
+      );
     if (kind !== "slash") return;
     load("commands", loadCustomCommands);
     load("skills", loadSkillList);

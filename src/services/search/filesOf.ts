@@ -1,0 +1,17 @@
+import { rememberFor } from "../../lib/recentAnswers.ts";
+import { onWorkspaceChanged } from "../workspace/changes.ts";
+import { listAllFiles, MAX_LISTED_FILES } from "../workspace/files.ts";
+
+const KEPT_MS = 5000;
+
+const lists = rememberFor(KEPT_MS, (root) => listAllFiles(MAX_LISTED_FILES, root));
+onWorkspaceChanged(lists.forget);
+
+/** Paths of the files in a folder. Somebody who types on asks for them at every key. */
+export const filesOf = (root: string): Promise<string[]> => lists.get(root);
+
+/** What an empty list says: nothing may seem to be missing that merely wasn't looked at. */
+export const noFileText = (paths: { length: number }, text: string): string =>
+  paths.length < MAX_LISTED_FILES
+    ? text
+    : `${text} Only the first ${MAX_LISTED_FILES.toLocaleString("en")} files were looked at.`;

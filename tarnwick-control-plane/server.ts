@@ -72,6 +72,7 @@ export async function startControlPlane(
       const request = tryGetContext()?.req;
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);
     },
+    ownAddress: () => url,
   };
   const shared: Omit<Services, "runs"> = {
     ...base,

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { environmentForRun } from "../environments/forRun.ts";
+import { chooseEnvironment, environmentForRun } from "../environments/forRun.ts";
 import { hideSecrets } from "../environments/secrets.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Job } from "../jobs/jobs.ts";
@@ -20,6 +20,7 @@ import { type AtWork, createDesk } from "./desk.ts";
 import { createFeed, type Feed } from "./feed.ts";
 import { createMessages } from "./messages.ts";
 import { createPullWatch } from "./pullWatch.ts";
+import { namesOutside } from "./readers.ts";
 import {
   addStep,
   countSteps,
@@ -134,8 +135,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const account = findAccount(db, job.accountId);
       if (!run || !account) return;
       requireSandbox(services, account);
-      const { environmentId } = run.request;
-      const environment = environmentId ? environmentForRun(services, account, environmentId) : null;
+      const environment = await environmentForRun(services, account, run.request);
       hide = (text) => hideSecrets(text, environment?.secrets ?? []);
       const desk = createDesk({ db, messages, tellStep, job, place, hide });
       desk.keep({ state: "starting" });
@@ -200,7 +200,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       requireSandbox(services, account);
       const environment =
         request.environmentId || !request.repoUrl
-          ? environmentForRun(services, account, request.environmentId ?? null)
+          ? chooseEnvironment(db, account, request.environmentId ?? null)
           : null;
       const repoUrl = (request.repoUrl ?? environment?.spec.repos[0]?.url)
         ?.trim()
@@ -208,20 +208,26 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
       const hosted = accessForRun(services, account, repoUrl);
       if (!hosted) requireAddress(repoUrl);
-      const others = (environment?.spec.repos ?? []).flatMap(
-        ({ url }) => accessForRun(services, account, url)?.repository.id ?? [],
-      );
+      const besides = (environment?.spec.repos ?? []).map(({ url }) => url);
+      const others = besides.flatMap((url) => accessForRun(services, account, url)?.repository.id ?? []);
       const id = newId("run");
       return db.transaction(() => {
         db.run(
-          `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, other_repositories, created_at)
-           VALUES (?, ?, ?, 'queued', ?, ?, ?, ?)`,
+          `INSERT INTO agent_runs (id, tenant_id, account_id, state, request, repository_id, other_repositories,
+             closed_repositories, created_at) VALUES (?, ?, ?, 'queued', ?, ?, ?, ?, ?)`,
           id,
           account.tenantId,
           account.id,
-          JSON.stringify({ ...request, prompt, repoUrl, environmentId: environment?.id }),
+          JSON.stringify({
+            ...request,
+            prompt,
+            repoUrl,
+            environmentId: environment?.id,
+            environmentVersion: environment?.version,
+          }),
           hosted?.repository.id ?? null,
           JSON.stringify(others),
+          JSON.stringify(namesOutside(services, [repoUrl, ...besides])),
           new Date().toISOString(),
         );
         setGoing(findRun(db, id) as Run, [{ step: "user", content: prompt }]);

@@ -1,8 +1,9 @@
 /** What a run's pull request still needs: failed checks, what reviewers say, conflicts with its target. */
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
-import { githubTokenIn, openSecrets } from "../environments/secrets.ts";
-import { githubFetch, githubRepository } from "../github/access.ts";
+import { environmentForRun } from "../environments/forRun.ts";
+import { githubTokenIn } from "../environments/secrets.ts";
+import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
 import { listPullComments, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
@@ -71,16 +72,13 @@ const commentsReply = z.array(
     /** Of a review. */
     state: z.string().nullish(),
     author_association: z.string().default("NONE"),
-    user: z.object({ type: z.string().default("User") }).nullish(),
+    user: z.object({ login: z.string(), type: z.string().default("User") }).nullish(),
   }),
 );
 
 const FAILED = ["failure", "timed_out"];
-/** On a public repository anybody may comment; the agent listens to those who belong to it. */
-const HEARD = ["OWNER", "MEMBER", "COLLABORATOR"];
-const isHeard = ({ author_association, user }: z.infer<typeof commentsReply>[number]) =>
-  HEARD.includes(author_association) && user?.type !== "Bot";
-
+/** Of nobody else it has to be asked whether they may write. */
+const INSIDERS = ["OWNER", "MEMBER", "COLLABORATOR"];
 async function readGithub(
   services: RunServices,
   account: Account,
@@ -89,8 +87,7 @@ async function readGithub(
 ): Promise<PullNews> {
   const repository = githubRepository(services, request.repoUrl);
   if (!repository) return { isOpen: false, items: [] };
-  const { environmentId } = request;
-  const ownToken = environmentId ? githubTokenIn(openSecrets(services, environmentId)) : undefined;
+  const ownToken = githubTokenIn((await environmentForRun(services, account, request))?.secrets);
   const ask = async <T>(path: string, form: z.ZodType<T>): Promise<T> => {
     const reply = await githubFetch(
       services,
@@ -117,6 +114,15 @@ async function readGithub(
       key: `check ${id}`,
       text: [`The check “${name}” failed.`, output?.title, output?.summary].filter(Boolean).join("\n"),
     }));
+  // Anybody may comment on a public repository.
+  const name = `${repository.owner}/${repository.name}`;
+  const people = [...said, ...remarks, ...reviews].flatMap(({ user, author_association }) =>
+    user && user.type !== "Bot" && INSIDERS.includes(author_association) ? [user.login] : [],
+  );
+  const heard = new Set<string>();
+  for (const login of new Set(people))
+    if (await mayWrite(services, account, name, login, ownToken)) heard.add(login);
+  const isHeard = ({ user }: (typeof said)[number]) => heard.has(user?.login ?? "");
   const comments = [...said, ...remarks]
     .filter(isHeard)
     .map(({ id, body, path, line }) => ({ key: `comment ${id}`, text: placeOf(path, line) + (body ?? "") }));

@@ -1,3 +1,5 @@
+import { rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
@@ -74,10 +76,19 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const checks = { check_runs: [{ id: 1, name: "create c.txt with two", conclusion: "failure" }] };
   github.answers[`GET ${place}/commits/abc/check-runs`] = checks;
   github.answers[`GET ${place}/issues/7/comments`] = [
-    { id: 1, body: "create stranger.txt with three", author_association: "NONE" },
+    { id: 1, body: "create stranger.txt with three", author_association: "NONE", user: { login: "eve" } },
+    // May read a private repository, not write to it.
+    {
+      id: 3,
+      body: "create stranger.txt with five",
+      author_association: "COLLABORATOR",
+      user: { login: "bob" },
+    },
   ];
+  github.answers[`GET ${place}/collaborators/ada-gh/permission`] = { permission: "admin" };
+  github.answers[`GET ${place}/collaborators/bob/permission`] = { permission: "read" };
   github.answers[`GET ${place}/pulls/7/comments`] = [
-    { id: 2, body: "create d.txt with four", author_association: "OWNER" },
+    { id: 2, body: "create d.txt with four", author_association: "OWNER", user: { login: "ada-gh" } },
   ];
 
   github.answers[`GET ${place}/pulls/7/reviews`] = [];
@@ -92,6 +103,16 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   const told = JSON.stringify(run.steps);
   expect(told).toContain("The check “create c.txt with two” failed.");
   expect(told).not.toContain("stranger");
+
+  // A teammate sees the run who may read the repository there.
+  const bob = await cloud.signUp("Bob", ada);
+  const look = async () => (await bob.request(`/v1/agent/sessions/${id}`)).status;
+  expect(await look()).toBe(404);
+  github.users.bob = { id: 3, login: "bob-gh" };
+  github.answers[`GET ${place}`] = { private: true };
+  await bob.request("/v1/github/account", { token: "bob" }, "PUT");
+  expect(await look()).toBe(200);
+
   github.answers[`GET ${place}/pulls/7`] = { ...pull, state: "closed" };
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
   await later();
@@ -100,7 +121,7 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
 
 test("with the environment's own access a run hears of reviews, also after it has failed", async () => {
   github.users.robot = { id: 2, login: "robot" };
-  const bob = await cloud.signUp("Bob");
+  const bob = await cloud.signUp("Rob");
   const origin = await github.addRepository("robot/lamps");
   await client.git("", "clone", "-q", origin, "lamps");
   await client.push("lamps", "main", { "a.txt": "one\n" });
@@ -113,10 +134,17 @@ test("with the environment's own access a run hears of reviews, also after it ha
   };
   github.answers[`GET ${place}/commits/abc/check-runs`] = { check_runs: [] };
   for (const kind of ["issues", "pulls"]) github.answers[`GET ${place}/${kind}/3/comments`] = [];
-  const review = { state: "CHANGES_REQUESTED", author_association: "MEMBER" };
+  const review = { state: "CHANGES_REQUESTED", author_association: "MEMBER", user: { login: "robot" } };
+  github.answers[`GET ${place}/collaborators/robot/permission`] = { permission: "write" };
   const reviews = [
     { ...review, id: 1, body: "" },
-    { ...review, id: 2, body: "create stranger.txt with three", author_association: "NONE" },
+    {
+      ...review,
+      id: 2,
+      body: "create stranger.txt with three",
+      author_association: "NONE",
+      user: { login: "eve" },
+    },
   ];
   github.answers[`GET ${place}/pulls/3/reviews`] = reviews;
 
@@ -137,15 +165,13 @@ test("with the environment's own access a run hears of reviews, also after it ha
   const ends = (state: string) =>
     expect.poll(async () => (await find()).state, { timeout: 40_000 }).toBe(state);
   await ends("succeeded");
-  const { db } = cloud.services;
-  const archive = (archived: number) =>
-    db.run("UPDATE environments SET archived = ? WHERE id = ?", archived, environment.id);
 
-  archive(1);
+  const refuse = path.join(origin, "hooks/pre-receive");
+  writeFileSync(refuse, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   reviews.push({ ...review, id: 3, body: "create c.txt with two" });
   await later();
   await ends("failed");
-  archive(0);
+  rmSync(refuse);
   reviews.push({ ...review, id: 4, body: "create d.txt with four" });
   await later();
   await ends("succeeded");

@@ -74,6 +74,17 @@ export const runMigrations: Migrations = {
      CREATE INDEX agent_run_canvases_by_run ON agent_run_canvases (run_id);`,
     `-- Further ones that are hosted here and lie beside the first, as a list
      ALTER TABLE agent_runs ADD COLUMN other_repositories TEXT NOT NULL DEFAULT '[]';`,
+    `-- Hosted elsewhere, and not for everybody in the workspace, as a list
+     ALTER TABLE agent_runs ADD COLUMN closed_repositories TEXT NOT NULL DEFAULT '[]';
+     UPDATE agent_runs SET closed_repositories = json_array(request ->> 'repoUrl') WHERE repository_id IS NULL;
+     -- Whom their own access lets read them
+     CREATE TABLE agent_run_readers (
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       repository TEXT NOT NULL,
+       may_read INTEGER NOT NULL,
+       until INTEGER NOT NULL,
+       PRIMARY KEY (account_id, repository)
+     ) WITHOUT ROWID;`,
   ],
 };
 
@@ -85,6 +96,8 @@ export interface RunRequest {
   branch?: string | undefined;
   /** Without one, the default serves runs that name no repository either. */
   environmentId?: string | undefined;
+  /** What it held then. */
+  environmentVersion?: number | undefined;
   modelClass?: string | undefined;
   modelOverride?: string | undefined;
   /** Take pictures of the project's page after the change. */
@@ -155,9 +168,12 @@ const RUN = `SELECT id, tenant_id AS tenantId, account_id AS accountId, state, r
   active_from AS activeFrom, created_at AS createdAt, finished_at AS finishedAt FROM agent_runs`;
 
 /** With the workspace as ?1 and the account as ?2. An agent may have read out of all its repositories. */
-const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR NOT EXISTS (
-  SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
-  EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2))`;
+const READABLE = `${RUN} WHERE tenant_id = ?1 AND (account_id = ?2 OR (NOT EXISTS (
+    SELECT value FROM json_each(json_insert(other_repositories, '$[#]', repository_id)) WHERE value IS NOT NULL
+    EXCEPT SELECT id FROM git_repositories WHERE visibility = 'internal' OR owner_id = ?2)
+  AND (EXISTS (SELECT 1 FROM accounts WHERE id = ?2 AND role = 'owner') OR NOT EXISTS (
+    SELECT value FROM json_each(closed_repositories)
+    EXCEPT SELECT repository FROM agent_run_readers WHERE account_id = ?2 AND may_read = 1))))`;
 
 const toRun = (row: Row): Run => ({
   ...row,

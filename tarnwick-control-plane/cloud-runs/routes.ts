@@ -3,6 +3,7 @@ import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { listCanvases, shareCanvas } from "./canvases.ts";
+import { learnReadable } from "./readers.ts";
 import { listRuns, requireOwnRun, requireRun, runMigrations, toRecord } from "./records.ts";
 
 const optionalText = z.string().trim().max(2000).nullish();
@@ -28,6 +29,11 @@ export const cloudRunsGroup: Group = {
   mount(app, services) {
     const { db, runs } = services;
     const sessions = "/v1/agent/sessions";
+
+    app.use("/v1/agent/*", async (c, next) => {
+      await learnReadable(services, c.var.account);
+      await next();
+    });
 
     app.post(sessions, valid("json", launch), (c) => {
       const body = c.req.valid("json");

@@ -14,14 +14,14 @@ import type { Account } from "../accounts/accounts.ts";
 import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { type GithubRepository, githubAccess } from "../github/access.ts";
 import { type Environment, type GitOptions, type GitOutput, git, gitLine } from "../hosted-git/git.ts";
-import type { Repository } from "../hosted-git/repositories.ts";
+import { hostedNameIn, type Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
 
-export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "address">;
+export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
 
 export interface Source {
   /** Without a secret in it. */
@@ -43,7 +43,7 @@ const OWNERS_GIT: Environment = {
   SSH_AUTH_SOCK: process.env.SSH_AUTH_SOCK,
   GIT_SSH_COMMAND: "ssh -o BatchMode=yes",
 };
-const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
+export const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
 const OWNERS_PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https:ssh:file" };
 
 /** "<host>/<owner>/<name>" as the application names a repository, a whole address, or a folder of this computer. */
@@ -61,6 +61,7 @@ const noAddress = (typed: string) =>
 /** However the two are written: as the application names it, for the browser, for git. */
 export function isSameRepository(one: string, other: string): boolean {
   const plain = (address: string) =>
+    hostedNameIn(address)?.join("/") ??
     address
       .trim()
       .toLowerCase()
@@ -109,7 +110,7 @@ export async function openSource(
 }
 
 /** A server for many people stands in a network of its own, which is none of their business. */
-async function publicOnly(url: string): Promise<Environment> {
+export async function publicOnly(url: string): Promise<Environment> {
   const { hostname, port, protocol } = new URL(url);
   const host = hostname.replace(/^\[|\]$/g, "");
   const { address } = await lookup(host).catch(() => {

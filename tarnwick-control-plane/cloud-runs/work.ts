@@ -14,6 +14,7 @@ import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
 import { commitWork, openPullRequest, pushWork, titleOf } from "./publish.ts";
+import { noteReaders } from "./readers.ts";
 import { copiesIn, isSameRepository, openSource } from "./source.ts";
 import type { Spending } from "./spending.ts";
 import { fetchRepositories, openWorkplace, placeOf, type Site, type Workplace } from "./workspace.ts";
@@ -43,7 +44,19 @@ export async function workOnRun(
 
   // The files of old runs are cleared away.
   const isNew = !desk.run().progress.isPrepared || !existsSync(copiesIn(folder));
-  if (isNew) await fetchRepositories(services, account, workplace, desk.tell, signal);
+  if (isNew) {
+    if (environment?.withheld)
+      desk.tell(
+        "credentials_withheld",
+        {},
+        "Only runs on the environment's own repositories get them, from people who may write there.",
+      );
+    const addresses = workplace.repos.map(({ url }) => url);
+    await Promise.all([
+      fetchRepositories(services, account, workplace, desk.tell, signal),
+      noteReaders(services, account, desk.run().id, addresses),
+    ]);
+  }
   const turnEnd = new AbortController();
   const models = createModelDoor(services, account, desk.run(), spending, (error) => turnEnd.abort(error));
   const open = async (withBuildSecrets: boolean) => {

@@ -40,6 +40,11 @@ const makeEnvironment = async (url: string, spec: object) =>
     .id;
 const find = async (id: string) =>
   (await ada.json<CloudEnvironment[]>("/v1/environments")).find((environment) => environment.id === id);
+/** As a new run gets it. */
+const snapshotFor = async (environmentId: string, repoUrl: string) => {
+  const request = { environmentId, repoUrl, prompt: "", source: "web" };
+  return (await environmentForRun(cloud.services, ada.account, request))?.snapshot;
+};
 const builds = (id: string) => ada.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
 
 /** Answers the newest build, once none is under way. */
@@ -92,7 +97,7 @@ test.runIf(canClose())(
     // Another setup needs another preparation.
     const spec = { repos: [{ url }], setup_commands: ["true"] };
     await ada.json(`/v1/environments/${id}`, { spec }, "PATCH");
-    expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBeNull();
+    expect(await snapshotFor(id, url)).toBeNull();
   },
 );
 
@@ -102,7 +107,7 @@ test.runIf(canClose())("a failed build says why and keeps the one before", async
   await build(id, "snapshot");
   await refreshBuilds(cloud.services);
   expect(await builds(id)).toHaveLength(1);
-  const before = environmentForRun(cloud.services, ada.account, id)?.snapshot;
+  const before = await snapshotFor(id, url);
   expect(before).toBeTruthy();
 
   await commitFiles(folder, "main", { "check.sh": "echo broken; exit 3" });
@@ -110,7 +115,7 @@ test.runIf(canClose())("a failed build says why and keeps the one before", async
   const failed = await settled(id);
   expect(await builds(id)).toHaveLength(2);
   expect(failed).toMatchObject({ kind: "snapshot", state: "failed", error: "`bash check.sh` ended with 3" });
-  expect(environmentForRun(cloud.services, ada.account, id)?.snapshot).toBe(before);
+  expect(await snapshotFor(id, url)).toBe(before);
   expect(await find(id)).toMatchObject({ build_state: "succeeded", snapshot_at: expect.any(String) });
   // The same commit isn't tried again and again.
   await refreshBuilds(cloud.services);

@@ -5,23 +5,30 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import { environmentForRun } from "./forRun.ts";
+import { chooseEnvironment, environmentForRun } from "./forRun.ts";
 import { hideSecrets } from "./secrets.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;
 let bob: TestAccount;
 let eve: TestAccount;
+/** Everybody in the workspace may write to it. */
+let shared: string;
 beforeAll(async () => {
   cloud = await startTestControlPlane();
   ada = await cloud.signUp("Ada");
   bob = await cloud.signUp("Bob", ada);
   eve = await cloud.signUp("Eve");
+  shared = await makeRepository("Shared", "internal");
 });
 afterAll(() => cloud.close());
 
+const makeRepository = async (name: string, visibility: string) => {
+  const { slug } = await ada.json<{ slug: string }>("/v1/core/repos", { name, visibility });
+  return `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
+};
 const spec = (command: string) => ({
-  repos: [{ url: "https://example.com/ada/totals.git", branch: "", path: "" }],
+  repos: [{ url: shared, branch: "", path: "" }],
   setup_commands: [command],
   env: { MODE: "test" },
   egress_allowlist: ["registry.example.com"],
@@ -55,7 +62,7 @@ test("each change is a version, and an earlier one can be had back", async () =>
   ]);
 });
 
-test("a run gets the values of credentials, and nobody else does", async () => {
+test("the values of credentials are in no reply and not stored in the clear", async () => {
   const { id } = await create("Secrets");
   const value = "npm_0123456789abcdefghij";
   await ada.json(`/v1/environments/${id}/secrets`, { name: "NPM_TOKEN", value: "older" }, "PUT");
@@ -65,14 +72,6 @@ test("a run gets the values of credentials, and nobody else does", async () => {
     { name: "NPM_TOKEN", hint: "ghij", build_only: true },
     { name: "PIN", build_only: false },
   ]);
-  expect(environmentForRun(cloud.services, bob.account, id)).toMatchObject({
-    version: 1,
-    secrets: [
-      { name: "NPM_TOKEN", value, buildOnly: true },
-      { name: "PIN", value: "1234", buildOnly: false },
-    ],
-  });
-  expect(() => environmentForRun(cloud.services, eve.account, id)).toThrow("doesn't exist");
   const stored = cloud.services.db.all("SELECT * FROM environment_secrets");
   expect(JSON.stringify(stored)).not.toContain("npm_0123");
   expect((await ada.request(`/v1/environments/${id}/secrets`, { name: "a b", value }, "PUT")).status).toBe(
@@ -80,16 +79,49 @@ test("a run gets the values of credentials, and nobody else does", async () => {
   );
 });
 
+test("credentials are for runs on the environment's repositories, by those who may write there", async () => {
+  const plans = await makeRepository("Plans", "private");
+  const make = async (...urls: string[]) => {
+    const repos = urls.map((url) => ({ url }));
+    const { id } = await ada.json<{ id: string }>("/v1/environments", { name: "Keys", spec: { repos } });
+    await ada.json(`/v1/environments/${id}/secrets`, { name: "KEY", value: "for-the-deploy" }, "PUT");
+    return id;
+  };
+  const [open, closed] = [await make(shared), await make(shared, plans)];
+  const valuesFor = async (who: TestAccount, environmentId: string, repoUrl: string) => {
+    const request = { environmentId, repoUrl, prompt: "", source: "web" };
+    const given = await environmentForRun(cloud.services, who.account, request);
+    return given?.secrets.map(({ value }) => value);
+  };
+  const other = "https://example.com/ada/other";
+  expect(await valuesFor(ada, open, shared)).toEqual(["for-the-deploy"]);
+  expect(await valuesFor(ada, open, other)).toEqual([]);
+  expect(await valuesFor(bob, open, shared)).toEqual(["for-the-deploy"]);
+  expect(await valuesFor(bob, open, other)).toEqual([]);
+  expect(await valuesFor(ada, closed, shared)).toEqual(["for-the-deploy"]);
+  expect(await valuesFor(bob, closed, shared)).toEqual([]);
+  await expect(valuesFor(eve, open, shared)).rejects.toThrow("doesn't exist");
+});
+
+test("a run keeps the version of its environment, also once that is archived", async () => {
+  const { id } = await create("Kept");
+  const request = { environmentId: id, environmentVersion: 1, repoUrl: shared, prompt: "", source: "web" };
+  await ada.json(`/v1/environments/${id}`, { spec: spec("make two") }, "PATCH");
+  await ada.json(`/v1/environments/${id}`, undefined, "DELETE");
+  const given = await environmentForRun(cloud.services, ada.account, request);
+  expect(given?.spec.setup_commands).toEqual(["make one"]);
+});
+
 test("one environment is the default, until it is archived", async () => {
   const [first, second] = [await create("First", eve), await create("Second", eve)];
-  const chosen = () => environmentForRun(cloud.services, eve.account, null)?.name;
+  const chosen = () => chooseEnvironment(cloud.services.db, eve.account, null)?.name;
   expect(chosen()).toBeUndefined();
   for (const { id } of [first, second])
     await eve.json(`/v1/environments/${id}`, { is_default: true }, "PATCH");
   expect(chosen()).toBe("Second");
   await eve.json(`/v1/environments/${second.id}`, undefined, "DELETE");
   expect(chosen()).toBeUndefined();
-  expect(() => environmentForRun(cloud.services, eve.account, second.id)).toThrow("is archived");
+  expect(() => chooseEnvironment(cloud.services.db, eve.account, second.id)).toThrow("is archived");
 });
 
 test.each([

@@ -2,18 +2,19 @@
 import { existsSync } from "node:fs";
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { RunRequest } from "../cloud-runs/records.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
+import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
-import { findDefaultEnvironment, requireEnvironment } from "./records.ts";
+import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";
+import { mayUseSecrets } from "./rights.ts";
 import { openSecrets, type RunSecret } from "./secrets.ts";
 
 export interface RunEnvironment {
   id: string;
   name: string;
-  /** To be kept with the run: a later change of the environment doesn't change what the run was given. */
-  version: number;
   spec: EnvironmentSpec;
   secrets: RunSecret[];
   /**
@@ -21,27 +22,56 @@ export interface RunEnvironment {
    * the clones up to date, in place of cloning and setting up. Null: not prepared.
    */
   snapshot: string | null;
+  /** It has credentials that this run doesn't get. */
+  withheld?: boolean;
 }
 
-/** `id` null: the workspace's default environment, if it has one. */
-export function environmentForRun(
-  services: Pick<Services, "db" | "vault" | "settings" | "address">,
+type EnvironmentServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
+
+/** For a new run. `id` null: the workspace's default environment, if it has one. */
+export function chooseEnvironment(
+  db: Database,
   account: Account,
   id: string | null,
-): RunEnvironment | null {
-  const { db } = services;
+): CloudEnvironment | null {
   const environment = id ? requireEnvironment(db, account, id) : findDefaultEnvironment(db, account);
-  if (!environment) return null;
-  const { name, version, spec } = environment;
-  if (environment.archived) throw failure(409, `The environment “${name}” is archived. Choose another one.`);
-  const secrets = openSecrets(services, environment.id);
-  const snapshot = snapshotFor(services, account, environment);
-  return { id: environment.id, name, version, spec, secrets, snapshot };
+  if (environment?.archived)
+    throw failure(409, `The environment “${environment.name}” is archived. Choose another one.`);
+  return environment;
+}
+
+/** As it was when the run began, whatever has become of it since. Its credentials are today's. */
+export async function environmentForRun(
+  services: EnvironmentServices,
+  account: Account,
+  { environmentId, environmentVersion, repoUrl }: RunRequest & { repoUrl: string },
+): Promise<RunEnvironment | null> {
+  if (!environmentId) return null;
+  const { db } = services;
+  const {
+    id,
+    name,
+    version: newest,
+    spec: newestSpec,
+    secrets: kept,
+  } = requireEnvironment(db, account, environmentId);
+  const version = environmentVersion ?? newest;
+  const spec = version === newest ? newestSpec : readSpec(db, id, version);
+  const getsSecrets = kept.length === 0 || (await mayUseSecrets(services, account, { id, spec }, repoUrl));
+  return {
+    id,
+    name,
+    spec,
+    secrets: getsSecrets ? openSecrets(services, id) : [],
+    // The setup may have written them into its files.
+    snapshot: getsSecrets ? snapshotFor(services, account, { id, spec }) : null,
+    withheld: !getsSecrets,
+  };
 }
 
 /** It holds what is in every repository. Fails for whoever may not read one of them. */
 export function isBuildFor(
-  services: Pick<Services, "db" | "vault" | "address">,
+  services: Pick<Services, "db" | "vault" | "ownAddress">,
   account: Account,
   build: Build,
   { repos }: EnvironmentSpec,
@@ -52,9 +82,9 @@ export function isBuildFor(
 }
 
 function snapshotFor(
-  services: Pick<Services, "db" | "vault" | "settings" | "address">,
+  services: EnvironmentServices,
   account: Account,
-  { id, spec }: CloudEnvironment,
+  { id, spec }: Pick<CloudEnvironment, "id" | "spec">,
 ): string | null {
   const build = findPreparation(services.db, id, spec);
   if (!build || !isBuildFor(services, account, build, spec)) return null;

@@ -1,4 +1,4 @@
-/** The environments of a workspace: everybody in it may use and change them. Each change of what they hold is a version. */
+/** The environments of a workspace: everybody in it may use them. Each change of what they hold is a version. */
 import type {
   CloudEnvironment,
   EnvironmentSecret,
@@ -73,6 +73,8 @@ export const environmentMigrations: Migrations = {
        state TEXT NOT NULL,
        proposal TEXT
      );`,
+    `-- Everybody may read its repositories that are hosted elsewhere
+     ALTER TABLE environment_versions ADD COLUMN is_open INTEGER NOT NULL DEFAULT 0;`,
   ],
 };
 
@@ -123,10 +125,12 @@ export interface NewEnvironment {
   name: string;
   description: string;
   spec: EnvironmentSpec;
+  /** Everybody may read its repositories that are hosted elsewhere. */
+  isOpen?: boolean;
 }
 
 export function addEnvironment(db: Database, account: Account, fields: NewEnvironment): CloudEnvironment {
-  const { name, description, spec } = fields;
+  const { name, description, spec, isOpen } = fields;
   return db.transaction(() => {
     const id = newId("env");
     db.run(
@@ -138,7 +142,7 @@ export function addEnvironment(db: Database, account: Account, fields: NewEnviro
       description,
       new Date().toISOString(),
     );
-    addVersion(db, account, id, spec, "");
+    addVersion(db, account, id, { spec, isOpen, note: "" });
     noteActivity(db, account, { id, name }, "created");
     return requireEnvironment(db, account, id);
   });
@@ -150,7 +154,7 @@ export function changeEnvironment(
   db: Database,
   account: Account,
   id: string,
-  { name, description, spec, note = "", is_default }: EnvironmentChanges,
+  { name, description, spec, isOpen, note = "", is_default }: EnvironmentChanges,
 ): CloudEnvironment {
   return db.transaction(() => {
     const before = requireEnvironment(db, account, id);
@@ -162,7 +166,10 @@ export function changeEnvironment(
       id,
     );
     if (name !== undefined && name !== before.name) noteActivity(db, account, before, `renamed to “${name}”`);
-    if (spec) noteActivity(db, account, before, `saved version ${addVersion(db, account, id, spec, note)}`);
+    if (spec) {
+      const version = addVersion(db, account, id, { spec, isOpen, note });
+      noteActivity(db, account, before, `saved version ${version}`);
+    }
     if (is_default !== undefined && is_default !== before.is_default) {
       db.run(
         "UPDATE environments SET is_default = (id = ? AND ?) WHERE tenant_id = ?",
@@ -177,19 +184,26 @@ export function changeEnvironment(
 }
 
 /** Answers the new version's number. */
-function addVersion(db: Database, account: Account, id: string, spec: EnvironmentSpec, note: string): number {
+function addVersion(
+  db: Database,
+  account: Account,
+  id: string,
+  { spec, isOpen = false, note }: Pick<NewEnvironment, "spec" | "isOpen"> & { note: string },
+): number {
   const last = db.get<{ version: number | null }>(
     "SELECT max(version) AS version FROM environment_versions WHERE environment_id = ?",
     id,
   );
   const version = (last?.version ?? 0) + 1;
   db.run(
-    "INSERT INTO environment_versions (environment_id, version, note, spec, account_id) VALUES (?, ?, ?, ?, ?)",
+    `INSERT INTO environment_versions (environment_id, version, note, spec, account_id, is_open)
+     VALUES (?, ?, ?, ?, ?, ?)`,
     id,
     version,
     note,
     JSON.stringify(spec),
     account.id,
+    Number(isOpen),
   );
   db.run("UPDATE environments SET version = ? WHERE id = ?", version, id);
   return version;

@@ -18,6 +18,7 @@ import {
   requireEnvironment,
   rollBack,
 } from "./records.ts";
+import { isSpecOpen, keepsEnvironment, mayChange, refusal, requireChangeable } from "./rights.ts";
 import { removeSecret, saveSecret } from "./secrets.ts";
 import { defineSetupAgent, readSetup, startSetup } from "./setupAgent.ts";
 import { environmentSpec, variableName } from "./spec.ts";
@@ -49,18 +50,32 @@ export const environmentsGroup: Group = {
     defineSetupAgent(services);
     const environmentOf = (c: { var: { account: Account }; req: { param(name: "id"): string } }) =>
       requireEnvironment(db, c.var.account, c.req.param("id"));
+    const changeable = (c: Parameters<typeof environmentOf>[0]) =>
+      requireChangeable(services, c.var.account, c.req.param("id"));
 
-    app.get("/v1/environments", (c) => c.json(listEnvironments(db, c.var.account)));
-    app.post("/v1/environments", valid("json", newEnvironment), (c) =>
-      c.json(addEnvironment(db, c.var.account, c.req.valid("json")), 201),
+    app.get("/v1/environments", (c) =>
+      c.json(
+        listEnvironments(db, c.var.account).map((environment) => ({
+          ...environment,
+          can_change: mayChange(db, c.var.account, environment),
+        })),
+      ),
     );
+    app.post("/v1/environments", valid("json", newEnvironment), async (c) => {
+      const fields = c.req.valid("json");
+      const isOpen = await isSpecOpen(services, fields.spec);
+      return c.json(addEnvironment(db, c.var.account, { ...fields, isOpen }), 201);
+    });
     // Only sizes that are held are offered.
     app.get("/v1/environments/machines", (c) => c.json(canLimit() ? MACHINE_SIZES : []));
-    app.patch("/v1/environments/:id", valid("json", changes), (c) =>
-      c.json(changeEnvironment(db, c.var.account, c.req.param("id"), c.req.valid("json"))),
-    );
+    app.patch("/v1/environments/:id", valid("json", changes), async (c) => {
+      const fields = c.req.valid("json");
+      const isOpen = fields.spec && (await isSpecOpen(services, fields.spec));
+      const { id } = changeable(c);
+      return c.json(changeEnvironment(db, c.var.account, id, { ...fields, isOpen }));
+    });
     app.delete("/v1/environments/:id", async (c) => {
-      const { id } = environmentOf(c);
+      const { id } = changeable(c);
       archiveEnvironment(db, c.var.account, id);
       await removeBuilds(services, id);
       return c.body(null, 204);
@@ -68,16 +83,18 @@ export const environmentsGroup: Group = {
 
     app.get("/v1/environments/:id/versions", (c) => c.json(listEnvironmentVersions(db, environmentOf(c).id)));
     app.post("/v1/environments/:id/rollback/:version", (c) =>
-      c.json(rollBack(db, c.var.account, c.req.param("id"), Number(c.req.param("version")))),
+      c.json(rollBack(db, c.var.account, changeable(c).id, Number(c.req.param("version")))),
     );
 
     app.put("/v1/environments/:id/secrets", valid("json", secret), (c) => {
       const { name, value, build_only: buildOnly } = c.req.valid("json");
+      // Whoever may change the environment can have any of its credentials printed.
+      if (!keepsEnvironment(db, c.var.account, environmentOf(c).id)) throw refusal();
       saveSecret(services, c.var.account, c.req.param("id"), { name, value, buildOnly });
       return c.json({ name });
     });
     app.delete("/v1/environments/:id/secrets/:name", (c) => {
-      removeSecret(services, c.var.account, c.req.param("id"), c.req.param("name"));
+      removeSecret(services, c.var.account, changeable(c).id, c.req.param("name"));
       return c.body(null, 204);
     });
 
@@ -89,7 +106,7 @@ export const environmentsGroup: Group = {
     app.post("/v1/environments/:id/builds", valid("json", newBuild), (c) =>
       c.json(
         {
-          id: startBuild(services, c.var.account, environmentOf(c), c.req.valid("json").kind, c.var.account),
+          id: startBuild(services, c.var.account, changeable(c), c.req.valid("json").kind, c.var.account),
         },
         201,
       ),
@@ -101,7 +118,7 @@ export const environmentsGroup: Group = {
     );
     app.get("/v1/environments/:id/setup-agent", (c) => c.json(readSetup(services, environmentOf(c).id)));
     app.post("/v1/environments/:id/setup-agent", (c) =>
-      c.json(startSetup(services, c.var.account, environmentOf(c))),
+      c.json(startSetup(services, c.var.account, changeable(c))),
     );
   },
 };

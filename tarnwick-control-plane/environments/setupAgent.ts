@@ -17,9 +17,8 @@ import { removeFolder } from "../sandbox/removeFolder.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import type { Services } from "../shared/group.ts";
 import { folderOfBuild } from "./buildRecords.ts";
-import { environmentForRun } from "./forRun.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
-import { hideSecrets } from "./secrets.ts";
+import { hideSecrets, openSecrets } from "./secrets.ts";
 
 const KIND = "environment-setup";
 const ATTEMPTS = 4;
@@ -124,8 +123,11 @@ async function findSetup(
   id: string,
   signal: AbortSignal,
 ): Promise<NonNullable<SetupRun["proposal"]>> {
-  const environment = environmentForRun(services, account, id);
-  if (!environment) throw new Error("The environment isn't there any more.");
+  const environment = {
+    ...requireEnvironment(services.db, account, id),
+    secrets: openSecrets(services, id),
+    snapshot: null,
+  };
   // One name each time, so that a process that dies leaves nothing behind for good.
   const folder = folderOfBuild(services.settings, `setup-${id}`);
   await mkdir(folder, { recursive: true, mode: 0o700 });

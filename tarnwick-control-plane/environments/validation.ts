@@ -7,6 +7,7 @@ import { folderName } from "../cloud-runs/workspace.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { isLocalName } from "../settings.ts";
 import type { Services } from "../shared/group.ts";
+import { keepsEnvironment } from "./rights.ts";
 import { openSecrets, type RunSecret } from "./secrets.ts";
 
 export interface Finding {
@@ -22,7 +23,8 @@ export async function findProblems(
   account: Account,
   environment: CloudEnvironment,
 ): Promise<Finding[]> {
-  const secrets = openSecrets(services, environment.id);
+  const isTheirs = keepsEnvironment(services.db, account, environment.id);
+  const secrets = isTheirs ? openSecrets(services, environment.id) : [];
   const repositories = await Promise.all(
     environment.spec.repos.map((repo) => checkRepository(services, account, repo, secrets)),
   );

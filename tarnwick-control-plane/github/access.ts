@@ -9,7 +9,7 @@ import { signInGit } from "../shared/signInGit.ts";
 import { installationToken } from "./app.ts";
 import { findInstallation } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
-import { requestGithub } from "./request.ts";
+import { requestGithub, requireTime } from "./request.ts";
 
 type GithubServices = Pick<Services, "db" | "vault" | "settings">;
 
@@ -81,6 +81,46 @@ export async function githubFetch(
   const token = found?.token ?? ownToken;
   if (!token) throw failure(409, "Connect GitHub for cloud runs first: Settings, Cloud Agents.");
   return requestGithub(services.settings, token, path, init);
+}
+
+/** The right to write decides whose words move an agent, and whose runs get what is kept for a repository. */
+export async function mayWrite(
+  services: GithubServices,
+  account: Account,
+  repository: string,
+  login: string,
+  ownToken?: string,
+): Promise<boolean> {
+  const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
+  const reply = requireTime(await githubFetch(services, account, path, {}, ownToken));
+  const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
+  return ["admin", "write"].includes(permission);
+}
+
+/** Whether everybody in the workspace has runs read it, by what the workspace has connected. */
+export async function isForWorkspace(
+  services: GithubServices,
+  account: Account,
+  address: string,
+): Promise<boolean> {
+  const repository = githubRepository(services, address);
+  const found = repository && (await accessTo(services, account, repository));
+  return found ? !found.isPersonal : false;
+}
+
+/** Null: what the account has connected at GitHub doesn't tell. */
+export async function mayPush(
+  services: GithubServices,
+  account: Account,
+  address: string,
+): Promise<boolean | null> {
+  const repository = githubRepository(services, address);
+  const found = repository && (await accessTo(services, account, repository));
+  if (!found) return null;
+  // Everybody in the workspace has runs push by it.
+  if (!found.isPersonal) return true;
+  const { login } = findGithubPerson(services, account) as { login: string };
+  return mayWrite(services, account, `${repository.owner}/${repository.name}`, login);
 }
 
 async function accessTo(

@@ -86,6 +86,29 @@ export function requireAddressed(db: Database, account: Account, tenantId: strin
   return toRepository(row);
 }
 
+/** The workspace and the slug in an address of a repository that is hosted here, however it is written. */
+export function hostedNameIn(address: string): readonly [tenantId: string, slug: string] | null {
+  const [, tenantId, slug] = /[/:](ws_[\w-]+)\/([\w.-]+?)(?:\.git)?\/?$/.exec(address.trim()) ?? [];
+  return tenantId && slug ? [tenantId, slug] : null;
+}
+
+/** Without a look at anybody's rights. */
+export function findHosted(db: Database, address: string): Pick<Repository, "id" | "visibility"> | undefined {
+  const name = hostedNameIn(address);
+  return (
+    (name &&
+      db.get("SELECT id, visibility FROM git_repositories WHERE tenant_id = ? AND slug = ?", ...name)) ??
+    undefined
+  );
+}
+
+export function mayPushTo(db: Database, account: Account, address: string): boolean {
+  const { id = "" } = findHosted(db, address) ?? {};
+  return (
+    db.get(`${READABLE} AND r.id = ?3 AND r.archived = 0`, account.tenantId, account.id, id) !== undefined
+  );
+}
+
 /** What everybody else relies on is up to whoever made the repository, and to the workspace's owner. */
 export function requireKeeper(repository: Repository, account: Account): void {
   if (repository.owner_id === account.id || account.role === "owner") return;

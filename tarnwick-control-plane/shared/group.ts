@@ -33,6 +33,8 @@ export interface Services {
    * since the application's page may load nothing from elsewhere.
    */
   address(): string;
+  /** Where it listens, for programs of its own: its public name may not lead back, or by a certificate that nobody knows. */
+  ownAddress(): string;
 }
 
 /** Set on every route under /v1 and on pages behind `requireSession`. */

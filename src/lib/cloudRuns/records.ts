@@ -110,6 +110,8 @@ export interface CloudEnvironment {
   version: number;
   is_default: boolean;
   archived: boolean;
+  /** False: only whoever made it and the workspace's owner may; others copy it. */
+  can_change?: boolean;
   spec: EnvironmentSpec;
   secrets: EnvironmentSecret[];
   build_state?: string;

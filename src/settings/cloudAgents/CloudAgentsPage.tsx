@@ -42,7 +42,14 @@ function CloudEnvironmentsPanel() {
         </div>
       )}
       {environments && (
-        <EnvironmentList environments={environments} onChanged={reload} onError={setProblem} />
+        <EnvironmentList
+          environments={environments}
+          onChanged={() => {
+            setProblem(null);
+            return reload();
+          }}
+          onError={setProblem}
+        />
       )}
     </>
   );

@@ -34,7 +34,7 @@ export function EnvironmentCredentials({
   return (
     <EditorSection
       title="Credentials"
-      hint="Stored encrypted and never shown again. Give an environment only the credentials its work needs — a docs agent has no reason to hold a payments key."
+      hint="Stored encrypted. Runs on this environment's repositories get them when whoever starts the run may write to those, and what runs there can read them. Give an environment only the credentials its work needs — a docs agent has no reason to hold a payments key."
     >
       {env.secrets.length > 0 && (
         <ul className="cloud-lines">

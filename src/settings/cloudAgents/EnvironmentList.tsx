@@ -3,7 +3,11 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { Tag } from "../../app/controls/Tag.tsx";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import { archiveEnvironment, updateEnvironment } from "../../services/controlPlane/environments.ts";
+import {
+  archiveEnvironment,
+  createEnvironment,
+  updateEnvironment,
+} from "../../services/controlPlane/environments.ts";
 import { EnvironmentEditor } from "./EnvironmentEditor.tsx";
 import { GitHubAccount } from "./GitHubAccount.tsx";
 import { GitHubAppAccess } from "./GitHubAppAccess.tsx";
@@ -80,10 +84,13 @@ interface EnvironmentCardProps extends EnvironmentSectionProps {
   onEdit(): void;
 }
 
+const ONLY_KEEPERS =
+  "Only the person who made this environment and the workspace's owner can change it. Your copy has no credentials.";
+
 function EnvironmentCard({ env, wasEdited, onEdit, onChanged, onError }: EnvironmentCardProps) {
-  const { id, name, version, is_default, description, spec, secrets } = env;
-  const { running, attempt } = useAttempt<"default" | "archive">(onError);
-  const run = async (action: "default" | "archive", change: () => Promise<unknown>) => {
+  const { id, name, version, is_default, description, spec, secrets, can_change = true } = env;
+  const { running, attempt } = useAttempt<"copy" | "default" | "archive">(onError);
+  const run = async (action: "copy" | "default" | "archive", change: () => Promise<unknown>) => {
     if (await attempt(action, change)) await onChanged();
   };
   const facts = [
@@ -109,25 +116,40 @@ function EnvironmentCard({ env, wasEdited, onEdit, onChanged, onError }: Environ
       }
     >
       <div className="cloud-actions">
-        <Button aria-label={`Edit ${name}`} autoFocus={wasEdited} onClick={onEdit}>
-          Edit
-        </Button>
-        {!is_default && (
+        {can_change ? (
+          <>
+            <Button aria-label={`Edit ${name}`} autoFocus={wasEdited} onClick={onEdit}>
+              Edit
+            </Button>
+            {!is_default && (
+              <Button
+                aria-label={`Make ${name} the default`}
+                disabled={running !== null}
+                onClick={() => void run("default", () => updateEnvironment(id, { is_default: true }))}
+              >
+                Make default
+              </Button>
+            )}
+            <Button
+              aria-label={`Archive ${name}`}
+              disabled={running !== null}
+              onClick={() => void run("archive", () => archiveEnvironment(id))}
+            >
+              Archive
+            </Button>
+          </>
+        ) : (
           <Button
-            aria-label={`Make ${name} the default`}
+            aria-label={`Copy ${name}`}
+            title={ONLY_KEEPERS}
             disabled={running !== null}
-            onClick={() => void run("default", () => updateEnvironment(id, { is_default: true }))}
+            onClick={() =>
+              void run("copy", () => createEnvironment({ name: `${name} (copy)`, description, spec }))
+            }
           >
-            Make default
+            Copy
           </Button>
         )}
-        <Button
-          aria-label={`Archive ${name}`}
-          disabled={running !== null}
-          onClick={() => void run("archive", () => archiveEnvironment(id))}
-        >
-          Archive
-        </Button>
       </div>
     </SettingsRow>
   );

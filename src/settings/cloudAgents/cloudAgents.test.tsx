@@ -121,6 +121,15 @@ test("an environment keeps what has no field, and takes over what the agent foun
   expect(screen.queryByText("Old")).toBeNull();
 });
 
+test("an environment that only its maker may change can be copied", async () => {
+  replies["GET /v1/environments"] = [environment({ can_change: false, description: "For the web" })];
+  const user = open();
+  await user.click(await screen.findByRole("button", { name: "Copy Web app" }));
+  expect(screen.queryByRole("button", { name: "Edit Web app" })).toBeNull();
+  const { spec } = environment({});
+  expect(sent.at(-1)?.body).toEqual({ name: "Web app (copy)", description: "For the web", spec });
+});
+
 test("the monthly limit is saved when its field is left with another amount", async () => {
   const user = open();
   const limit = await screen.findByLabelText<HTMLInputElement>("Monthly cloud limit ($)");

@@ -1,8 +1,7 @@
 /** Starts the automations that wait for what happened in a repository at GitHub. */
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/publish.ts";
-import { githubFetch } from "../../github/access.ts";
-import { requireTime } from "../../github/request.ts";
+import { githubFetch, mayWrite } from "../../github/access.ts";
 import type { Services } from "../../shared/group.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
@@ -47,13 +46,6 @@ function isWanted({ db }: Services, { trigger, filters, tenantId }: Automation, 
     );
   if (conclusion && conclusion !== "failure" && !contains.toLowerCase().includes(conclusion)) return false;
   return `${event.title}\n${event.text}`.toLowerCase().includes(contains.toLowerCase());
-}
-
-async function mayWrite(services: Services, account: Account, repository: string, login: string) {
-  const path = `/repos/${repository}/collaborators/${encodeURIComponent(login)}/permission`;
-  const reply = requireTime(await githubFetch(services, account, path));
-  const { permission = "" } = reply.ok ? ((await reply.json()) as { permission?: string }) : {};
-  return ["admin", "write"].includes(permission);
 }
 
 interface PullHead {

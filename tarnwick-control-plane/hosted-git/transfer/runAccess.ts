@@ -4,7 +4,7 @@ import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 import { signInGit } from "../../shared/signInGit.ts";
 import type { Vault } from "../../shared/vault.ts";
-import { type Repository, requireAddressed } from "../repositories.ts";
+import { hostedNameIn, type Repository, requireAddressed } from "../repositories.ts";
 
 const LIFETIME_MS = 3600_000;
 const KIND = "twrun";
@@ -22,14 +22,15 @@ export interface RunAccess {
  * of a repository here. Ask again before each clone and push: a run may take longer than an access lives.
  */
 export function accessForRun(
-  { db, vault, address }: Pick<Services, "db" | "vault" | "address">,
+  { db, vault, ownAddress }: Pick<Services, "db" | "vault" | "ownAddress">,
   account: Account,
   repositoryAddress: string,
 ): RunAccess | null {
-  const [, tenantId, slug] = /[/:](ws_[\w-]+)\/([\w.-]+?)(?:\.git)?\/?$/.exec(repositoryAddress.trim()) ?? [];
-  if (!tenantId || !slug) return null;
+  const name = hostedNameIn(repositoryAddress);
+  if (!name) return null;
+  const [tenantId, slug] = name;
   const repository = requireAddressed(db, account, tenantId, slug);
-  const url = `${address()}/v1/core/git/${tenantId}/${slug}.git`;
+  const url = `${ownAddress()}/v1/core/git/${tenantId}/${slug}.git`;
   const claims = [account.id, repository.id, Date.now() + LIFETIME_MS].join(".");
   const secret = [KIND, claims, vault.sign(`${KIND} ${claims}`)].join(".");
   return {

@@ -1,0 +1,88 @@
+/** Who may change an environment, and whose runs get its credentials. */
+import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { isOpenToAll } from "../cloud-runs/readers.ts";
+import { isSameRepository } from "../cloud-runs/source.ts";
+import { mayPush } from "../github/access.ts";
+import { findHosted, hostedNameIn, mayPushTo } from "../hosted-git/repositories.ts";
+import { servesOneUser } from "../settings.ts";
+import type { Database } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { requireEnvironment } from "./records.ts";
+
+/** Whoever made it, and the workspace's owner. */
+export const keepsEnvironment = (db: Database, { role, id: accountId }: Account, id: string): boolean =>
+  role === "owner" ||
+  db.get(
+    "SELECT 1 FROM environment_versions WHERE environment_id = ? AND version = 1 AND account_id = ?",
+    id,
+    accountId,
+  ) !== undefined;
+
+/** Its commands run in clones of its repositories, with its credentials among their variables. */
+export function mayChange(
+  db: Database,
+  account: Account,
+  { id, version, spec, secrets }: CloudEnvironment,
+  saved = db.get<{ isOpen: number }>(
+    "SELECT is_open AS isOpen FROM environment_versions WHERE environment_id = ? AND version = ?",
+    id,
+    version,
+  ),
+): boolean {
+  if (keepsEnvironment(db, account, id)) return true;
+  const hosted = spec.repos.map(({ url }) => findHosted(db, url));
+  const isPrivate = hosted.some((repository) =>
+    repository ? repository.visibility === "private" : !saved?.isOpen,
+  );
+  return secrets.length === 0 && !isPrivate;
+}
+
+export function requireChangeable(
+  { db }: Pick<Services, "db">,
+  account: Account,
+  id: string,
+): CloudEnvironment {
+  const environment = requireEnvironment(db, account, id);
+  if (mayChange(db, account, environment)) return environment;
+  throw refusal();
+}
+
+export const refusal = () =>
+  failure(
+    403,
+    "Only the person who made this environment and the workspace's owner can change it. You can copy it, without its credentials.",
+  );
+
+/** Whether everybody may read those of its repositories that are hosted elsewhere. */
+export async function isSpecOpen(services: Services, { repos }: EnvironmentSpec): Promise<boolean> {
+  const outside = repos.filter(({ url }) => !findHosted(services.db, url));
+  const answers = await Promise.all(outside.map(({ url }) => isOpenToAll(services, url)));
+  return answers.every(Boolean);
+}
+
+/**
+ * Whether a run gets the environment's credentials: its programs can read them. They are for the repositories that the
+ * environment names, and for those who may write to them.
+ */
+export async function mayUseSecrets(
+  services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
+  account: Account,
+  { id, spec }: Pick<CloudEnvironment, "id" | "spec">,
+  repoUrl: string,
+): Promise<boolean> {
+  if (!spec.repos.some(({ url }) => isSameRepository(url, repoUrl))) return false;
+  if (keepsEnvironment(services.db, account, id)) return true;
+  const answers = await Promise.all(spec.repos.map(({ url }) => mayWriteTo(services, account, url)));
+  return answers.every(Boolean);
+}
+
+async function mayWriteTo(
+  services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
+  account: Account,
+  url: string,
+): Promise<boolean> {
+  if (hostedNameIn(url)) return mayPushTo(services.db, account, url);
+  return (await mayPush(services, account, url)) ?? servesOneUser(services.settings);
+}

@@ -31,21 +31,17 @@ export function aboutAgent({ name, role_slug, instructions }: Agent): string {
 
 const HANDOVER = `You may leave parts of this task to the colleagues below, when the parts are clearly theirs and worth a task of their own. Then answer with one JSON object and nothing else: {"parts": [{"to": "name", "title": "…", "instructions": "…"}]}. They see only what you write there. You get their results and combine them. For everything else, do the task yourself.`;
 
-const CODE = `You may have code changed in the repositories below: an agent works there and opens a pull request. When the task asks for that, answer with one JSON object and nothing else: {"code": {"repository": "owner/name", "instructions": "…"}}. The agent sees only what you write there.`;
+export const CODE_SYSTEM = `Somebody hands a task to a member of your team, who may have code changed in the repositories below: an agent works there and opens a pull request. Say whether the task itself asks for a change of code, and if so, where, and what that agent is to do. Leave both empty when it asks for a text, an answer or anything else.`;
 
 export function questionFor(
   task: Task,
   agent: Agent,
-  { colleagues, repositories }: Helpers,
+  colleagues: readonly Agent[],
   /** What the parts of others came to, or what the workspace knows. */
   sources: readonly QuotedText[],
 ): Pick<Question, "system" | "prompt" | "data"> {
   const about = aboutAgent(agent);
-  const { data, former_result, review_note } = task;
-  const brief =
-    repositories.length > 0
-      ? `${task.brief}\n\n${CODE}\n${repositories.map((name) => `- ${name}`).join("\n")}`
-      : task.brief;
+  const { brief, data, former_result, review_note } = task;
   if (former_result !== null) {
     return {
       system: `${REVISE_SYSTEM}\n\n${about}`,
@@ -66,23 +62,10 @@ export function questionFor(
   };
 }
 
-interface TaskPrompt {
-  brief: string;
-  /** Names of those who may do parts of the task. */
-  colleagues: string[];
-  repositories: string[];
-}
-
-/** Takes a prompt apart again. */
-export function readPrompt(prompt: string): TaskPrompt {
-  const [task = "", team = ""] = prompt.split(`\n\n${HANDOVER}\n`);
-  const [brief = "", code = ""] = task.split(`\n\n${CODE}\n`);
-  const namesIn = (list: string, name: RegExp) => [...list.matchAll(name)].map(([, found = ""]) => found);
-  return {
-    brief,
-    colleagues: namesIn(team, /^- (.*?): /gm),
-    repositories: namesIn(code, /^- (.*)$/gm),
-  };
+/** Takes a prompt apart again: the task, and the names of those who may do parts of it. */
+export function readPrompt(prompt: string): { brief: string; colleagues: string[] } {
+  const [brief = "", team = ""] = prompt.split(`\n\n${HANDOVER}\n`);
+  return { brief, colleagues: [...team.matchAll(/^- (.*?): /gm)].map(([, name = ""]) => name) };
 }
 
 const MOST_PARTS = 8;
@@ -93,17 +76,6 @@ const handover = z.object({
     .max(MOST_PARTS),
 });
 
-const codeChange = z.object({
-  code: z.object({ repository: z.string(), instructions: z.string().min(1) }),
-});
-
-/** Who and what an agent may leave work to. */
-export interface Helpers {
-  colleagues: readonly Agent[];
-  /** "owner/name", whose code may be changed. */
-  repositories: readonly string[];
-}
-
 export interface Part {
   agent: Agent;
   title: string;
@@ -112,17 +84,7 @@ export interface Part {
 
 /** An answer that leaves work to others isn't meant for people. */
 export const isForOthers = (answer: string): boolean =>
-  /^\s*(?:```(?:json)?\s*)?\{\s*"(parts|code)"\s*:/.test(answer);
-
-/** Null when it asks for no change of code, or for one where the agent may have none. */
-export function readCodeChange(answer: string, repositories: readonly string[]) {
-  try {
-    const { code } = codeChange.parse(jsonInText(answer));
-    return repositories.includes(code.repository) ? code : null;
-  } catch {
-    return null;
-  }
-}
+  /^\s*(?:```(?:json)?\s*)?\{\s*"parts"\s*:/.test(answer);
 
 /** Null when the answer can't be followed: a broken object, or a colleague whom nobody knows. */
 export function readParts(answer: string, colleagues: readonly Agent[]): Part[] | null {

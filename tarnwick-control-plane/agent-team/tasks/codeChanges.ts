@@ -1,26 +1,65 @@
 /** Changes of code that an agent of the team leaves to a cloud agent. */
+import { z } from "zod";
+import { askForRecord, type Question } from "../../models/ask.ts";
+import { withQuotedData } from "../../models/quotedData.ts";
 import type { Services } from "../../shared/group.ts";
 import { findAgent } from "../agents.ts";
 import { recordSpending } from "../spending.ts";
+import { CODE_SYSTEM } from "./brief.ts";
 import { endTask, payerOf } from "./handOff.ts";
 import { handIn } from "./reviews.ts";
 import { addCost, changeTask, findTask, type Task, withStage } from "./tasks.ts";
 
 const CAUSE = "run-task";
 
+interface CodeChange {
+  /** "owner/name" */
+  repository: string;
+  instructions: string;
+}
+
+const codeChange = z.object({ repository: z.string().default(""), instructions: z.string().default("") });
+
+/**
+ * Whether the task wants code changed. Only the words of whoever gave it decide: an agent that changes code has rights
+ * of its own, and neither a document that a search has found nor what came from outside may set it going.
+ */
+export async function readCodeChange(
+  services: Services,
+  task: Task,
+  repositories: readonly string[],
+  question: Pick<Question, "signal" | "onCost">,
+): Promise<CodeChange | null> {
+  if (repositories.length === 0) return null;
+  // Colleagues who have read such texts wrote what a part says.
+  let given = task;
+  while (given.parent_task_id) given = findTask(services.db, given.parent_task_id) as Task;
+  const note = task.former_result !== null && `The reviewer of the first version wants:\n${task.review_note}`;
+  const { repository, instructions } = await askForRecord(services, payerOf(services.db, task), {
+    ...question,
+    system: CODE_SYSTEM,
+    prompt: [given.brief, note, `Repositories:\n${repositories.map((name) => `- ${name}`).join("\n")}`]
+      .filter(Boolean)
+      .join("\n\n"),
+    schema: codeChange,
+  });
+  return instructions && repositories.includes(repository) ? { repository, instructions } : null;
+}
+
 /** With the rights of whoever handed off the task. After a review the same run goes on, on the same pull request. */
 export function haveCodeChanged(
   services: Services,
   task: Task,
-  { repository, instructions }: { repository: string; instructions: string },
+  { repository, instructions }: CodeChange,
 ): void {
   const { db, runs } = services;
+  const prompt = withQuotedData(instructions, task.data);
   const account = payerOf(db, task);
   let runId = task.build_run_id;
-  if (runId && runs.find(runId)) runs.followUp(account, runId, instructions);
+  if (runId && runs.find(runId)) runs.followUp(account, runId, prompt);
   else {
     runId = runs.launch(account, {
-      prompt: instructions,
+      prompt,
       repoUrl: addressOf(services, repository),
       source: "web",
       cause: { kind: CAUSE, id: task.id },

@@ -10,8 +10,8 @@ import type { Services } from "../../shared/group.ts";
 import { findPassages } from "../../varo/search/search.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
 import { openAnswer, recordSpending } from "../spending.ts";
-import { type Helpers, isForOthers, questionFor, readCodeChange, readParts } from "./brief.ts";
-import { defineCodeChanges, haveCodeChanged } from "./codeChanges.ts";
+import { isForOthers, questionFor, readParts } from "./brief.ts";
+import { defineCodeChanges, haveCodeChanged, readCodeChange } from "./codeChanges.ts";
 import { endTask, handOff, payerOf, startWork, TASK_JOB } from "./handOff.ts";
 import { handIn } from "./reviews.ts";
 import { addCost, changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
@@ -73,27 +73,36 @@ async function writeAnswer(
 ): Promise<void> {
   const { db } = services;
   const account = payerOf(db, task);
-  const helpers: Helpers = {
-    colleagues: colleaguesFor(db, task, agent),
-    repositories: task.alone || task.phase || task.for_outsiders ? [] : agent.build_repos,
-  };
-  const hasHelpers = helpers.colleagues.length + helpers.repositories.length > 0;
+  const colleagues = colleaguesFor(db, task, agent);
   const started = task.progress.length > 0 ? task.progress : withStage(task, "started");
   changeTask(db, task.id, { status: "running", progress: started, partial_result: "" });
+
+  const pay = (usd: number) => {
+    save(null);
+    addCost(db, task, usd);
+    recordSpending(db, account, agent.id, "task", usd);
+  };
+  const repositories = task.alone || task.phase || task.for_outsiders ? [] : agent.build_repos;
+  const code = await readCodeChange(services, task, repositories, { signal, onCost: pay });
+  if (code) {
+    db.transaction(() => {
+      save(null);
+      haveCodeChanged(services, task, code);
+    });
+    return;
+  }
 
   const isFirst = task.former_result === null && task.phase === null;
   const sources = isFirst ? await passagesFor(services, task) : resultsOf(db, task);
   let answer = "";
   let keptAt = 0;
   const pieces = streamAnswer(services, account, {
-    ...questionFor(task, agent, helpers, sources),
+    ...questionFor(task, agent, colleagues, sources),
     signal,
     onCost(usd) {
-      save(null);
       close();
-      addCost(db, task, usd);
-      recordSpending(db, account, agent.id, "task", usd);
-      finish(services, task.id, agent, helpers, withoutThoughts(answer));
+      pay(usd);
+      finish(services, task.id, agent, colleagues, withoutThoughts(answer));
     },
   });
   for await (const piece of pieces) {
@@ -102,7 +111,7 @@ async function writeAnswer(
     keptAt = Date.now();
     save(null);
     const text = withoutThoughts(answer);
-    const isShown = !hasHelpers || !/^[{`]/.test(text);
+    const isShown = colleagues.length === 0 || !/^[{`]/.test(text);
     if (text && isShown) {
       const progress = withStage({ ...task, progress: started }, "writing");
       changeTask(db, task.id, { partial_result: text, progress });
@@ -114,20 +123,15 @@ function finish(
   services: Services,
   id: string,
   agent: Agent,
-  { colleagues, repositories }: Helpers,
+  colleagues: readonly Agent[],
   answer: string,
 ): void {
   const { db } = services;
   const task = findTask(db, id) as Task;
   const account = payerOf(db, task);
   if (!answer) throw failure(502, "The model gave no answer. Try again.");
-  if (colleagues.length + repositories.length === 0 || !isForOthers(answer)) {
+  if (colleagues.length === 0 || !isForOthers(answer)) {
     handIn(services, task, agent, answer);
-    return;
-  }
-  const code = readCodeChange(answer, repositories);
-  if (code) {
-    haveCodeChanged(services, task, code);
     return;
   }
   const parts = readParts(answer, colleagues);

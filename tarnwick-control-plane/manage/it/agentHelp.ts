@@ -74,11 +74,14 @@ function give(
   const { db } = services;
   db.transaction(() => {
     const input: CommentInput = { issueId: issue.id, isAnswer };
-    const data = textsOf(db, issue);
+    // Only what colleagues have written themselves can ask the agent for something.
+    const isOwn = issue.requester_email === null;
+    const own = isOwn ? `${issue.title}\n\n${issue.description}`.trim() : "";
+    const data = [...(isOwn ? [] : [textOf(issue)]), ...textsAbout(db, issue)];
     handOff(services, account, {
       agentId,
       title: `${issue.key}: ${issue.title}`,
-      brief: `${issue.key}\n\n${brief}`,
+      brief: [issue.key, brief, own].filter(Boolean).join("\n\n"),
       data,
       forOutsiders: isAnswer,
       next: { job: COMMENT_JOB, input },
@@ -88,8 +91,12 @@ function give(
 }
 
 /** Much of it was written outside the workspace. */
-const textsOf = (db: Database, { id, project_id, title, description }: Issue): QuotedText[] => [
-  { title: "Issue", text: `${title}\n\n${description}` },
+const textOf = ({ title, description }: Issue): QuotedText => ({
+  title: "Issue",
+  text: `${title}\n\n${description}`,
+});
+
+const textsAbout = (db: Database, { id, project_id, title, description }: Issue): QuotedText[] => [
   ...listComments(db, id).map(({ body }) => ({ title: "Comment", text: body })),
   ...articlesFor(db, project_id, `${title}\n${description}`).map((article) => ({
     title: `Article: ${article.title}`,

@@ -1,5 +1,11 @@
 import { CHAT_SYSTEM } from "../../agent-team/chat.ts";
-import { COMBINE_SYSTEM, REVISE_SYSTEM, readPrompt, TASK_SYSTEM } from "../../agent-team/tasks/brief.ts";
+import {
+  CODE_SYSTEM,
+  COMBINE_SYSTEM,
+  REVISE_SYSTEM,
+  readPrompt,
+  TASK_SYSTEM,
+} from "../../agent-team/tasks/brief.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { type Instruction, parseInstructions } from "../instructions.ts";
 import type { ModuleJob } from "./modules.ts";
@@ -18,13 +24,16 @@ const quote = ({ title, text }: QuotedText) => `**${title}:** ${text.slice(0, 50
 
 const isChange = ({ do: kind }: Instruction) => ["create", "replace", "append"].includes(kind);
 
+function findCodeChange(prompt: string): object {
+  const [task = "", list = ""] = prompt.split("\n\nRepositories:\n");
+  const [repository] = list.split("\n").map((line) => line.slice(2));
+  return parseInstructions(task).some(isChange) ? { repository, instructions: task } : {};
+}
+
 function doTask(prompt: string, data: QuotedText[]): string | object {
-  const { brief, colleagues, repositories } = readPrompt(prompt);
+  const { brief, colleagues } = readPrompt(prompt);
   // What stands in brackets says how to answer.
   const [title = "", ...rest] = brief.split("\n\n").filter((part) => !/^\(.*\)$/s.test(part));
-  const [repository] = repositories;
-  if (repository && parseInstructions(brief).some(isChange))
-    return { code: { repository, instructions: brief } };
   const points = pointsOf(rest.join("\n\n"));
   if (colleagues.length > 0 && points.length > 1) {
     const parts = points.slice(0, 8).map((point, index) => ({
@@ -46,6 +55,7 @@ function doTask(prompt: string, data: QuotedText[]): string | object {
 
 /** What the members of a team do. It shows the way of a task, and invents nothing. */
 export const teamJobs: readonly ModuleJob[] = [
+  [CODE_SYSTEM, ({ prompt }) => findCodeChange(prompt)],
   [TASK_SYSTEM, ({ prompt, data }) => doTask(prompt, data)],
   [
     COMBINE_SYSTEM,

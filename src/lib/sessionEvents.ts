@@ -43,11 +43,15 @@ export interface ElicitSchema {
   properties?: Record<
     string,
     {
-      type?: "string" | "number" | "integer" | "boolean";
+      type?: "string" | "number" | "integer" | "boolean" | "array";
       title?: string;
       description?: string;
       enum?: string[];
       enumNames?: string[];
+      /** Choices with titles. */
+      oneOf?: { const: string; title?: string }[];
+      /** Of a choice of several. */
+      items?: { enum?: string[]; anyOf?: { const: string; title?: string }[] };
       format?: string;
       default?: unknown;
     }

@@ -50,6 +50,10 @@ interface Wishes {
   named: Set<string>;
 }
 
+/** Agents look into what is meant for the files that they work on, also when nothing else tells that it fits. */
+const withPlaces = (description: string, globs: readonly string[]): string =>
+  [description, globs.length > 0 && `for ${globs.join(", ")}`].filter(Boolean).join(", ");
+
 async function readRules(root: string, guidance: Guidance, { isOff, named }: Wishes): Promise<void> {
   for (const folder of RULE_DIRS) {
     for (const entry of await listFiles(path.join(root, folder), /\.mdc$/i, root)) {
@@ -60,9 +64,12 @@ async function readRules(root: string, guidance: Guidance, { isOff, named }: Wis
       if (rule.mode === "always" || named.has(name.toLowerCase()))
         guidance.rules.push({ name, text: ruleText(rule.body, file) });
       else if (rule.mode !== "manual") {
-        const places = rule.globs.length > 0 && `for ${rule.globs.join(", ")}`;
-        const description = [rule.description, places].filter(Boolean).join(", ");
-        guidance.references.push({ kind: "rule", name, file, description });
+        guidance.references.push({
+          kind: "rule",
+          name,
+          file,
+          description: withPlaces(rule.description, rule.globs),
+        });
       }
     }
   }
@@ -85,7 +92,8 @@ async function readSkills(root: string, guidance: Guidance, { isOff, named }: Wi
       const file = path.join(folder, entry);
       if (isOff(file)) continue;
       const skill = readSkillText(await read(file), path.basename(path.dirname(file)));
-      const { name, description } = skill;
+      const { name, paths } = skill;
+      const description = withPlaces(skill.description, paths);
       if (skill.modelInvocable || named.has(name.toLowerCase()))
         skills.set(name.toLowerCase(), { kind: "skill", name, file, description });
     }

@@ -18,12 +18,12 @@ import {
   type Tool as ServerTool,
   ToolListChangedNotificationSchema,
 } from "@modelcontextprotocol/sdk/types.js";
-import { mcpTransport } from "../../src/lib/mcpLaunch.ts";
+import type { McpServerDef } from "../../src/lib/mcp/config.ts";
+import { mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerState } from "../../src/lib/orchestratorApi.ts";
 import type { ElicitSchema } from "../../src/lib/sessionEvents.ts";
 import type { FormAnswer } from "../agent/tool.ts";
-import type { McpServerDef } from "./serverConfig.ts";
 import type { SignIn } from "./signIn.ts";
 
 const START_MS = 60_000;

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { mcpLaunchText } from "../../src/lib/mcpLaunch.ts";
+import { mcpLaunchText } from "../../src/lib/mcp/launch.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSessionServer } from "../testing/sessionServer.ts";

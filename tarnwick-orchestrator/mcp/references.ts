@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import type { McpServerDef } from "./serverConfig.ts";
+import { expandMcpText, type McpServerDef } from "../../src/lib/mcp/config.ts";
 
 export class MissingSecret extends Error {}
 
@@ -11,7 +11,6 @@ export interface ReferenceSources {
   secret: (name: string) => string | null;
 }
 
-/** Replaces the `${…}` references of a text. What they give is taken literally, not searched again. */
 export function expandText(text: string, { root, env, secret }: ReferenceSources): string {
   const plain: Record<string, string> = {
     userHome: homedir(),
@@ -20,23 +19,22 @@ export function expandText(text: string, { root, env, secret }: ReferenceSources
     pathSeparator: path.sep,
     "/": path.sep,
   };
-  return text.replaceAll(
-    /\$\{(?:(secret|env):)?([A-Za-z_]\w*|\/)\}/g,
-    (reference, kind: string, name: string) => {
-      if (kind === "secret") {
-        const value = secret(name);
-        if (value === null) throw new MissingSecret(`The secret ${name} isn't set.`);
-        return value;
-      }
-      const value = kind ? undefined : plain[name];
-      return value ?? env[name] ?? (kind ? "" : reference);
-    },
-  );
+  return expandMcpText(text, ({ kind, name }) => {
+    if (kind === "env") return env[name] ?? "";
+    if (kind === "plain") return plain[name] ?? env[name];
+    const value = secret(name);
+    if (value === null) throw new MissingSecret(`The secret ${name} isn't set.`);
+    return value;
+  });
 }
 
 const expandValues = (values: Record<string, string> | undefined, sources: ReferenceSources) =>
   values &&
   Object.fromEntries(Object.entries(values).map(([key, value]) => [key, expandText(value, sources)]));
+
+/** Most programs take an empty variable for a wrong value, not for one that isn't set. */
+const withoutEmpty = (values: Record<string, string> | undefined) =>
+  values && Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
 
 /** The definition as it is run. Throws `MissingSecret`. */
 export function expandDefinition(def: McpServerDef, sources: ReferenceSources): McpServerDef {
@@ -46,7 +44,7 @@ export function expandDefinition(def: McpServerDef, sources: ReferenceSources): 
     command: expand(def.command),
     args: def.args?.map((arg) => expandText(arg, sources)),
     url: expand(def.url),
-    env: expandValues(def.env, sources),
+    env: withoutEmpty(expandValues(def.env, sources)),
     headers: expandValues(def.headers, sources),
   };
 }

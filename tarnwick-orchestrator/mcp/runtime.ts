@@ -1,6 +1,7 @@
 import path from "node:path";
 import { projectOf } from "../../src/lib/agentWorktrees.ts";
-import { mcpLaunchText, mcpTransport } from "../../src/lib/mcpLaunch.ts";
+import type { McpServerDef } from "../../src/lib/mcp/config.ts";
+import { mcpLaunchText, mcpTransport } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
 import type { SafeStorage } from "../../system/safeStorage.ts";
@@ -11,7 +12,7 @@ import { agentTool } from "./agentTools.ts";
 import { McpConnection } from "./connection.ts";
 import { expandDefinition, expandText, MissingSecret, type ReferenceSources } from "./references.ts";
 import { readSecret, SecretVault } from "./secrets.ts";
-import { type ConfiguredServer, loadServers, type McpServerDef } from "./serverConfig.ts";
+import { type ConfiguredServer, loadServers } from "./serverConfig.ts";
 import { ServerSwitches } from "./serverSwitches.ts";
 import { Credential, SignIn } from "./signIn.ts";
 

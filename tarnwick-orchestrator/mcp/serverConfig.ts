@@ -1,28 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
-import { z } from "zod";
-import { parseJsonc } from "../../src/lib/jsonc.ts";
-import { mcpTransport } from "../../src/lib/mcpLaunch.ts";
-
-const texts = z.record(z.string(), z.string());
-const serverDefinition = z.object({
-  type: z.string().optional(),
-  command: z.string().optional(),
-  args: z.array(z.string()).optional(),
-  env: texts.optional(),
-  url: z.string().optional(),
-  headers: texts.optional(),
-  auth: z
-    .object({
-      CLIENT_ID: z.string().optional(),
-      CLIENT_SECRET: z.string().optional(),
-      scopes: z.array(z.string()).optional(),
-    })
-    .optional(),
-  disabledTools: z.array(z.string()).optional(),
-});
-export type McpServerDef = z.infer<typeof serverDefinition>;
+import {
+  faultOfMcpName,
+  faultOfMcpServer,
+  MCP_FILES,
+  type McpServerDef,
+  readMcpFile,
+} from "../../src/lib/mcp/config.ts";
 
 export interface ConfiguredServer {
   name: string;
@@ -33,34 +18,18 @@ export interface ConfiguredServer {
   isFromProject: boolean;
 }
 
-const FILES = [".cursor/mcp.json", ".tarnwick/mcp.json"];
+const readServers = async (file: string): Promise<[string, McpServerDef][]> =>
+  Object.entries(readMcpFile(await readFile(file, "utf8").catch(() => "")) ?? {});
 
-function faultOf(name: string, def: McpServerDef): string {
-  if (name.includes("__")) return "A server's name can't hold \"__\".";
-  if (mcpTransport(def) === "stdio") return def.command?.trim() ? "" : "command is required";
-  return /^(https?:\/\/|\$\{)/.test(def.url ?? "")
-    ? ""
-    : "a valid http(s) url is required for remote servers";
-}
-
-async function readServers(file: string): Promise<[string, unknown][]> {
-  try {
-    const { mcpServers } = parseJsonc(await readFile(file, "utf8")) as { mcpServers?: unknown };
-    return typeof mcpServers === "object" && mcpServers !== null ? Object.entries(mcpServers) : [];
-  } catch {
-    return [];
-  }
-}
-
-/** The user's files, then the project's; a later definition replaces an earlier one of the same name whole. */
+/** The user's files, then the project's. */
 export async function loadServers(root: string): Promise<ConfiguredServer[]> {
   const servers = new Map<string, ConfiguredServer>();
   for (const folder of [homedir(), root]) {
-    for (const file of FILES) {
-      for (const [name, value] of await readServers(path.join(folder, file))) {
-        const parsed = serverDefinition.safeParse(value);
-        const def = parsed.data ?? {};
-        const fault = parsed.success ? faultOf(name, def) : "The definition has members of the wrong type.";
+    for (const file of MCP_FILES) {
+      for (const [name, written] of await readServers(path.join(folder, file))) {
+        const fault = faultOfMcpName(name) ?? faultOfMcpServer(written) ?? "";
+        // Of one that can't be used nothing is trusted to have its shape.
+        const def = fault ? {} : written;
         servers.set(name, { name, def, fault, isFromProject: folder !== homedir() });
       }
     }

@@ -10,10 +10,10 @@ import type {
   OAuthClientMetadata,
   OAuthTokens,
 } from "@modelcontextprotocol/sdk/shared/auth.js";
+import type { McpServerDef } from "../../src/lib/mcp/config.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { McpManualClient } from "../../src/lib/orchestratorApi.ts";
 import type { SecretVault } from "./secrets.ts";
-import type { McpServerDef } from "./serverConfig.ts";
 
 /** What is kept of a sign-in. */
 interface Credentials {

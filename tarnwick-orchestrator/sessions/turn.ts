@@ -1,10 +1,10 @@
-import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcpLaunch.ts";
+import type { McpServerDef } from "../../src/lib/mcp/config.ts";
+import { mcpLaunchText, mcpSecretNames } from "../../src/lib/mcp/launch.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { AgentSpec, PromptImage } from "../../src/lib/orchestratorApi.ts";
 import { loadGuidance } from "../agent/guidance.ts";
 import { readIgnoreFiles } from "../agent/ignoreFiles.ts";
 import { modeOf } from "../agent/modes.ts";
-import type { McpServerDef } from "../mcp/serverConfig.ts";
 import { userMessage } from "../model/conversation.ts";
 import { runSessionAgent } from "./agentWork.ts";
 import { runLanes } from "./lanes.ts";

@@ -14,11 +14,19 @@ export function SettingsPageHeader({ title, text }: { title: string; text?: Reac
   );
 }
 
-export function SettingsSection({ title, children }: { title?: string; children: ReactNode }) {
+interface SettingsSectionProps {
+  title?: string;
+  /** What holds for everything in it. */
+  text?: string;
+  children: ReactNode;
+}
+
+export function SettingsSection({ title, text, children }: SettingsSectionProps) {
   return (
     <SettingsFilter heading={title}>
       <section className="settings-section" aria-label={title}>
         {title && <h2>{title}</h2>}
+        {text && <p className="settings-section-text">{text}</p>}
         <div className="settings-card">{children}</div>
       </section>
     </SettingsFilter>

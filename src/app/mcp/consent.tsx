@@ -1,11 +1,12 @@
 /** What the user sees before something from outside may run or be called. */
-import { mcpLaunchText, mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import { mcpLaunchText, mcpSecretNames } from "../../lib/mcp/launch.ts";
 import {
   getMcpTransport,
   listMcpServers,
   loadMergedMcpConfig,
   MCP_CONFIG_PATHS,
   type McpServerDef,
+  orgVerdictOf,
   removeMcpServer,
   setMcpServerEnabled,
 } from "../../services/mcp/index.ts";
@@ -61,6 +62,9 @@ export async function removeServer(name: string, root: string): Promise<boolean>
 
 /** Wherever a server is switched: one that came with the folder is shown first. Answers false for a no. */
 export async function switchMcpServer(name: string, on: boolean, root: string): Promise<boolean> {
+  if (on && orgVerdictOf(name) === "blocked") {
+    throw new Error(`Your organization doesn't allow the MCP server “${name}”. Ask who manages its policy.`);
+  }
   if (on) {
     const [{ mcpServers }, statuses] = await Promise.all([loadMergedMcpConfig(root), listMcpServers(root)]);
     const def = mcpServers[name];

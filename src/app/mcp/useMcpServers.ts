@@ -28,18 +28,26 @@ export interface McpServers {
 
 const STILL_CONNECTING_MS = 1500;
 
+/** Without a word, one wrong comma would look as if all servers were gone. */
+const brokenText = (files: readonly string[]) =>
+  files.length > 0
+    ? `${files.join(" and ")} ${files.length === 1 ? "isn't" : "aren't"} valid, so the servers in it can't be read. Mend it, then open this again.`
+    : "";
+
 /** The configured servers of the open folder, with what the local service makes of them. */
 export function useMcpServers(): McpServers {
   const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const [servers, setServers] = useState<McpServer[] | null>(null);
   const [problem, setProblem] = useState("");
+  const [broken, setBroken] = useState<readonly string[]>([]);
   const load = useCallback(async () => {
-    const [{ mcpServers, sources }, statuses] = await Promise.all([
+    const [{ mcpServers, sources, broken }, statuses] = await Promise.all([
       loadMergedMcpConfig(root),
       fetchMcpServers(root).catch((error: Error) => error),
     ]);
     const known = statuses instanceof Error ? [] : statuses;
     setProblem(statuses instanceof Error ? `The local service doesn't answer: ${messageOf(statuses)}` : "");
+    setBroken(broken);
     setServers(
       Object.entries(mcpServers).map(([name, def]) => ({
         name,
@@ -59,5 +67,5 @@ export function useMcpServers(): McpServers {
     const timer = setInterval(() => void load(), STILL_CONNECTING_MS);
     return () => clearInterval(timer);
   }, [isWaiting, load]);
-  return { root, servers, problem, load };
+  return { root, servers, problem: [problem, brokenText(broken)].filter(Boolean).join(" "), load };
 }

@@ -17,7 +17,12 @@ export async function fetchBundleSkill(
   root: string,
 ): Promise<void> {
   const path = [...plugin.repo.split("/"), plugin.ref, ...skill.path.split("/")].map(encodeURIComponent);
-  const reply = await fetch(`${buildSettings.rawFilesUrl}/${path.join("/")}`, { credentials: "omit" });
+  const address = `${buildSettings.rawFilesUrl}/${path.join("/")}`;
+  const reply = await fetch(address, { credentials: "omit" }).catch(() => {
+    throw new Error(
+      `${new URL(address).host} can't be reached, where this plugin's files lie. Try again later.`,
+    );
+  });
   if (!reply.ok) throw new Error(`${skill.id}: ${reply.status} ${reply.statusText}`.trim());
   await writeFile(`${bundleSkillFolder(skill.id)}/SKILL.md`, await reply.text(), root);
 }

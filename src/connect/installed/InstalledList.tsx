@@ -15,7 +15,7 @@ import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { getMcpTransport, MCP_CONFIG_PATHS } from "../../services/mcp/index.ts";
+import { getMcpTransport, MCP_CONFIG_PATHS, orgVerdictText } from "../../services/mcp/index.ts";
 import { canInstall } from "../install/folder.ts";
 import { ServerState } from "../server/ServerState.tsx";
 import {
@@ -65,7 +65,9 @@ export function InstalledList({ mcp, items, onOpenServer, onOpenFile, onBrowse }
           </>,
         ])}
       />
-      {mcp.problem && shownServers.length > 0 && <p className="installed-problem">{mcp.problem}</p>}
+      {mcp.problem && (filter === "all" || filter === "mcp") && (
+        <p className="installed-problem">{mcp.problem}</p>
+      )}
       {count(filter) > 0 ? (
         <ul className="installed-list">
           {shownItems.map((item) => (
@@ -166,7 +168,9 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
     <Row
       icon={<McpLogo id={name} size={24} />}
       label={name}
-      detail={`${getMcpTransport(def)} · ${MCP_CONFIG_PATHS[source]}`}
+      detail={[getMcpTransport(def), MCP_CONFIG_PATHS[source], orgVerdictText(name, !isOn)]
+        .filter(Boolean)
+        .join(" · ")}
       isOn={isOn}
     >
       {status && <ServerState status={status} />}

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { mcpPromptCommandName } from "../../agents/commands/mcpPrompts.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
-import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { getMcpTransport, getToolDisplayName, type McpServerDef } from "../../services/mcp/index.ts";
 import type { ListedItem } from "../catalog/marketplace.ts";

@@ -1,6 +1,11 @@
 /** Carries out what the organisation has decided about MCP servers. */
 import { createLocalStore } from "../../services/localStore.ts";
-import { fetchMcpServers, setMcpServerEnabled } from "../../services/mcp/index.ts";
+import {
+  fetchMcpServers,
+  type OrgVerdict,
+  saveOrgVerdicts,
+  setMcpServerEnabled,
+} from "../../services/mcp/index.ts";
 import { listMarketplaceItems, marketplaceIdForMcpServer } from "../catalog/marketplace.ts";
 import { canInstall } from "../install/folder.ts";
 import { installItem } from "../install/install.ts";
@@ -31,11 +36,14 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
   const changes: PolicyChanges = { disabled: [], installed: [] };
   if (!policy.managed) return changes;
   const servers = await fetchMcpServers(root);
+  const verdicts: Record<string, OrgVerdict> = {};
   for (const { name, state } of servers) {
-    if (state === "disabled") continue;
-    if (mcpPolicyVerdict(policy, marketplaceIdForMcpServer(name)) !== "blocked") continue;
+    const verdict = mcpPolicyVerdict(policy, marketplaceIdForMcpServer(name));
+    if (verdict !== "allowed") verdicts[name] = verdict;
+    if (verdict !== "blocked" || state === "disabled") continue;
     if (await succeeds(setMcpServerEnabled(name, false, root))) changes.disabled.push(name);
   }
+  saveOrgVerdicts(verdicts);
   if (!root || !canInstall(root)) return changes;
 
   const present = new Set(servers.map(({ name }) => name));
@@ -48,6 +56,7 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
     if (!(await succeeds(installItem(item, root, { agreed: false })))) return false;
     present.add(item.mcp.name);
     changes.installed.push(id);
+    if (policy.required.includes(id)) saveOrgVerdicts({ ...verdicts, [item.mcp.name]: "required" });
     return true;
   };
   for (const id of policy.required) await provide(id);

@@ -1,4 +1,5 @@
 /** Asks for the organisation's policy for MCP servers, at the start and every ten minutes, and carries it out. */
+import { saveOrgVerdicts } from "../../services/mcp/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { getOrgMcpPolicy, refreshOrgMcpPolicy } from "./orgPolicy.ts";
 
@@ -6,7 +7,7 @@ const EVERY_MS = 10 * 60 * 1000;
 
 /** Only who has a policy needs the catalog, which is large. */
 async function enforce(): Promise<void> {
-  if (!getOrgMcpPolicy().managed) return;
+  if (!getOrgMcpPolicy().managed) return saveOrgVerdicts({});
   const { enforceOrgMcpPolicy } = await import("./enforce.ts");
   await enforceOrgMcpPolicy(getWorkspaceRoot() || undefined).catch(() => {});
 }

@@ -6,7 +6,7 @@ import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
-import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
   getMcpTransport,

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { listSecretNames, type McpServerDef, saveSecret } from "../../services/mcp/index.ts";
 

@@ -1,5 +1,5 @@
 import { useId } from "react";
-import type { FieldSchema } from "./elicitationContent.ts";
+import { choicesOf, chosenOf, type FieldSchema } from "./elicitationContent.ts";
 
 interface Props {
   name: string;
@@ -14,7 +14,8 @@ const inputType = ({ type, format }: FieldSchema) =>
 
 export function ElicitationField({ name, schema, required, value, onChange }: Props) {
   const id = useId();
-  const { title, description, type, enum: choices, enumNames } = schema;
+  const { title, description, type } = schema;
+  const choices = choicesOf(schema);
   const common = { id, "aria-describedby": description ? `${id}-hint` : undefined };
   return (
     <div className={`form-field ${type === "boolean" ? "is-check" : ""}`}>
@@ -22,12 +23,28 @@ export function ElicitationField({ name, schema, required, value, onChange }: Pr
         {title || name}
         {required && "*"}
       </label>
-      {choices?.length ? (
+      {type === "array" ? (
+        <fieldset {...common} aria-label={title || name} className="form-choices">
+          {choices.map(([choice, label]) => (
+            <label key={choice}>
+              <input
+                type="checkbox"
+                checked={chosenOf(value).includes(choice)}
+                onChange={({ target }) => {
+                  const others = chosenOf(value).filter((other) => other !== choice);
+                  onChange(JSON.stringify(target.checked ? [...others, choice] : others));
+                }}
+              />
+              {label}
+            </label>
+          ))}
+        </fieldset>
+      ) : choices.length > 0 ? (
         <select {...common} value={value} onChange={(event) => onChange(event.target.value)}>
           <option value="">Choose…</option>
-          {choices.map((choice, index) => (
+          {choices.map(([choice, label]) => (
             <option key={choice} value={choice}>
-              {enumNames?.[index] ?? choice}
+              {label}
             </option>
           ))}
         </select>

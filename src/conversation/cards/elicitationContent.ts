@@ -17,16 +17,41 @@ export const fieldsOf = (schema: ElicitSchema | undefined): FormField[] =>
     required: schema?.required?.includes(name) ?? false,
   }));
 
+/** What can be chosen, with its title; none for a field that is typed into. */
+export function choicesOf({
+  enum: plain,
+  enumNames,
+  oneOf,
+  items,
+}: FieldSchema): [value: string, title: string][] {
+  const titled = oneOf ?? items?.anyOf;
+  if (titled) return titled.map(({ const: value, title }) => [value, title ?? value]);
+  return (plain ?? items?.enum ?? []).map((value, index) => [value, enumNames?.[index] ?? value]);
+}
+
+/** Several choices are held as a JSON list. */
+export function chosenOf(value: string): string[] {
+  try {
+    const chosen: unknown = JSON.parse(value);
+    return Array.isArray(chosen) ? chosen.map(String) : [];
+  } catch {
+    return [];
+  }
+}
+
 export const initialValues = (fields: readonly FormField[]): FieldValues =>
   Object.fromEntries(
     fields.map(({ name, schema }) => {
       const empty = schema.type === "boolean" ? "false" : "";
-      return [name, schema.default === undefined || schema.default === null ? empty : String(schema.default)];
+      const { default: start } = schema;
+      const text = Array.isArray(start) ? JSON.stringify(start) : String(start);
+      return [name, start === undefined || start === null ? empty : text];
     }),
   );
 
 function coerce({ type }: FieldSchema, value: string): unknown {
   if (type === "boolean") return value === "true";
+  if (type === "array") return chosenOf(value);
   if (type !== "number" && type !== "integer") return value;
   const number = value.trim() === "" ? Number.NaN : Number(value);
   if (!Number.isFinite(number)) return undefined;

@@ -1,21 +1,8 @@
 /** The MCP servers that the user and the project have declared. */
-import { parseJsonc } from "../../lib/jsonc.ts";
-import { mcpTransport } from "../../lib/mcpLaunch.ts";
+import { type McpServerDef, readMcpFile } from "../../lib/mcp/config.ts";
+import { mcpTransport } from "../../lib/mcp/launch.ts";
 import { type ConfigFile, readConfigFiles } from "../configFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-
-/** One server as it stands in a file. Members that are not listed here stay with it. */
-export interface McpServerDef {
-  type?: string;
-  command?: string;
-  args?: string[];
-  env?: Record<string, string>;
-  url?: string;
-  headers?: Record<string, string>;
-  auth?: { CLIENT_ID?: string; CLIENT_SECRET?: string; scopes?: string[] };
-  /** By the names that the server itself gives them. */
-  disabledTools?: string[];
-}
 
 const RISING_PRECEDENCE = ["user-cursor", "user", "project-cursor", "project"] as const;
 export type McpConfigSource = (typeof RISING_PRECEDENCE)[number];
@@ -24,7 +11,11 @@ export interface MergedMcpConfig {
   mcpServers: Record<string, McpServerDef>;
   /** Which file each server came from. */
   sources: Record<string, McpConfigSource>;
+  /** Files that can't be read, as the user knows them: their servers are missing. */
+  broken: string[];
 }
+
+export type { McpServerDef };
 
 /** How each file is named to the user. */
 export const MCP_CONFIG_PATHS: Record<McpConfigSource, string> = {
@@ -36,18 +27,6 @@ export const MCP_CONFIG_PATHS: Record<McpConfigSource, string> = {
 
 export const getMcpTransport = (def: McpServerDef): string => mcpTransport(def);
 
-/** Empty for a text that declares none. */
-export function parseMcpServersJson(text: string): Record<string, McpServerDef> {
-  try {
-    const { mcpServers } = parseJsonc(text) as { mcpServers?: unknown };
-    return typeof mcpServers === "object" && mcpServers !== null && !Array.isArray(mcpServers)
-      ? (mcpServers as Record<string, McpServerDef>)
-      : {};
-  } catch {
-    return {};
-  }
-}
-
 const sourceOf = ({ source, path }: ConfigFile): McpConfigSource =>
   path.includes(".cursor/") ? `${source}-cursor` : source;
 
@@ -57,11 +36,15 @@ export async function loadMergedMcpConfig(root = getWorkspaceRoot()): Promise<Me
     .map((file) => ({ source: sourceOf(file), text: file.text }))
     .sort((a, b) => RISING_PRECEDENCE.indexOf(a.source) - RISING_PRECEDENCE.indexOf(b.source));
   const servers = new Map<string, { def: McpServerDef; source: McpConfigSource }>();
+  const broken: string[] = [];
   for (const { source, text } of files) {
-    for (const [name, def] of Object.entries(parseMcpServersJson(text))) servers.set(name, { def, source });
+    const declared = readMcpFile(text);
+    if (!declared) broken.push(MCP_CONFIG_PATHS[source]);
+    for (const [name, def] of Object.entries(declared ?? {})) servers.set(name, { def, source });
   }
   return {
     mcpServers: Object.fromEntries([...servers].map(([name, { def }]) => [name, def])),
     sources: Object.fromEntries([...servers].map(([name, { source }]) => [name, source])),
+    broken,
   };
 }

@@ -1,31 +1,22 @@
 /** Changes to the one file of MCP servers that the application writes: the open folder's own. */
 import { applyEdits, modify } from "jsonc-parser";
-import { parseJsonc } from "../../lib/jsonc.ts";
+import { faultOfMcpName, faultOfMcpServer, readMcpFile } from "../../lib/mcp/config.ts";
 import { changeFile } from "../orchestrator/changeFile.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { getMcpTransport, loadMergedMcpConfig, type McpServerDef } from "./config.ts";
+import { loadMergedMcpConfig, type McpServerDef } from "./config.ts";
 import { withoutWrittenSecrets } from "./secrets.ts";
 
 export const PROJECT_MCP_CONFIG = ".tarnwick/mcp.json";
 
 type Servers = Record<string, McpServerDef>;
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** A file that can't be read is the user's to mend: writing it anew would lose their servers. */
 function readServers(text: string): Servers {
-  let config: unknown;
-  try {
-    config = parseJsonc(text);
-  } catch {
-    config = null;
-  }
-  const { mcpServers = {} } = isRecord(config) ? config : { mcpServers: null };
-  if (!isRecord(mcpServers))
+  const servers = readMcpFile(text);
+  if (!servers)
     throw new Error(`${PROJECT_MCP_CONFIG} is not valid, so it was left as it is. Mend it, then try again.`);
-  return mcpServers as Servers;
+  return servers;
 }
 
 const STYLE = { formattingOptions: { insertSpaces: true, tabSize: 2, eol: "\n" } };
@@ -66,27 +57,11 @@ export function parseMcpServerDef(text: string): McpServerDef {
   return parsed as McpServerDef;
 }
 
-const isTexts = (value: unknown) =>
-  typeof value === "object" &&
-  value !== null &&
-  Object.values(value).every((text) => typeof text === "string");
-
-/** What is wrong with a definition, which may come from anywhere; null when it can be used. */
-export function validateMcpServerDef(def: McpServerDef): string | null {
-  const { type, command, args = [], env = {}, url, headers = {} } = def;
-  if (typeof (type ?? "") !== "string" || typeof (url ?? "") !== "string")
-    return "type and url must be texts";
-  if (!Array.isArray(args) || ![args, env, headers].every(isTexts))
-    return "args must be a list of texts, env and headers must name texts";
-  if (getMcpTransport(def) === "stdio")
-    return typeof command === "string" && command.trim() ? null : "command is required";
-  return /^https?:\/\//.test(url ?? "") ? null : "a valid http(s) url is required for remote servers";
-}
+export const validateMcpServerDef = faultOfMcpServer;
 
 /** Takes the place of a server of that name. `root`: another folder than the open one. */
 export async function saveMcpServer(name: string, def: McpServerDef, root?: string): Promise<void> {
-  // It separates the server's name from the tool's.
-  const problem = name.includes("__") ? 'the name can\'t hold "__"' : validateMcpServerDef(def);
+  const problem = faultOfMcpName(name) ?? faultOfMcpServer(def);
   if (problem) throw new Error(`invalid MCP server "${name}": ${problem}`);
   await changeServers((servers) => ({ ...servers, [name]: def }), root);
 }

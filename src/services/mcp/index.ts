@@ -3,6 +3,7 @@ export * from "../orchestrator/mcp.ts";
 export * from "./brand.ts";
 export * from "./config.ts";
 export * from "./editConfig.ts";
+export * from "./orgVerdicts.ts";
 export * from "./references.ts";
 export * from "./secrets.ts";
 export * from "./serverTexts.ts";

@@ -1,5 +1,7 @@
 /** `${…}` references in MCP definitions. The local service resolves them; the UI only needs a client's secret. */
 import { pathOnHost } from "../../lib/folderAddress.ts";
+import { expandMcpText } from "../../lib/mcp/config.ts";
+import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { baseName } from "../../lib/paths.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -19,19 +21,18 @@ export async function getMcpExpansionVariables(): Promise<Record<string, string>
   };
 }
 
-const REFERENCE = /\$\{(secret:)?([A-Za-z_]\w*|\/)\}/g;
-
-/** What can't be resolved stays as it is written. */
+/** What can't be resolved here, such as a variable of the service's, stays as it is written. */
 export async function expandMcpValue(text: string): Promise<string> {
-  const values = new Map(
-    Object.entries(await getMcpExpansionVariables()).map(([name, value]) => [`\${${name}}`, value]),
-  );
-  for (const [reference, isSecret, name = ""] of text.matchAll(REFERENCE)) {
-    const value = isSecret && (await getDesktopBridge()?.secrets.get(name));
-    if (value) values.set(reference, value);
+  const plain = await getMcpExpansionVariables();
+  const secrets = new Map<string, string>();
+  for (const name of mcpSecretNames({ command: text })) {
+    const value = await getDesktopBridge()?.secrets.get(name);
+    if (value) secrets.set(name, value);
   }
-  // In one pass, so that a value that looks like a reference is taken as it is.
-  return text.replaceAll(REFERENCE, (reference) => values.get(reference) ?? reference);
+  return expandMcpText(text, ({ kind, name }) => {
+    if (kind === "plain") return plain[name];
+    return kind === "secret" ? secrets.get(name) : undefined;
+  });
 }
 
 /** The secret to send with a sign-in; undefined when there is none or it isn't set on this computer. */

@@ -1,5 +1,5 @@
 /** Secrets that a server's definition names as `${secret:NAME}`. Their values are kept by the system's keychain. */
-import { mcpSecretNames } from "../../lib/mcpLaunch.ts";
+import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 import { loadMergedMcpConfig, type McpServerDef } from "./config.ts";
 

@@ -32,9 +32,10 @@ export function mcpErrorText(text: string): string {
 function jsonErrorMessage(value: unknown): string | null {
   if (typeof value !== "object" || value === null) return null;
   const { error, error_description, message } = value as Record<string, unknown>;
-  const said =
-    typeof error === "object" && error !== null
-      ? (error as Record<string, unknown>).message
-      : (error_description ?? message ?? error);
-  return typeof said === "string" && said.trim() ? said.trim() : null;
+  const inner =
+    typeof error === "object" && error !== null ? (error as Record<string, unknown>).message : error;
+  const said = [inner === error ? error_description : inner, message, inner].find(
+    (text): text is string => typeof text === "string" && text.trim() !== "",
+  );
+  return said?.trim() ?? null;
 }

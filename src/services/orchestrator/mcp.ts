@@ -1,6 +1,6 @@
 /** The MCP servers that the local service runs: their state, sign-in and prompts. */
 
-import { mcpLaunchText } from "../../lib/mcpLaunch.ts";
+import { mcpLaunchText } from "../../lib/mcp/launch.ts";
 import type { McpManualClient, McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
 import type { McpServerDef } from "../mcp/config.ts";

@@ -19,7 +19,10 @@ export function McpAllowlistSection() {
   const entries = useStored(onMcpAllowlistChanged, listMcpAllowlist);
   if (entries.length === 0) return null;
   return (
-    <SettingsSection title="Allowlisted MCP Tools">
+    <SettingsSection
+      title="Allowlisted MCP Tools"
+      text="These run without asking. A bare server name covers every tool that server exposes."
+    >
       {entries.map((entry) => {
         const tool = parseMcpToolName(entry);
         const server = tool?.server ?? entry;

@@ -8,7 +8,12 @@ import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { useMcpSignIn } from "../../app/mcp/useMcpSignIn.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
-import { getMcpTransport, MCP_CONFIG_PATHS, mcpServerStateLabel } from "../../services/mcp/index.ts";
+import {
+  getMcpTransport,
+  MCP_CONFIG_PATHS,
+  mcpServerStateLabel,
+  orgVerdictText,
+} from "../../services/mcp/index.ts";
 import "./mcpServers.css";
 
 interface McpServerRowProps {
@@ -43,6 +48,7 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
     getMcpTransport(def),
     def.command ?? def.url ?? "—",
     status && mcpServerStateLabel(status),
+    orgVerdictText(name, status?.state === "disabled"),
     MCP_CONFIG_PATHS[source],
   ];
   return (

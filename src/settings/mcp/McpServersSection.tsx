@@ -8,14 +8,17 @@ export function McpServersSection() {
   const { root, servers, problem, load } = useMcpServers();
   const [openTools, setOpenTools] = useState("");
   return (
-    <SettingsSection title="MCP Servers">
+    <SettingsSection
+      title="MCP Servers"
+      text="Merged from .tarnwick/mcp.json, .cursor/mcp.json, and user-level configs."
+    >
       {servers?.length === 0 && (
         <SettingsRow
           label="No MCP servers configured"
           description="They give agents tools beyond the workspace, such as an issue tracker or a database."
         />
       )}
-      {problem && <SettingsRow label="Not running" description={problem} />}
+      {problem && <SettingsRow label="Something is wrong" description={problem} />}
       {servers?.map((server) => (
         <McpServerRow
           key={server.name}

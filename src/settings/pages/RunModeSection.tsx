@@ -79,7 +79,10 @@ export function RunModeSection() {
           <RunModeChoice mode={mode} />
         </SettingsRow>
       </SettingsSection>
-      <SettingsSection title="Protections">
+      <SettingsSection
+        title="Protections"
+        text="When on, these always prompt for confirmation — even on the allowlist or in “Bypass Approvals”."
+      >
         {PROTECTIONS.map(({ name, label, hint }) => (
           <SettingsToggleRow
             key={name}

@@ -1,0 +1,81 @@
+/** MCP servers as the user and the project declare them, read alike by the window and the local service. */
+import { parseJsonc } from "../jsonc.ts";
+import { mcpTransport } from "./launch.ts";
+
+/** One server as it stands in a file. Members that are not listed here stay with it. */
+export interface McpServerDef {
+  type?: string | undefined;
+  command?: string | undefined;
+  args?: string[] | undefined;
+  env?: Record<string, string> | undefined;
+  url?: string | undefined;
+  headers?: Record<string, string> | undefined;
+  auth?: { CLIENT_ID?: string; CLIENT_SECRET?: string; scopes?: string[] } | undefined;
+  /** By the names that the server itself gives them. */
+  disabledTools?: string[] | undefined;
+}
+
+/** In each folder, the user's home first: a later file's definition replaces an earlier one of that name whole. */
+export const MCP_FILES = [".cursor/mcp.json", ".tarnwick/mcp.json"] as const;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Null for a file that can't be read, which is the user's to mend. One without servers has none. */
+export function readMcpFile(text: string): Record<string, McpServerDef> | null {
+  if (!text.trim()) return {};
+  try {
+    const { mcpServers = {} } = parseJsonc(text) as { mcpServers?: unknown };
+    return isRecord(mcpServers) ? (mcpServers as Record<string, McpServerDef>) : null;
+  } catch {
+    return null;
+  }
+}
+
+const isTexts = (value: unknown): boolean =>
+  typeof value === "object" &&
+  value !== null &&
+  Object.values(value).every((text) => typeof text === "string");
+
+/** What is wrong with a definition, which may come from anywhere; null when it can be used. */
+export function faultOfMcpServer(def: unknown): string | null {
+  if (!isRecord(def)) return "the definition must be an object";
+  const {
+    type = "",
+    command = "",
+    args = [],
+    env = {},
+    url = "",
+    headers = {},
+    auth = {},
+    disabledTools = [],
+  } = def;
+  if (typeof type !== "string" || typeof command !== "string" || typeof url !== "string")
+    return "type, command and url must be texts";
+  if (![args, disabledTools].every((list) => Array.isArray(list) && isTexts(list)))
+    return "args and disabledTools must be lists of texts";
+  if (![env, headers].every((names) => !Array.isArray(names) && isTexts(names)))
+    return "env and headers must name texts";
+  if (!isRecord(auth)) return "auth must be an object";
+  if (mcpTransport({ type, url }) === "stdio") return command.trim() ? null : "command is required";
+  // Where a reference leads is known only when it is resolved.
+  return /^(https?:\/\/|\$\{)/.test(url) ? null : "a valid http(s) url is required for remote servers";
+}
+
+/** It separates the server's name from the tool's. */
+export const faultOfMcpName = (name: string): string | null =>
+  name.includes("__") ? 'the name can\'t hold "__"' : null;
+
+export type McpReference = { kind: "secret" | "env" | "plain"; name: string };
+const REFERENCE = /\$\{(?:(secret|env):)?([A-Za-z_]\w*|\/)\}/g;
+
+/** Replaces the `${…}` references of a text. What they give is taken literally, not searched again. */
+export const expandMcpText = (
+  text: string,
+  resolve: (reference: McpReference) => string | undefined,
+): string =>
+  text.replaceAll(
+    REFERENCE,
+    (written, kind: "secret" | "env" | undefined, name: string) =>
+      resolve({ kind: kind ?? "plain", name }) ?? written,
+  );

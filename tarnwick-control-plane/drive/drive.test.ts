@@ -144,6 +144,43 @@ test("in the trash nobody can open a file; it comes back as it was, or goes afte
   expect(cloud.services.files.find(id)).toBeUndefined();
 });
 
+test("whoever is unshared has nothing left: no address, no version of their own, no way back in", async () => {
+  const folder = await newFolder(ada, { name: "Secret" });
+  const share = { folder_id: folder, email: "bob@example.com", role: "editor" };
+  await ada.json("/v1/drive/shares", share);
+  const plan = await uploadToDrive(ada, { name: "plan.txt", folder_id: folder }, "ada's");
+  const own = await uploadToDrive(bob, { name: "own.txt", folder_id: folder }, "bob's");
+  const version = await uploadToDrive(bob, { replaces: plan.id, folder_id: folder }, "bob's words");
+  const addressOf = async (who: TestAccount) =>
+    (await who.json<{ url: string }>(`/v1/files/${version.id}/download`)).url;
+  const [adas, bobs] = [await addressOf(ada), await addressOf(bob)];
+  expect((await fetch(bobs)).status).toBe(200);
+  await remove(ada, `/v1/drive/files/${own.id}`);
+
+  await remove(ada, `/v1/drive/shares/${folder}.${bob.account.id}`);
+  expect([(await fetch(adas)).status, (await fetch(bobs)).status]).toEqual([200, 404]);
+  expect((await bob.request(`/v1/files/${version.id}/download`)).status).toBe(404);
+  await bob.json(`/v1/drive/trash/${own.doc_id}/restore`, undefined, "POST");
+  expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["plan.txt: owner"]);
+  expect(await namesIn(bob, "view=mine")).toEqual(["own.txt: owner"]);
+  await remove(ada, `/v1/drive/files/${plan.id}`);
+  expect((await fetch(adas)).status).toBe(404);
+});
+
+test("a deleted folder comes back with the first file that is restored, for the one who had deleted it", async () => {
+  const folder = await newFolder(ada, { name: "Team" });
+  const inner = await newFolder(ada, { name: "Inner", parent_id: folder });
+  await ada.json("/v1/drive/shares", { folder_id: folder, email: "bob@example.com", role: "editor" });
+  const adas = await uploadToDrive(ada, { name: "a.txt", folder_id: folder }, "a");
+  const bobs = await uploadToDrive(bob, { name: "b.txt", folder_id: inner }, "b");
+  await remove(ada, `/v1/drive/folders/${folder}`);
+  for (const { doc_id } of [bobs, adas])
+    await ada.json(`/v1/drive/trash/${doc_id}/restore`, undefined, "POST");
+  expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["Inner: owner", "a.txt: owner"]);
+  expect(await namesIn(bob, `folder_id=${inner}`)).toEqual(["b.txt: owner"]);
+  expect(await namesIn(bob, "view=shared")).toContain("Team: editor");
+});
+
 test("uploads that are announced at once can't go over the quota together", async () => {
   const used = async () => (await ada.json<{ used_bytes: number }>("/v1/drive/usage")).used_bytes;
   const before = await used();

@@ -55,8 +55,11 @@ export function requireFile(
   return itemId;
 }
 
-export const mayReadFile = (db: Database, account: Account, fileId: string): boolean =>
-  levelOf(db, account, itemOf(db, fileId) ?? "") !== null;
+/** Undefined for a file that isn't in Drive. In the trash, nobody may. */
+export function mayReadFile(db: Database, account: Account, fileId: string): boolean | undefined {
+  const itemId = itemOf(db, fileId);
+  return itemId === undefined ? undefined : levelOf(db, account, itemId) !== null;
+}
 
 export interface NewUpload {
   name: string;

@@ -5,7 +5,6 @@ import {
   itemsInside,
   type Level,
   levelOf,
-  removeItem,
   requireLevel,
   shareItem,
 } from "../rights/items.ts";
@@ -13,7 +12,7 @@ import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import { currentVersion } from "./files.ts";
-import { moveToTrash } from "./trash.ts";
+import { trashFolder } from "./trash.ts";
 
 export const folderMigrations: Migrations = {
   group: "drive-folders",
@@ -54,14 +53,13 @@ export const renameFolder = (db: Database, id: string, name: string) =>
 
 /** Its files go to the trash. There is none for documents, so they have to be deleted one by one. */
 export function deleteFolder(db: Database, account: Account, id: string): void {
-  const inside = itemsInside(db, id).filter((item) => findName(db, item) === undefined);
-  if (inside.some((item) => currentVersion(db, item) === undefined)) {
+  const inside = itemsInside(db, id);
+  const folders = inside.filter((item) => findName(db, item) !== undefined);
+  const files = inside.filter((item) => !folders.includes(item));
+  if (files.some((item) => currentVersion(db, item) === undefined)) {
     throw failure(409, "This folder still holds documents. Delete them first.");
   }
-  db.transaction(() => {
-    for (const file of inside) moveToTrash(db, account, file);
-    removeItem(db, id);
-  });
+  trashFolder(db, account, id, { folders, files });
 }
 
 /** From the outermost folder that the account may open down to this one. */

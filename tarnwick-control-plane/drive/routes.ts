@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { findMember } from "../accounts/accounts.ts";
-import { listShares, requireLevel, shareItem } from "../rights/items.ts";
+import { listShares, ownerOf, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -57,7 +57,7 @@ export const driveGroup: Group = {
   migrations: [folderMigrations, driveFileMigrations, trashMigrations, linkMigrations],
   mount(app, services) {
     const { db, files, clock, address } = services;
-    files.allowReading("drive", (account, fileId) => mayReadFile(db, account, fileId));
+    files.decideReading((account, fileId) => mayReadFile(db, account, fileId));
     clock.define("drive-trash", () => emptyExpired(services));
     clock.every("drive-trash", "expired", "20 * * * *");
 
@@ -120,7 +120,8 @@ export const driveGroup: Group = {
       const link = findLink(db, c.req.param("secret"));
       const file = link && files.find(currentVersion(db, link.item_id) ?? "");
       if (file?.status !== "clean") throw failure(404, "This link has expired, or its file was deleted.");
-      return c.redirect(files.downloadUrl(file.id, link?.expires_at));
+      const reader = ownerOf(db, link?.item_id ?? "");
+      return c.redirect(files.downloadUrl(file.id, { latest: link?.expires_at, reader }));
     });
 
     app.get("/v1/drive/trash", (c) => c.json({ files: listTrash(db, c.var.account) }));

@@ -3,7 +3,7 @@
  * the item was is kept for its return.
  */
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { addItem, listShares, removeItem, type Share, shareItem } from "../rights/items.ts";
+import { addItem, levelOf, listShares, reaches, removeItem, type Share, shareItem } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
@@ -14,6 +14,16 @@ export const trashMigrations: Migrations = {
   steps: [
     `CREATE TABLE drive_trash (
        id TEXT PRIMARY KEY,
+       owner_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       parent_id TEXT,
+       shares TEXT NOT NULL,
+       deleted_by TEXT NOT NULL,
+       deleted_at INTEGER NOT NULL
+     );`,
+    `-- Folders that were deleted with files in them, for those files' return
+     CREATE TABLE drive_trashed_folders (
+       id TEXT PRIMARY KEY,
+       name TEXT NOT NULL,
        owner_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
        parent_id TEXT,
        shares TEXT NOT NULL,
@@ -37,6 +47,60 @@ export function moveToTrash(db: Database, account: Account, itemId: string): voi
     );
     removeItem(db, itemId);
   });
+}
+
+/** Deletes a folder with all that it holds: its files go to the trash, which remembers where they lay. */
+export function trashFolder(
+  db: Database,
+  account: Account,
+  id: string,
+  { folders, files }: { folders: readonly string[]; files: readonly string[] },
+): void {
+  db.transaction(() => {
+    for (const file of files) moveToTrash(db, account, file);
+    for (const folder of files.length > 0 ? folders : []) {
+      db.run(
+        `INSERT OR REPLACE INTO drive_trashed_folders
+         SELECT i.id, f.name, i.owner_id, i.parent_id, ?, ?, ? FROM items i JOIN drive_folders f ON f.id = i.id
+         WHERE i.id = ?`,
+        JSON.stringify(listShares(db, folder)),
+        account.id,
+        Date.now(),
+        folder,
+      );
+    }
+    removeItem(db, id);
+  });
+}
+
+interface TrashedFolder extends TrashedItem {
+  id: string;
+  name: string;
+}
+
+/** Where something goes back to; a folder that the account had deleted is made anew. Null: no place for this account. */
+function placeFor(db: Database, account: Account, folderId: string | null): string | null {
+  if (!folderId) return null;
+  const level = levelOf(db, account, folderId);
+  if (level) return reaches(level, "editor") ? folderId : null;
+  const folder = db.get<TrashedFolder>(
+    "SELECT * FROM drive_trashed_folders WHERE id = ? AND deleted_by = ?",
+    folderId,
+    account.id,
+  );
+  if (!folder) return null;
+  bringBack(db, account, folder.id, folder);
+  db.run("INSERT INTO drive_folders VALUES (?, ?)", folder.id, folder.name);
+  db.run("DELETE FROM drive_trashed_folders WHERE id = ?", folder.id);
+  return folder.id;
+}
+
+/** Makes an item of it again, with its owner and all whom it was shared with. */
+function bringBack(db: Database, account: Account, id: string, { owner_id, parent_id, shares }: TrashedItem) {
+  const owner = findAccount(db, owner_id);
+  if (!owner) throw failure(404, "Whose file this was is gone.");
+  addItem(db, { id, owner, parentId: placeFor(db, account, parent_id) });
+  for (const { sharedWith, level } of JSON.parse(shares) as Share[]) shareItem(db, id, sharedWith, level);
 }
 
 /** Of those who own it: whoever made the file, and whoever deleted it from a folder of their own. */
@@ -68,21 +132,16 @@ export function requireTrashed(db: Database, account: Account, id: string): Tras
 }
 
 export function restoreFromTrash(db: Database, account: Account, id: string): void {
-  const { owner_id, parent_id, shares } = requireTrashed(db, account, id);
-  const owner = findAccount(db, owner_id);
-  if (!owner) throw failure(404, "Whose file this was is gone.");
   db.transaction(() => {
-    const parent = db.get<{ id: string }>("SELECT id FROM drive_folders WHERE id = ?", parent_id);
-    addItem(db, { id, owner, parentId: parent?.id });
-    for (const { sharedWith, level } of JSON.parse(shares) as Share[]) shareItem(db, id, sharedWith, level);
+    bringBack(db, account, id, requireTrashed(db, account, id));
     db.run("DELETE FROM drive_trash WHERE id = ?", id);
   });
 }
 
 export function emptyExpired(services: Services): void {
-  const expired = services.db.all<{ id: string }>(
-    "SELECT id FROM drive_trash WHERE deleted_at <= ?",
-    Date.now() - KEPT_MS,
-  );
-  for (const { id } of expired) removeFile(services, id);
+  const { db } = services;
+  const oldest = Date.now() - KEPT_MS;
+  for (const { id } of db.all<{ id: string }>("SELECT id FROM drive_trash WHERE deleted_at <= ?", oldest))
+    removeFile(services, id);
+  db.run("DELETE FROM drive_trashed_folders WHERE deleted_at <= ?", oldest);
 }

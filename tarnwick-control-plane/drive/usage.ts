@@ -10,8 +10,10 @@ export function readUsage({ db, settings }: Pick<Services, "db" | "settings">, {
     `SELECT coalesce(sum(f.size_bytes), 0) AS used_bytes,
        coalesce(sum(f.size_bytes) FILTER (WHERE t.id IS NOT NULL), 0) AS trash_bytes
      FROM files f JOIN drive_versions v ON v.file_id = f.id LEFT JOIN drive_trash t ON t.id = v.item_id
-     WHERE f.tenant_id = ? AND f.status NOT IN ('infected', 'failed')`,
+     WHERE f.tenant_id = ? AND f.status NOT IN ('infected', 'failed')
+       AND NOT (f.status = 'pending' AND f.expires_at < ?)`,
     tenantId,
+    Date.now(),
   );
   return { used_bytes: 0, trash_bytes: 0, ...used, quota_bytes: Math.floor(settings.drive_gb * GB) };
 }

@@ -3,12 +3,10 @@ import { createHash } from "node:crypto";
 import { open } from "node:fs/promises";
 import { fileTypeFromFile, supportedMimeTypes } from "file-type";
 
-/** The file's type, which its content may correct; null: not to be used. Fails when the check itself can't be made. */
+/** The file's type, which its content may correct; null: it holds a virus. Fails when the check itself can't be made. */
 export async function checkFile(file: string, claimed: string, signal: AbortSignal): Promise<string | null> {
   if (await isTestVirus(file)) return null;
-  const type = await typeByContent(file, claimed);
-  if (type === null || (await hasVirus(file, signal))) return null;
-  return type;
+  return (await hasVirus(file, signal)) ? null : typeByContent(file, claimed);
 }
 
 const startOf = async (file: string, length: number): Promise<Buffer> => {
@@ -34,21 +32,24 @@ const isPicture = (type: string) => type.startsWith("image/");
 const isRecording = (type: string) =>
   /^(video|audio)\//.test(type) || /^application\/(ogg|mxf|vnd\.ms-asf)$/.test(type);
 
-/** What browsers show at once has to be what it says. Anything else is only ever downloaded. */
-async function typeByContent(file: string, claimed: string): Promise<string | null> {
+/** Is only ever downloaded. */
+const UNKNOWN = "application/octet-stream";
+
+/**
+ * What browsers show at once has to be what it says. Many a text has the ending of a recording: ".ts" and ".mts" are
+ * source code as well as videos.
+ */
+async function typeByContent(file: string, claimed: string): Promise<string> {
   if (claimed === "application/pdf") {
-    return (await startOf(file, 1024)).includes("%PDF-") ? claimed : null;
+    return (await startOf(file, 1024)).includes("%PDF-") ? claimed : UNKNOWN;
   }
   const isShown = isPicture(claimed) || isRecording(claimed);
-  const isUnknown = claimed === "application/octet-stream";
-  if (!isUnknown && !(isShown && supportedMimeTypes.has(claimed))) return claimed;
+  if (claimed !== UNKNOWN && !(isShown && supportedMimeTypes.has(claimed))) return claimed;
   const found = (await fileTypeFromFile(file).catch(() => undefined))?.mime;
-  if (isUnknown) return found && (isPicture(found) || /^(video|audio)\//.test(found)) ? found : claimed;
-  // Photos are often saved with the ending of another format.
-  if (isPicture(claimed)) return found && isPicture(found) ? found : null;
   // Sound may begin anywhere.
-  if (!found) return claimed.startsWith("audio/") ? claimed : null;
-  return isRecording(found) ? claimed : null;
+  if (!found) return claimed.startsWith("audio/") ? claimed : UNKNOWN;
+  if (isRecording(claimed) && isRecording(found)) return claimed;
+  return isPicture(found) || /^(video|audio)\//.test(found) ? found : UNKNOWN;
 }
 
 /** The service answers at once; the program alone first reads all its signatures. */

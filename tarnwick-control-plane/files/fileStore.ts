@@ -7,7 +7,7 @@ import { pipeline } from "node:stream/promises";
 import type { PreviewSize } from "../../src/lib/filePreviews.ts";
 import { createListeners } from "../../src/lib/listeners.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import { notifyOwners } from "../notifications/notifications.ts";
 import { roomIn } from "../shared/disk.ts";
 import { failure } from "../shared/errors.ts";
@@ -39,6 +39,13 @@ export interface UploadTicket {
   upload: { url: string; fields: Record<string, string> };
 }
 
+/** The query of a download address. */
+export interface SignedAddress {
+  until?: string | undefined;
+  reader?: string | undefined;
+  signature?: string | undefined;
+}
+
 export type MayRead = (account: Account, fileId: string) => boolean;
 
 /** The files of all modules: their bytes in the data folder, what is known about them in the database. */
@@ -60,13 +67,22 @@ export interface FileStore extends Background {
    * able to read it; otherwise anybody could open any file by its id.
    */
   allowReading(module: string, mayRead: MayRead): void;
+  /**
+   * In place of a file's owner and visibility, the module decides who may read what it keeps; undefined for all other
+   * files. Whoever uploaded a version to a folder of others has it only as long as the folder.
+   */
+  decideReading(decide: (account: Account, fileId: string) => boolean | undefined): void;
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
-  /** An address that opens the file for a day, but not after `latest`, without a sign-in. */
-  downloadUrl(id: string, latest?: number): string;
+  /**
+   * An address that opens the file for a day, but not after `latest`, without a sign-in; with a `reader`, only as long
+   * as that account may read the file.
+   */
+  downloadUrl(id: string, limits?: { latest?: number | undefined; reader?: string | undefined }): string;
   /** The same for whoever may read the file, once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
-  isSigned(id: string, until: string, signature: string): boolean;
+  /** The file that such an address still opens. */
+  findSigned(id: string, address: SignedAddress): StoredFile | undefined;
   rename(id: string, name: string): void;
   open(id: string, piece?: Piece): Readable;
   /** A picture no larger than that, as WebP. Fails for what is no picture. */
@@ -90,6 +106,7 @@ export function createFileStore({
     : mkdtempSync(path.join(tmpdir(), "tarnwick-files-"));
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const readers = new Map<string, MayRead>();
+  const deciders: ((account: Account, fileId: string) => boolean | undefined)[] = [];
   const checked = createListeners<StoredFile>();
   /** What is on its way to the disk just now. */
   const arriving = new Map<string, Promise<void>>();
@@ -174,7 +191,8 @@ export function createFileStore({
   const findReadable = (account: Account, id: string) => {
     const file = findFile(db, id);
     if (file?.tenantId !== account.tenantId) return undefined;
-    const isOpen = file.ownerId === account.id || file.visibility === "workspace";
+    const decided = deciders.map((decide) => decide(account, id)).find((answer) => answer !== undefined);
+    const isOpen = decided ?? (file.ownerId === account.id || file.visibility === "workspace");
     return isOpen || [...readers.values()].some((mayRead) => mayRead(account, id)) ? file : undefined;
   };
   const requireReadable = (account: Account, id: string) => {
@@ -182,10 +200,11 @@ export function createFileStore({
     if (!file) throw notFound();
     return file;
   };
-  const downloadUrl = (id: string, latest = Number.POSITIVE_INFINITY) => {
+  const downloadUrl: FileStore["downloadUrl"] = (id, { latest = Number.POSITIVE_INFINITY, reader } = {}) => {
     // The same address for an hour, so that pictures needn't be loaded again with every list.
     const until = String(Math.min(latest, Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS));
-    return `${address()}/storage/${id}?until=${until}&signature=${vault.sign(signedText(id, until))}`;
+    const signature = vault.sign(signedText(id, until, reader));
+    return `${address()}/storage/${id}?${new URLSearchParams({ until, ...(reader && { reader }), signature })}`;
   };
 
   return {
@@ -231,6 +250,7 @@ export function createFileStore({
     requireReadable,
     allowReading: (module, mayRead) => void readers.set(module, mayRead),
     onChecked: (listener) => void checked.add(listener),
+    decideReading: (decide) => void deciders.push(decide),
     downloadUrl,
     requireDownloadUrl(account, id) {
       const { status } = requireReadable(account, id);
@@ -238,10 +258,15 @@ export function createFileStore({
         throw failure(409, "This file is still being checked. Try again in a moment.");
       }
       if (status !== "clean") throw failure(409, "This file didn't pass the safety check.");
-      return downloadUrl(id);
+      return downloadUrl(id, { reader: account.id });
     },
-    isSigned: (id, until, signature) =>
-      vault.isSigned(signedText(id, until), signature) && Number(until) > Date.now(),
+    findSigned(id, { until = "", reader, signature = "" }) {
+      if (!vault.isSigned(signedText(id, until, reader), signature) || Number(until) <= Date.now())
+        return undefined;
+      if (reader === undefined) return findFile(db, id);
+      const account = findAccount(db, reader);
+      return account && findReadable(account, id);
+    },
     rename: (id, name) => renameFile(db, id, name),
     open: (id, piece) => createReadStream(pathOf(id), piece),
     preview: previews.read,
@@ -258,5 +283,6 @@ export function createFileStore({
   };
 }
 
-const signedText = (id: string, until: string) => `file ${id} until ${until}`;
+const signedText = (id: string, until: string, reader?: string) =>
+  `file ${id} until ${until}${reader === undefined ? "" : ` for ${reader}`}`;
 const notFound = () => failure(404, "This file doesn't exist, or isn't shared with you.");

@@ -215,17 +215,18 @@ test("an upload address takes one file, once", async () => {
   expect(await (await fetch(await urlOf(await checked(ticket.file.id)))).text()).toBe("one");
 });
 
-test("without ClamAV, the test signature and files that pretend to be pictures are found", async () => {
+test("without ClamAV, the test signature and files that pretend to be pictures are only downloaded", async () => {
   // In two halves, or scanners would report this file.
   const signature = "X5O!P%@AP[4\\PZX54(P^)7CC)7}$EICAR-STANDARD-" + "ANTIVIRUS-TEST-FILE!$H+H*";
   for (const [content, content_type, status, type = content_type] of [
     [signature, "text/plain", "infected"],
-    ["#!/bin/sh\nrm -rf ~", "image/png", "infected"],
-    ["#!/bin/sh\nrm -rf ~", "application/pdf", "infected"],
+    ["#!/bin/sh\nrm -rf ~", "image/png", "clean", "application/octet-stream"],
+    ["#!/bin/sh\nrm -rf ~", "application/pdf", "clean", "application/octet-stream"],
+    ["export {}", "video/mp2t", "clean", "application/octet-stream"],
     ["#!/bin/sh\nrm -rf ~", "text/x-sh", "clean"],
     [PNG, "image/png", "clean"],
     [PNG, "image/jpeg", "clean", "image/png"],
-    [PNG, "video/mp4", "infected"],
+    [PNG, "video/mp4", "clean", "image/png"],
     [PNG, "", "clean", "image/png"],
     ["%PDF-1.7", "application/pdf", "clean"],
     ["", "text/plain", "clean"],
@@ -265,7 +266,7 @@ test("a module lets others of the workspace read a file, and its own files are c
   const { files } = cloud.services;
   const made = { name: "a.png", contentType: "image/png", module: "design", visibility: "private" } as const;
   expect(await files.store(ada.account, made, Buffer.from("no picture"))).toMatchObject({
-    status: "infected",
+    contentType: "application/octet-stream",
   });
   const file = await files.store(ada.account, made, PNG);
   expect(file).toMatchObject({ status: "clean", sizeBytes: PNG.length });

@@ -56,8 +56,8 @@ export const toFileRecord = (file: StoredFile) => ({
 export type FileRecord = ReturnType<typeof toFileRecord>;
 
 const HOUR_MS = 3600_000;
-/** To start the upload; a large one may then take its time. */
-const TICKET_MS = HOUR_MS;
+/** To start the upload, whose room is kept until then; a large one may take its time. */
+const TICKET_MS = HOUR_MS / 6;
 const UPLOAD_MS = 24 * HOUR_MS;
 
 export const findFile = (db: Database, id: string) =>

@@ -27,8 +27,8 @@ export function mountStorage(app: App, { files }: Pick<Services, "files">): void
 
   app.get("/storage/:id", async (c) => {
     const id = c.req.param("id");
-    const { until = "", signature = "", preview = "" } = c.req.query();
-    const file = files.isSigned(id, until, signature) ? files.find(id) : undefined;
+    const { preview = "", ...address } = c.req.query();
+    const file = files.findSigned(id, address);
     if (file?.status !== "clean")
       throw failure(404, "This address has expired. Open the file again in Tarnwick.");
     const disposition = SHOWN.test(file.contentType) ? "inline" : "attachment";

@@ -28,6 +28,8 @@ import { ShareDialog } from "./ShareDialog.tsx";
 import "./driveBrowser.css";
 
 const SCAN_LOOK_MS = 1000;
+/** For what others add, and for the end of an outage. */
+const LOOK_AGAIN_MS = 15_000;
 
 export function DriveBrowser() {
   const [{ view, folderId }, setPlace] = usePlace(drivePlace);
@@ -38,7 +40,9 @@ export function DriveBrowser() {
   const newFile = useRef<HTMLInputElement>(null);
   const newVersion = useRef<HTMLInputElement>(null);
   const replaced = useRef<DriveFile>(null);
-  const listing = useCloudQuery(["drive", folderId ?? view], (signal) => listDrive(view, folderId, signal));
+  const listing = useCloudQuery(["drive", folderId ?? view], (signal) => listDrive(view, folderId, signal), {
+    refreshEvery: LOOK_AGAIN_MS,
+  });
 
   const open = (next: { view?: DriveView; folderId?: string | null }) => {
     setPlace({ view: next.view ?? view, folderId: next.folderId ?? null });
@@ -93,7 +97,10 @@ export function DriveBrowser() {
             key={id}
             type="button"
             aria-pressed={id === view && !folderId && !showsTrash}
-            onClick={() => open({ view: id })}
+            onClick={() => {
+              open({ view: id });
+              if (id === view && !folderId) void listing.reload();
+            }}
           >
             {label}
           </button>

@@ -112,7 +112,7 @@ it("spends money once it is approved", async () => {
   await page.waitForSelector("::-p-text(Nothing is waiting for you.)");
   await press("All spend");
   await press("Mark paid");
-  await page.waitForSelector("::-p-text(expense · $121 · paid · Travel)");
+  await page.waitForSelector("::-p-text(expense · $120.50 · paid · Travel)");
   await press("Budgets");
   await page.waitForSelector(".is-over ::-p-text((121%))");
 });

@@ -87,6 +87,7 @@ export interface ObjectAction {
 }
 
 export interface DataObject extends ListedObject {
+  type_id: string;
   key: string;
   /** May be empty. */
   title: string;

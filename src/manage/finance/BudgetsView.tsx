@@ -4,7 +4,8 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
-import { type BudgetUse, createBudget, listBudgets } from "./client.ts";
+import type { BudgetUse } from "../../lib/manage/finance.ts";
+import { createBudget, listBudgets } from "./client.ts";
 import "./finance.css";
 
 export function BudgetsView() {
@@ -57,11 +58,11 @@ const BudgetTable = ({ budgets }: { budgets: readonly BudgetUse[] }) => (
             <th scope="row">{name}</th>
             <td>{period}</td>
             <td>
-              {formatCurrency(spent, currency)}
+              {formatCurrency(spent, currency, 2)}
               {typeof used_pct === "number" && ` (${used_pct}%)`}
             </td>
-            <td>{formatCurrency(pending, currency)}</td>
-            <td>{formatCurrency(budget.remaining ?? amount, currency)}</td>
+            <td>{formatCurrency(pending, currency, 2)}</td>
+            <td>{formatCurrency(budget.remaining ?? amount, currency, 2)}</td>
           </tr>
         );
       })}

@@ -3,9 +3,10 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
+import type { SpendScope } from "../../lib/manage/finance.ts";
 import { financeViewPlace } from "../places.ts";
 import { BudgetsView } from "./BudgetsView.tsx";
-import { getFinanceSettings, type SpendScope } from "./client.ts";
+import { getFinanceSettings } from "./client.ts";
 import { SpendView } from "./SpendView.tsx";
 
 type FinanceView = SpendScope | "budgets";

@@ -3,13 +3,8 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
-import {
-  cancelSpendRequest,
-  decideSpendRequest,
-  paySpendRequest,
-  type SpendRequest,
-  type SpendScope,
-} from "./client.ts";
+import type { SpendRequest, SpendScope } from "../../lib/manage/finance.ts";
+import { cancelSpendRequest, decideSpendRequest, paySpendRequest } from "./client.ts";
 
 interface SpendRequestCardProps {
   request: SpendRequest;
@@ -20,6 +15,7 @@ interface SpendRequestCardProps {
 
 export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps) {
   const { id, title, vendor, kind, amount, currency, status, category, due_on, decision_note } = request;
+  const { requester, over_budget } = request;
   const [busy, setBusy] = useState(false);
   const run = async (change: () => Promise<unknown>) => {
     setBusy(true);
@@ -40,15 +36,17 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
         <small>
           {[
             kind,
-            formatCurrency(amount, currency),
+            formatCurrency(amount, currency, 2),
             status,
             category,
             due_on && `due ${due_on}`,
             decision_note && `“${decision_note}”`,
+            scope !== "mine" && requester && `from ${requester}`,
           ]
             .filter(Boolean)
             .join(" · ")}
         </small>
+        {over_budget && <small className="spend-over"> · over budget</small>}
       </div>
       {scope === "to_approve" && isPending && (
         <>

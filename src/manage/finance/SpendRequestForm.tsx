@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { type Budget, type NewSpendRequest, SPEND_KINDS, type SpendKind } from "./client.ts";
+import { type Budget, type NewSpendRequest, SPEND_KINDS, type SpendKind } from "../../lib/manage/finance.ts";
 import "./finance.css";
 
 interface SpendRequestFormProps {
@@ -12,6 +12,7 @@ interface SpendRequestFormProps {
   onSubmit(request: NewSpendRequest): Promise<boolean>;
 }
 
+const KIND_NAMES: Record<SpendKind, string> = { expense: "Expense", purchase: "Purchase", bill: "Bill" };
 const EMPTY = { title: "", vendor: "", amount: "" };
 
 export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
@@ -56,7 +57,7 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
         className="is-framed"
         label="Type"
         value={kind}
-        groups={toOptions(SPEND_KINDS)}
+        groups={toOptions(SPEND_KINDS.map((id) => [id, KIND_NAMES[id]]))}
         onChange={(id) => setKind(id as SpendKind)}
       />
       <TextField {...textField("title", "What for")} className="is-wide" maxLength={200} spellCheck />

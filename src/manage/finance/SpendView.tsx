@@ -2,15 +2,8 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
-import {
-  createSpendRequest,
-  type FinanceSummary,
-  getFinanceSummary,
-  listBudgets,
-  listSpendRequests,
-  type NewSpendRequest,
-  type SpendScope,
-} from "./client.ts";
+import type { FinanceSummary, NewSpendRequest, SpendScope } from "../../lib/manage/finance.ts";
+import { createSpendRequest, getFinanceSummary, listBudgets, listSpendRequests } from "./client.ts";
 import { SpendRequestCard } from "./SpendRequestCard.tsx";
 import { SpendRequestForm } from "./SpendRequestForm.tsx";
 

@@ -38,6 +38,7 @@ export function TimeOffView({ isHr }: { isHr: boolean }) {
       )}
       <SuiteError text={error} />
       <LeaveForm onRequest={(leave) => act(() => requestLeave(leave))} />
+      <CompanyHolidays isHr={isHr} onChange={() => void reload()} />
       {data && data.toApprove.length > 0 && (
         <section className="hr-section">
           <h3>To approve</h3>
@@ -59,7 +60,6 @@ export function TimeOffView({ isHr }: { isHr: boolean }) {
           </ul>
         </section>
       )}
-      <CompanyHolidays isHr={isHr} onChange={() => void reload()} />
     </>
   );
 }

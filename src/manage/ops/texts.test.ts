@@ -14,6 +14,14 @@ test.each([
 });
 
 test("steps lose the marks of their list, but no number of their own", () => {
-  const list = "1. Count\n 2) Report\n- File it\n•Rest\n\n3.5 hours on site\n4.";
-  expect(splitStepLines(list)).toEqual(["Count", "Report", "File it", "Rest", "3.5 hours on site"]);
+  const list = "1. Count\n 2) Report\n- File it\n•Rest\n\n3.5 hours on site\n4.\n5.Close the books\n6)Check";
+  expect(splitStepLines(list)).toEqual([
+    "Count",
+    "Report",
+    "File it",
+    "Rest",
+    "3.5 hours on site",
+    "Close the books",
+    "Check",
+  ]);
 });

@@ -18,5 +18,5 @@ export const progressOf = (run: ProcessRun): string =>
 export const splitStepLines = (text: string): string[] =>
   text
     .split(/\r?\n/)
-    .map((line) => line.replace(/^\s*(?:[-*•]|\d+[.)](?=\s|$))?\s*/, "").trim())
+    .map((line) => line.replace(/^\s*(?:[-*•]|\d+\)|\d+\.(?!\d))?\s*/, "").trim())
     .filter(Boolean);

@@ -156,6 +156,7 @@ function mountObjects(app: App, services: Services): void {
     const { type, ...shown } = object;
     return c.json({
       ...shown,
+      type_id: type.id,
       links: listLinks(db, account.tenantId, object),
       actions: listActions(db, type.id).map((action) => ({
         ...action,

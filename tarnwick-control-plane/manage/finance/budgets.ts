@@ -1,4 +1,5 @@
 /** What may be spent in a month, and what was. */
+import type { Budget, BudgetUse, FinanceSummary, SpendRequest } from "../../../src/lib/manage/finance.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -33,10 +34,10 @@ const listRows = (db: Database, { tenantId }: Account) =>
   db.all<Row>("SELECT id, name, cents FROM finance_budgets WHERE tenant_id = ? ORDER BY name", tenantId);
 
 /** For whoever may only choose one. */
-export const listBudgetNames = (db: Database, account: Account) =>
+export const listBudgetNames = (db: Database, account: Account): Budget[] =>
   listRows(db, account).map(({ id, name }) => ({ id, name }));
 
-export const listBudgets = (db: Database, account: Account) =>
+export const listBudgets = (db: Database, account: Account): BudgetUse[] =>
   listRows(db, account).map(({ id, name, cents }) => {
     const { spent, pending } = readUse(db, id, thisMonth());
     return {
@@ -69,15 +70,20 @@ export function requireBudget(db: Database, account: Account, id: string): void 
   throw failure(404, "This budget doesn't exist any more. Choose another one.");
 }
 
+export const describeSpend = (db: Database, account: Account, spend: Spend): Spend & SpendRequest => ({
+  ...spend,
+  over_budget: spend.status === "pending" && isOverBudget(db, account, spend),
+});
+
 /** Whether the budget is too small once all that is waiting in the request's month is approved. */
-export function isOverBudget(db: Database, account: Account, { budget_id, month }: Spend): boolean {
+function isOverBudget(db: Database, account: Account, { budget_id, month }: Spend): boolean {
   const budget = listRows(db, account).find(({ id }) => id === budget_id);
   if (!budget) return false;
   const { spent, pending } = readUse(db, budget.id, month);
   return spent + pending > budget.cents;
 }
 
-export function summarize(db: Database, account: Account) {
+export function summarize(db: Database, account: Account): FinanceSummary {
   const requests = listSpend(db, account);
   const now = new Date();
   const today = now.toISOString().slice(0, 10);
@@ -92,7 +98,7 @@ export function summarize(db: Database, account: Account) {
     pending_approvals: requests.filter(({ status }) => status === "pending").length,
     to_pay: requests
       .filter(({ status }) => status === "approved")
-      .map(({ id, due_on }) => ({ id, overdue: due_on !== null && due_on < today })),
+      .map(({ due_on }) => ({ overdue: due_on !== null && due_on < today })),
     by_category: [...byCategory]
       .map(([category, list]) => ({ category, amount: sumOf(list) }))
       .sort((a, b) => b.amount - a.amount),

@@ -1,22 +1,22 @@
 import { z } from "zod";
+import { formatUsd } from "../../../src/lib/format/money.ts";
+import { SPEND_KINDS, SPEND_SCOPES } from "../../../src/lib/manage/finance.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
-  isOverBudget,
+  describeSpend,
   listBudgetNames,
   listBudgets,
   requireBudget,
   saveBudget,
   summarize,
 } from "./budgets.ts";
-import { formatMoney } from "./money.ts";
 import {
   cancelSpend,
   createSpend,
   decideSpend,
-  KINDS,
   listOwnSpend,
   listSpend,
   listToDecide,
@@ -27,7 +27,7 @@ import {
 const amount = z.number().min(0.01, "The amount has to be above 0.").max(1e12, "The amount is too high.");
 const day = z.iso.date("Write the date as 2026-12-31.").nullable().default(null);
 const newSpend = z.object({
-  kind: z.enum(KINDS),
+  kind: z.enum(SPEND_KINDS),
   title: z.string().trim().min(1, "Say what the money is for.").max(200, "The text is too long."),
   vendor: z.string().trim().max(200, "The vendor's name is too long.").default(""),
   amount,
@@ -43,7 +43,7 @@ const newBudget = z.object({
   name: z.string().trim().min(1, "Give the budget a name.").max(200, "The name is too long."),
   amount,
 });
-const chosen = z.object({ scope: z.enum(["mine", "to_approve", "all"]).default("mine") });
+const chosen = z.object({ scope: z.enum(SPEND_SCOPES).default("mine") });
 
 export const financeGroup: Group = {
   migrations: [spendMigrations],
@@ -60,15 +60,14 @@ export const financeGroup: Group = {
       const { scope } = c.req.valid("query");
       if (scope === "all") requireRole(db, account, "finance");
       const list = { mine: listOwnSpend, to_approve: listToDecide, all: listSpend }[scope];
-      return c.json({ requests: list(db, account) });
+      return c.json({ requests: list(db, account).map((spend) => describeSpend(db, account, spend)) });
     });
 
     app.post("/v1/manage/finance/requests", valid("json", newSpend), (c) => {
       const { account } = c.var;
       const spend = c.req.valid("json");
       if (spend.budget_id) requireBudget(db, account, spend.budget_id);
-      const stored = createSpend(db, account, spend);
-      return c.json({ ...stored, over_budget: isOverBudget(db, account, stored) }, 201);
+      return c.json(describeSpend(db, account, createSpend(db, account, spend)), 201);
     });
 
     app.post("/v1/manage/finance/requests/:id/decide", valid("json", decision), (c) => {
@@ -99,7 +98,7 @@ export const financeGroup: Group = {
       const { name, amount } = c.req.valid("json");
       requireRole(db, account, "finance");
       saveBudget(db, account, name, amount);
-      audit(db, account, "set", `the budget “${name}”`, `${formatMoney(amount)} a month`);
+      audit(db, account, "set", `the budget “${name}”`, `${formatUsd(amount)} a month`);
       return c.json({}, 201);
     });
   },

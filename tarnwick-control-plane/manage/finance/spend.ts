@@ -1,4 +1,6 @@
 /** What people of the workspace want to spend, from the request to the payment. */
+import { formatUsd } from "../../../src/lib/format/money.ts";
+import type { SpendKind, SpendRequest } from "../../../src/lib/manage/finance.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { can, mayDecide } from "../../rights/roles.ts";
@@ -6,7 +8,7 @@ import { audit } from "../../shared/audit.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { formatMoney, toCents } from "./money.ts";
+import { toCents } from "./money.ts";
 
 export const spendMigrations: Migrations = {
   group: "finance",
@@ -40,11 +42,10 @@ export const spendMigrations: Migrations = {
   ],
 };
 
-export const KINDS = ["expense", "purchase", "bill"] as const;
-type Status = "pending" | "approved" | "rejected" | "paid" | "cancelled";
+type Status = SpendRequest["status"];
 
 export interface NewSpend {
-  kind: (typeof KINDS)[number];
+  kind: SpendKind;
   title: string;
   vendor: string;
   amount: number;
@@ -56,6 +57,7 @@ export interface NewSpend {
 export interface Spend extends NewSpend {
   id: string;
   requester_id: string;
+  requester: string | null;
   currency: "USD";
   month: string;
   status: Status;
@@ -65,7 +67,8 @@ export interface Spend extends NewSpend {
 }
 
 const SPEND = `SELECT r.id, r.requester_id, r.budget_id, r.kind, r.title, r.vendor, r.cents / 100.0 AS amount,
-    'USD' AS currency, r.spent_on, r.due_on, r.month, r.status, b.name AS category, r.decision_note
+    'USD' AS currency, r.spent_on, r.due_on, r.month, r.status, b.name AS category, r.decision_note,
+    (SELECT name FROM accounts WHERE id = r.requester_id) AS requester
   FROM finance_requests r LEFT JOIN finance_budgets b ON b.id = r.budget_id WHERE r.tenant_id = ?`;
 
 /** Newest first. */
@@ -117,7 +120,7 @@ export function createSpend(db: Database, account: Account, spend: NewSpend): Sp
       (spend.due_on ?? spend.spent_on ?? now).slice(0, 7),
       now,
     );
-    const title = `${account.name} asks for ${formatMoney(spend.amount)}`;
+    const title = `${account.name} asks for ${formatUsd(spend.amount)}`;
     for (const approver of listApprovers(db, account.tenantId)) {
       if (approver.id !== account.id) notify(db, approver.id, { title, body: spend.title });
     }
@@ -137,7 +140,7 @@ function move(db: Database, spend: Spend, from: Status, to: Status, note = ""): 
 }
 
 function tellRequester(db: Database, account: Account, spend: Spend, outcome: string, note = ""): void {
-  audit(db, account, outcome, `the request “${spend.title}”`, formatMoney(spend.amount));
+  audit(db, account, outcome, `the request “${spend.title}”`, formatUsd(spend.amount));
   if (spend.requester_id === account.id) return;
   const title = `${account.name} ${outcome} “${spend.title}”`;
   notify(db, spend.requester_id, { title, body: note });

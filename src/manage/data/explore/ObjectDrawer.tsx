@@ -4,17 +4,24 @@ import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { type DataObject, formatPropValue, getDataObject, runObjectAction } from "../client.ts";
+import {
+  type DataObject,
+  formatPropValue,
+  getDataObject,
+  type ObjectType,
+  runObjectAction,
+} from "../client.ts";
 import { ActionForm } from "./ActionForm.tsx";
 
 interface ObjectDrawerProps {
   id: string;
+  types: readonly ObjectType[];
   onOpen(id: string): void;
   onClose(): void;
   onChange(): void;
 }
 
-export function ObjectDrawer({ id, onOpen, onClose, onChange }: ObjectDrawerProps) {
+export function ObjectDrawer({ id, types, onOpen, onClose, onChange }: ObjectDrawerProps) {
   const { data: object, error, act } = useCloudQuery(["data-object", id], () => getDataObject(id));
   const [chosen, setChosen] = useState<string | null>(null);
   const action = object?.actions.find((one) => one.id === chosen);
@@ -31,12 +38,14 @@ export function ObjectDrawer({ id, onOpen, onClose, onChange }: ObjectDrawerProp
         <>
           <p className="suite-hint selectable">{object.key}</p>
           <dl className="data-props selectable">
-            {Object.entries(object.props).map(([property, value]) => (
-              <div key={property}>
-                <dt>{property}</dt>
-                <dd>{formatPropValue(value)}</dd>
-              </div>
-            ))}
+            {types
+              .find((type) => type.id === object.type_id)
+              ?.properties.map(({ name }) => (
+                <div key={name}>
+                  <dt>{name}</dt>
+                  <dd>{formatPropValue(object.props[name])}</dd>
+                </div>
+              ))}
           </dl>
           <Links links={object.links} onOpen={onOpen} />
         </>

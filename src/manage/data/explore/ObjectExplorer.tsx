@@ -94,13 +94,14 @@ function TypeExplorer({ types, onChange }: TypeExplorerProps) {
       {found && (
         <p className="suite-hint">
           {found.total} {found.total === 1 ? "object" : "objects"}
+          {found.total > found.objects.length &&
+            ` · These are the first ${found.objects.length}. Search or filter to find the others.`}
         </p>
       )}
       <div className="suite-split">
         <ObjectTable
           properties={type.properties}
           objects={found?.objects ?? []}
-          total={found?.total ?? 0}
           selected={opened}
           onOpen={setOpened}
         />
@@ -108,6 +109,7 @@ function TypeExplorer({ types, onChange }: TypeExplorerProps) {
           <ObjectDrawer
             key={opened}
             id={opened}
+            types={types}
             onOpen={setOpened}
             onClose={() => setOpened(null)}
             onChange={() => {

@@ -3,8 +3,6 @@ import { formatPropValue, type ListedObject, type ObjectProperty } from "../clie
 interface ObjectTableProps {
   properties: readonly ObjectProperty[];
   objects: readonly ListedObject[];
-  /** How many match, with those that aren't here. */
-  total: number;
   selected: string | null;
   onOpen(id: string): void;
 }
@@ -12,7 +10,7 @@ interface ObjectTableProps {
 const MOST_COLUMNS = 6;
 
 /** The whole row opens its object; by keyboard, its first value does. */
-export function ObjectTable({ properties, objects, total, selected, onOpen }: ObjectTableProps) {
+export function ObjectTable({ properties, objects, selected, onOpen }: ObjectTableProps) {
   const [first, ...others] = properties.slice(0, MOST_COLUMNS);
   if (!first) return null;
   return (
@@ -38,11 +36,6 @@ export function ObjectTable({ properties, objects, total, selected, onOpen }: Ob
           ))}
         </tbody>
       </table>
-      {total > objects.length && (
-        <p className="suite-hint">
-          These are the first {objects.length}. Search or filter to find the others.
-        </p>
-      )}
     </div>
   );
 }

@@ -15,9 +15,10 @@ export function joinChanges<T extends object>(read: T | undefined, now: T, sent:
   const conflicts: unknown[] = [];
   const yours = join(read, now, sent, conflicts) as T;
   if (conflicts.length === 0) return yours;
-  const [theirs] = conflicts;
-  const isShort = typeof theirs !== "object" && String(theirs).length <= 80;
-  const detail = `This was changed meanwhile${isShort ? ` to “${theirs}”` : ""}. What you entered is kept here, and replaces it when you save again.`;
+  const [other] = conflicts;
+  const theirs = Array.isArray(other) ? other.join(" / ") : String(other);
+  const isShown = !isRecord(other) && theirs.length <= 80;
+  const detail = `This was changed meanwhile${isShown ? ` to “${theirs}”` : ""}. What you entered is kept here, and replaces it the next time you save.`;
   throw failure(409, { detail, now, yours });
 }
 

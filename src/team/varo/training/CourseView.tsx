@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { confirmAction } from "../../../app/notices/notices.ts";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -33,6 +34,13 @@ export function CourseView({ id, onBack }: CourseViewProps) {
     );
   const isDraft = course.status === "draft";
   const remove = async () => {
+    const question = {
+      title: `Delete “${course.title}”?`,
+      message: "Everybody's results go with it.",
+      confirmLabel: "Delete",
+      danger: true,
+    };
+    if (!(await confirmAction(question))) return;
     setProblem(null);
     try {
       await deleteCourse(id);

@@ -7,6 +7,8 @@ import { createHud } from "./hud.ts";
 import { type Decision, type RunOptions, runOperator } from "./run.ts";
 
 const STOP_ACCELERATOR = "CommandOrControl+Shift+Escape";
+/** The system draws a window's way out of sight. */
+const HIDE_MS = 250;
 const MAX_TASK = 4000;
 const DEFAULT_STEPS = 40;
 const MAX_STEPS = 100;
@@ -70,6 +72,16 @@ export function createOperator({ platform, getWindow, rendererUrl, control }: Op
       publish,
       log: (entry, patch) => publish({ ...patch, log: [...state.log, entry] }),
       waitForDecision,
+      async outOfSight(work) {
+        const window = hud.getWindow();
+        window?.hide();
+        await control.pause(HIDE_MS);
+        try {
+          return await work();
+        } finally {
+          window?.showInactive();
+        }
+      },
     });
     platform.unregisterShortcut(STOP_ACCELERATOR);
     run = null;

@@ -37,6 +37,8 @@ export interface RunHost {
   publish(patch: Partial<OperatorState>): void;
   log(entry: OperatorLogEntry, patch?: Partial<OperatorState>): void;
   waitForDecision(): Promise<Decision>;
+  /** Without the progress window on the screen: the model must see what it works on. */
+  outOfSight<T>(work: () => Promise<T>): Promise<T>;
 }
 
 /** Resolves when the run has published its end; never fails. */
@@ -60,8 +62,8 @@ async function runSteps(options: RunOptions, host: RunHost): Promise<boolean> {
   let note = "This is the screen now. Make the first move.";
 
   for (let number = 1; number <= options.maxSteps && !stopped.aborted; number++) {
-    const screen = await control.capture();
     const frontApp = await control.frontApp();
+    const screen = await host.outOfSight(() => control.capture());
     if (number === 1) messages = openingMessages(options, screen);
     const place = `Step ${number} of at most ${options.maxSteps}. App in front: ${frontApp || "unknown"}.`;
     messages = pruneImages([...messages, screenMessage(`${place} ${note}`, screen)]);
@@ -141,6 +143,8 @@ async function takeStep(
       return { note: "The person skipped that action. Choose a different one, or ask them." };
     }
     publish({ status: "running" });
+    // Whoever presses "Approve" brings the progress window to the front, and keys would go there.
+    if (frontApp) await control.openApp(frontApp).catch(() => {});
   }
 
   // The model and the person took their time, and another application may have come to the front.

@@ -30,6 +30,8 @@ const PAGE_BINDING = "tarnwickPage";
 const PAGE_RECEIVER = "tarnwickPageReceiver";
 /** Each whole zoom level is this factor. */
 const ZOOM_BASE = 1.2;
+/** After the last movement of a window's edge. */
+const RESIZED_MS = 150;
 
 /** What the browser opened for a window. */
 export interface OpenedWindow {
@@ -138,6 +140,8 @@ export function createChromiumWindow(
   let closeGuard: (() => Promise<boolean>) | null = null;
   /** The page is about to make room for another one. */
   let isLeaving = false;
+  /** Runs while somebody draws the window's edge. */
+  let resizing: NodeJS.Timeout | undefined;
   let keyFilter: ((input: KeyInput) => boolean) | null = null;
   let policy: Parameters<HostWindow["setNavigationPolicy"]>[0] | null = null;
 
@@ -242,18 +246,23 @@ export function createChromiumWindow(
     return connected;
   }
 
-  /** Pasting from the application's own menus needs no permission, as in any application. */
-  async function allowClipboard(origin: string): Promise<void> {
+  /** The application's own page pastes from its menus and announces what happens, as any application does. */
+  async function allowOwnPage(origin: string): Promise<void> {
     const { browser } = await connection;
-    const permission = { name: "clipboard-read" };
-    await browser.session.send("Browser.setPermission", { origin, permission, setting: "granted" });
+    for (const name of ["clipboard-read", "notifications"]) {
+      await browser.session.send("Browser.setPermission", {
+        origin,
+        permission: { name },
+        setting: "granted",
+      });
+    }
   }
 
   async function installScript(session: CDPSession): Promise<void> {
     const origin = options.bridge ? new URL(expectedUrl).origin : "";
     if (installedScript && origin === bridgeOrigin) return;
     bridgeOrigin = origin;
-    if (origin) await Promise.all([allowClipboard(origin), context.storage.restore(session, origin)]);
+    if (origin) await Promise.all([allowOwnPage(origin), context.storage.restore(session, origin)]);
     const config = {
       binding: PAGE_BINDING,
       receiver: PAGE_RECEIVER,
@@ -287,6 +296,15 @@ export function createChromiumWindow(
     const expression = `document.title = ${JSON.stringify(title)}`;
     connected?.session.send("Runtime.evaluate", { expression }).catch(() => {});
   };
+
+  /** The browser knows no smallest size, and none that stays. */
+  function keepSize(): void {
+    const { minWidth = 0, minHeight = 0, resizable } = options;
+    const width = resizable === false ? options.width : Math.max(bounds.width, minWidth);
+    const height = resizable === false ? options.height : Math.max(bounds.height, minHeight);
+    if (!destroyed && (width !== bounds.width || height !== bounds.height))
+      host.setBounds({ ...bounds, width, height });
+  }
 
   const mayClose = async () => closeGuard?.() ?? true;
   /** The system's own button closes the browser's window, which asks only for its page's sake. */
@@ -449,6 +467,8 @@ export function createChromiumWindow(
       bounds = { x: left, y: top, width, height };
       state.minimized = windowState === "minimized";
       state.fullscreen = windowState === "fullscreen";
+      clearTimeout(resizing);
+      if (windowState === "normal") resizing = setTimeout(keepSize, RESIZED_MS);
     },
     zoomChanged(zoomedTab, factor) {
       // The mouse wheel zooms as well.

@@ -159,7 +159,8 @@ export const cloudRemoval = async (operation: string, path: string): Promise<voi
 /** A refusal's detail is a sentence, or a record with the sentence in it. */
 function sentenceIn(detail: unknown): string {
   if (typeof detail === "string") return detail;
-  const { detail: inner, error } = (detail ?? {}) as { detail?: unknown; error?: unknown };
+  const { problems, detail: inner, error } = (detail ?? {}) as Record<string, unknown>;
+  if (Array.isArray(problems) && problems.length > 0) return problems.join(". ");
   return [inner, error].find((text): text is string => typeof text === "string") ?? "";
 }
 

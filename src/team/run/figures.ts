@@ -5,7 +5,7 @@ export const formatUsdAmount = (amount: number): string => formatUsd(amount, Mat
 
 /** "no limit", "$12.50" */
 export const formatBudgetAmount = (amount: number | null | undefined): string =>
-  amount == null ? "no limit" : `$${amount.toFixed(2)}`;
+  amount == null ? "no limit" : formatUsd(amount);
 
 /** Of a share between 0 and 1. */
 export const formatPercent = (ratio: number | null | undefined): string =>

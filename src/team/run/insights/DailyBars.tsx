@@ -1,3 +1,4 @@
+import { formatUsd } from "../../../lib/format/money.ts";
 import type { RunMetrics } from "../client.ts";
 
 /** Done below, failed above it, on one scale for all days. */
@@ -9,7 +10,7 @@ export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
       <figcaption>Tasks finished per day</figcaption>
       <ol>
         {days.map(({ date, done, failed, spend_usd }) => {
-          const text = `${date}: ${done} done, ${failed} failed, $${spend_usd.toFixed(2)}`;
+          const text = `${date}: ${done} done, ${failed} failed, ${formatUsd(spend_usd)}`;
           return (
             <li key={date} aria-label={text} data-tip={text}>
               <span className="is-failed" style={height(failed)} />

@@ -18,14 +18,16 @@ export function RunBudgetSettings({ onSaved }: { onSaved(): void }) {
   return <BudgetForm settings={settings} onSaved={onSaved} />;
 }
 
+const fieldsOf = (settings: RunSettings) => ({
+  budget: settings.monthly_budget_usd?.toString() ?? "",
+  rate: String(settings.hourly_rate_usd),
+  minutes: String(settings.minutes_per_task),
+  tools: writeTools(settings.replaced_tools),
+});
+
 function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): void }) {
   const { can_edit } = settings;
-  const [fields, setFields] = useState(() => ({
-    budget: settings.monthly_budget_usd?.toString() ?? "",
-    rate: String(settings.hourly_rate_usd),
-    minutes: String(settings.minutes_per_task),
-    tools: writeTools(settings.replaced_tools),
-  }));
+  const [fields, setFields] = useState(() => fieldsOf(settings));
   const [outcome, setOutcome] = useState({ isSaved: false, error: null as string | null });
   const [busy, setBusy] = useState(false);
   const field = (name: keyof typeof fields) => ({
@@ -39,15 +41,22 @@ function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): v
   const save = async () => {
     const monthly_budget_usd = readAmount(fields.budget);
     if (monthly_budget_usd === undefined) return setOutcome({ isSaved: false, error: NO_AMOUNT });
+    const [hourly_rate_usd, minutes] = [readAmount(fields.rate), readAmount(fields.minutes)];
+    if (hourly_rate_usd === undefined || minutes === undefined)
+      return setOutcome({
+        isSaved: false,
+        error: "Write the value of an hour and the minutes as numbers, such as 50.",
+      });
     setBusy(true);
     try {
-      await saveRunSettings({
+      const saved = await saveRunSettings({
         monthly_budget_usd,
-        hourly_rate_usd: Number(fields.rate) || 0,
-        minutes_per_task: Math.round(Number(fields.minutes)) || 0,
+        hourly_rate_usd: hourly_rate_usd ?? 0,
+        minutes_per_task: Math.round(minutes ?? 0),
         replaced_tools: readTools(fields.tools),
         can_edit,
       });
+      setFields((now) => ({ ...fieldsOf(saved), tools: now.tools }));
       setOutcome({ isSaved: true, error: null });
       onSaved();
     } catch (reason) {

@@ -4,6 +4,7 @@ import { StatTile } from "../../../app/suite/StatTile.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { formatUsd } from "../../../lib/format/money.ts";
 import { getRunMetrics, type RunMetrics } from "../client.ts";
 import { formatPercent, formatUsdAmount } from "../figures.ts";
 import { DailyBars } from "./DailyBars.tsx";
@@ -93,8 +94,8 @@ function WorkTiles({ metrics }: { metrics: RunMetrics }) {
       />
       <StatTile
         label="Spend"
-        value={`$${spend_usd.total.toFixed(2)}`}
-        hint={`tasks $${spend_usd.tasks.toFixed(2)} · chat $${spend_usd.chat.toFixed(2)}`}
+        value={formatUsd(spend_usd.total)}
+        hint={`tasks ${formatUsd(spend_usd.tasks)} · chat ${formatUsd(spend_usd.chat)}`}
       />
       <StatTile
         label="Reviews on time"
@@ -128,7 +129,7 @@ const MemberTable = ({ members }: { members: RunMetrics["agents"] }) => (
           <td>{done}</td>
           <td>{failed}</td>
           <td>{in_progress}</td>
-          <td>${spend_usd.toFixed(2)}</td>
+          <td>{formatUsd(spend_usd)}</td>
         </tr>
       ))}
     </tbody>

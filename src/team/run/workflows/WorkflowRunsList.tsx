@@ -6,6 +6,7 @@ import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
+import { formatUsd } from "../../../lib/format/money.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { listWorkflowRuns, startWorkflowRun, type Workflow, type WorkflowRun } from "../client.ts";
 import { isFinal, pendingApprovalStep, runStateLook, versionText, WORKFLOW_RUN_POLL_MS } from "./runs.ts";
@@ -64,7 +65,7 @@ interface RunHeadProps {
 const RunHead = ({ run, isOpen, onToggle }: RunHeadProps) => (
   <button type="button" className="run-open" aria-expanded={isOpen} onClick={onToggle}>
     <strong>{formatDateTime(run.created_at) || run.id}</strong>
-    {run.cost_usd > 0 && <small>${run.cost_usd.toFixed(2)}</small>}
+    {run.cost_usd > 0 && <small>{formatUsd(run.cost_usd)}</small>}
     <Tag>{run.trigger}</Tag>
     <Tag tone={runStateLook(run)}>{pendingApprovalStep(run) ? "needs approval" : run.status}</Tag>
   </button>

@@ -8,7 +8,7 @@ const listeners = createListeners();
 export const getMarketplaceFilter = (): MarketplaceFilter => filter;
 export const onMarketplaceFilter = listeners.add;
 
-function setMarketplaceFilter(next: MarketplaceFilter): void {
+export function setMarketplaceFilter(next: MarketplaceFilter): void {
   filter = next;
   listeners.notify();
 }

@@ -13,11 +13,11 @@ const GENERAL: SettingsEntry[] = [
   { id: "modules", label: "Modules", icon: "layout-dashboard" },
   { id: "appearance", label: "Appearance", icon: "sun" },
   { id: "plan", label: "Plan & Usage", icon: "gauge" },
-  { id: "agents", label: "Agents", icon: "bot" },
-  { id: "cloud", label: "Cloud Agents", icon: "cloud" },
+  { id: "agents", label: "Agents", icon: "filter" },
   { id: "git", label: "Git, Commits & PRs", icon: "git-branch" },
   { id: "tab", label: "Tab", icon: "arrow-right" },
   { id: "models", label: "Models", icon: "layers" },
+  { id: "cloud", label: "Cloud Agents", icon: "cloud" },
   { id: "worktrees", label: "Worktrees", icon: "git-branch" },
 ];
 

@@ -1,4 +1,5 @@
 /** Rows that are bound to one value of the settings. A change is stored and acts at once. */
+import type { ReactNode } from "react";
 import {
   SettingsChoiceRow,
   type SettingsChoiceRowProps,
@@ -18,7 +19,7 @@ type NamesOf<T> = { [K in keyof AppSettings]: AppSettings[K] extends T ? K : nev
 
 interface SwitchSettingProps {
   name: NamesOf<boolean>;
-  label: string;
+  label: ReactNode;
   description: string;
   disabled?: boolean;
 }

@@ -41,7 +41,7 @@ test("a search shows the rows that hold its words, on whatever page, and they wo
   const user = userEvent.setup();
   render(<Settings />);
   // Page, section and row hold a word each.
-  await user.keyboard("commits reviewing tint");
+  await user.keyboard("agents inline tint");
   expect(
     screen.getAllByRole("switch").map((found) => found.ariaLabel ?? found.parentElement?.textContent),
   ).toEqual(["Themed Diff BackgroundsTint added/removed lines in diffs."]);

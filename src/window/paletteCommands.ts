@@ -399,7 +399,7 @@ const connectModelCommand: PaletteCommand = {
 const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteCommand[] => [
   {
     id: "settings",
-    title: "Settings…",
+    title: "Settings",
     section: "Settings",
     icon: "settings",
     shortcut: "⌘,",

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useLatest } from "../app/popup/dismiss.ts";
 import { NARROW, useMatch } from "../app/useMatch.ts";
 import { useStored } from "../app/useStored.ts";
+import { setMarketplaceFilter } from "../connect/openConnect.ts";
 import {
   type ComposerCommand,
   publishComposerCommand,
@@ -22,7 +23,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { onRepoOpened } from "../services/repos/index.ts";
-import { getMainView, showMainView } from "./mainView.ts";
+import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { NO_TILES, selectThread, type Tiles, tilesStore } from "./tiles.ts";
 import type { ViewId } from "./views.tsx";
 
@@ -86,8 +87,15 @@ export function useFrame(options: FrameOptions): Frame {
 
   useEffect(() => {
     const request = new AbortController();
-    void syncModuleAccess(request.signal);
-    return () => request.abort();
+    const sync = () => {
+      if (getMainView() === "agents") void syncModuleAccess(request.signal);
+    };
+    sync();
+    const stop = onMainViewChange(sync);
+    return () => {
+      stop();
+      request.abort();
+    };
   }, []);
 
   useEffect(() => {
@@ -103,7 +111,7 @@ export function useFrame(options: FrameOptions): Frame {
         publishComposerCommand({ type: "new-agent" });
       }),
       subscribeOpenAgent((id) => {
-        showHome({ sel: id, side: [] });
+        showHome(selectThread(tilesStore.get(), id));
         latest.current.onThreadOpened(id);
       }),
       subscribeOpenModule(openModule),
@@ -137,7 +145,11 @@ export function useFrame(options: FrameOptions): Frame {
     toggleCollapsed: () => (isNarrow ? setOpenedNarrow(collapsed) : navCollapsed.set(!collapsed)),
     show: setShown,
     setTiles: tilesStore.set,
-    openModule,
+    openModule(id) {
+      // What was asked for at an earlier visit doesn't narrow this one.
+      setMarketplaceFilter({});
+      return openModule(id);
+    },
     newAgent: () => tellComposer({ type: "focus" }),
     tellComposer,
     canGoBack: view !== "home" || tiles.sel !== null || tiles.side.length > 0,

@@ -53,7 +53,7 @@ export function CustomModelForm({ onAdd, onCancel }: CustomModelFormProps) {
     });
   };
   return (
-    <form className="lm-form" aria-labelledby={title} onInput={follow} onSubmit={submit}>
+    <form noValidate className="lm-form" aria-labelledby={title} onInput={follow} onSubmit={submit}>
       <h3 id={title}>Add a custom model</h3>
       <TextField name="id" label="ID" placeholder="my-model" autoFocus />
       <TextField name="label" label="Label" placeholder="My Model" />

@@ -4,6 +4,7 @@ import {
   SettingsRow,
   SettingsSection,
 } from "../../app/controls/SettingsRows.tsx";
+import { Icon } from "../../app/icons/Icon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { isMac } from "../../lib/keyNames.ts";
 import { onModelsChange, visibleModelGroups } from "../../services/models/index.ts";
@@ -44,7 +45,6 @@ export function AgentsPage() {
         />
         <SwitchSetting name="agentTips" label="Tips" description="Show tips below the composer." />
       </SettingsSection>
-      <RunModeSection />
       <SettingsSection title="Subagents">
         <ExploreModelRow />
       </SettingsSection>
@@ -72,15 +72,25 @@ export function AgentsPage() {
         />
         <SwitchSetting
           name="ignoreSymlinks"
-          label="Ignore Symlinks in Ignore Search"
+          label={
+            <>
+              Ignore Symlinks in Ignore Search <Icon name="triangle-alert" size={13} />
+            </>
+          }
           description="Skip ignore files that are symbolic links."
         />
       </SettingsSection>
-      <SettingsSection title="Terminal">
+      <RunModeSection />
+      <SettingsSection title="Inline Editing & Terminal">
         <SwitchSetting
           name="autoParseLinks"
           label="Auto-Parse Links"
           description="Detect and linkify URLs in the output of commands."
+        />
+        <SwitchSetting
+          name="themedDiffBackgrounds"
+          label="Themed Diff Backgrounds"
+          description="Tint added/removed lines in diffs."
         />
       </SettingsSection>
       {isVoiceInputSupported() && <VoiceSection />}

@@ -27,9 +27,9 @@ export function AppearancePage() {
     <>
       <SettingsPageHeader title="Appearance" />
       <ThemeSection />
+      <ChatSection />
       <ColorSection />
       <TypographySection />
-      <ChatSection />
       <SettingsSection title="Motion">
         <ChoiceSetting
           name="reduceMotion"

@@ -86,7 +86,11 @@ function PrivacySection() {
     <SettingsSection title="Privacy">
       <SettingsChoiceRow
         label="Privacy Mode"
-        description={PRIVACY_MODE_DESCRIPTIONS[privacyMode]}
+        description={
+          <span data-tip={Object.values(PRIVACY_MODE_DESCRIPTIONS).join("\n\n")}>
+            {PRIVACY_MODE_DESCRIPTIONS[privacyMode]}
+          </span>
+        }
         value={privacyMode}
         options={PRIVACY_MODES}
         onChange={(mode) => updateSettings({ privacyMode: mode, ...privacyFlags(mode) })}

@@ -110,11 +110,6 @@ export function GitPage() {
             { value: "off", label: "Hide" },
           ]}
         />
-        <SwitchSetting
-          name="themedDiffBackgrounds"
-          label="Themed Diff Backgrounds"
-          description="Tint added/removed lines in diffs."
-        />
       </SettingsSection>
     </>
   );

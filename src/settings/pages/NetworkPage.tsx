@@ -40,6 +40,7 @@ export function NetworkPage() {
   return (
     <>
       <SettingsPageHeader title="Network" />
+      <DomainsSection />
       <SettingsSection title="Network Diagnostics">
         <SettingsRow
           label="Connectivity"
@@ -50,23 +51,34 @@ export function NetworkPage() {
           </Button>
         </SettingsRow>
       </SettingsSection>
-      <SettingsSection title="Required Domains">
-        <SettingsRow
-          label="Allowlist these domains"
-          description={
-            <>
-              Domains the desktop app must be able to reach.
+    </>
+  );
+}
+
+function DomainsSection() {
+  const [areShown, setShown] = useState(false);
+  return (
+    <SettingsSection title="Required Domains">
+      <SettingsRow
+        label="Allowlist these domains"
+        description={
+          <>
+            Domains the desktop app must be able to reach.
+            {areShown && (
               <span className="set-domains selectable">
                 {REQUIRED_DOMAINS.map((domain) => (
                   <code key={domain}>{domain}</code>
                 ))}
               </span>
-            </>
-          }
-        >
-          <CopyButton className="btn is-secondary" text={REQUIRED_DOMAINS.join("\n")} />
-        </SettingsRow>
-      </SettingsSection>
-    </>
+            )}
+          </>
+        }
+      >
+        <CopyButton className="btn is-secondary" label="Copy Domains" text={REQUIRED_DOMAINS.join("\n")} />
+        <Button variant="quiet" aria-expanded={areShown} onClick={() => setShown(!areShown)}>
+          {areShown ? "Hide" : "Show"}
+        </Button>
+      </SettingsRow>
+    </SettingsSection>
   );
 }

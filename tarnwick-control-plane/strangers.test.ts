@@ -7,6 +7,7 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { runSubjects } from "./agent-team/strangers.ts";
 import { agentRunSubjects } from "./cloud-runs/strangers.ts";
+import { commentRoutes } from "./comments/strangers.ts";
 import { boardSubjects } from "./design/boards/strangers.ts";
 import { flowSubjects } from "./design/flows/strangers.ts";
 import { librarySubjects } from "./design/library/strangers.ts";
@@ -257,10 +258,7 @@ const SUBJECTS: Record<string, Subject> = {
       "GET /v1/docs/:id/versions": {},
       "POST /v1/docs/:id/versions": { body: {} },
       "GET /v1/docs/:id/versions/:version": {},
-      "GET /v1/docs/:id/comments": {},
-      "POST /v1/docs/:id/comments": { body: { body: "hello" } },
-      "POST /v1/docs/:id/comments/:comment/resolve": { body: { resolved: true } },
-      "DELETE /v1/docs/:id/comments/:comment": {},
+      ...commentRoutes("/v1/docs"),
       "GET /v1/docs/:id/export": {},
       "POST /v1/docs/:id/assist": { body: { action: "fix", text: "hello" } },
       "DELETE /v1/docs/:id": {},

@@ -1,6 +1,5 @@
 import type { Group } from "../shared/group.ts";
 import { boardsPart } from "./boards/routes.ts";
-import { commentMigrations } from "./comments/comments.ts";
 import { flowsPart } from "./flows/routes.ts";
 import { libraryPart } from "./library/routes.ts";
 import { openShownFiles, shownFileMigrations } from "./shownFiles.ts";
@@ -10,7 +9,7 @@ import { studioPart } from "./studio/routes.ts";
 const parts: readonly Group[] = [libraryPart, studioPart, boardsPart, flowsPart];
 
 export const designGroup: Group = {
-  migrations: [shownFileMigrations, commentMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],
+  migrations: [shownFileMigrations, ...parts.flatMap(({ migrations = [] }) => migrations)],
   mount(app, services) {
     openShownFiles(services);
     for (const part of parts) part.mount(app, services);

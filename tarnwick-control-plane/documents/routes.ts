@@ -1,13 +1,14 @@
 import { z } from "zod";
+import { commentMigrations } from "../comments/comments.ts";
+import { mountComments } from "../comments/routes.ts";
 import { requireFolder } from "../drive/folders.ts";
-import { type Level, levelOf, reaches } from "../rights/items.ts";
+import type { Level } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { listVersions, readVersion, saveVersion } from "../shared/versions.ts";
 import { ASSIST_TASKS, type AssistAction, assist } from "./assist.ts";
-import { addComment, deleteComment, listComments, resolveComment } from "./comments.ts";
 import {
   createDocument,
   DOCUMENT,
@@ -27,11 +28,6 @@ const newDocument = z.object({
 });
 /** Other clients may also send what they take the text to be. It is merged here instead. */
 const newUpdate = z.object({ update: z.base64().min(1) });
-const newComment = z.object({
-  body: z.string().trim().min(1, "Write something first.").max(4000, "The comment is too long."),
-  quote: z.string().max(500).default(""),
-  parent_id: z.string().nullable().default(null),
-});
 const passage = z.object({
   action: z.enum(Object.keys(ASSIST_TASKS) as AssistAction[]),
   text: z.string().trim().min(1).max(100_000, "Select a shorter passage."),
@@ -47,7 +43,7 @@ function openFor(c: Request, db: Database, needed?: Level): string {
 type Request = { req: { param(name: "id"): string }; var: SignedIn };
 
 export const documentsGroup: Group = {
-  migrations: [documentMigrations],
+  migrations: [documentMigrations, commentMigrations],
   mount(app, services) {
     const { db } = services;
 
@@ -116,27 +112,10 @@ export const documentsGroup: Group = {
       return c.json({ ...version, ...readVersion<{ text: string }>(db, DOCUMENT, id, number) });
     });
 
-    app.get("/v1/docs/:id/comments", (c) => {
-      const id = openFor(c, db);
-      const can_comment = reaches(levelOf(db, c.var.account, id), "editor");
-      return c.json({ comments: listComments(db, id), can_comment });
-    });
-    app.post("/v1/docs/:id/comments", valid("json", newComment), (c) => {
-      const id = openFor(c, db, "editor");
-      return c.json({ id: addComment(db, c.var.account, id, c.req.valid("json")) }, 201);
-    });
-    app.post(
-      "/v1/docs/:id/comments/:comment/resolve",
-      valid("json", z.object({ resolved: z.boolean() })),
-      (c) => {
-        const id = openFor(c, db, "editor");
-        resolveComment(db, id, c.req.param("comment"), c.req.valid("json").resolved);
-        return c.json({});
-      },
-    );
-    app.delete("/v1/docs/:id/comments/:comment", (c) => {
-      deleteComment(db, openFor(c, db, "owner"), c.req.param("comment"));
-      return c.body(null, 204);
+    mountComments(app, services, {
+      path: "/v1/docs",
+      requireItem: (account, id, needed) => requireDocument(db, account, id, needed),
+      writers: "editor",
     });
 
     app.get(

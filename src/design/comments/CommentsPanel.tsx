@@ -5,7 +5,7 @@ import { CommentThread, threadsOf } from "../../app/suite/CommentThread.tsx";
 import { NoteForm } from "../../app/suite/NoteForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import type { DesignComment } from "../../lib/design/records.ts";
+import type { ItemComment } from "../../lib/comments.ts";
 import {
   type CommentedKind,
   type CommentPin,
@@ -27,8 +27,8 @@ export interface CommentsPanelProps {
   /** Of a layer or node; undefined when it is gone. */
   labelFor(anchor: string): string | undefined;
   /** The user wants to see what a thread is about. */
-  onFocus?(comment: DesignComment): void;
-  onLoaded?(comments: readonly DesignComment[]): void;
+  onFocus?(comment: ItemComment): void;
+  onLoaded?(comments: readonly ItemComment[]): void;
 }
 
 const MAX_BODY = 4000;
@@ -51,7 +51,7 @@ export function CommentsPanel(props: CommentsPanelProps) {
   const threads = threadsOf(data ?? []);
   const resolved = threads.filter(({ first }) => first.resolved).length;
   const shown = threads.filter(({ first }) => showsResolved || !first.resolved);
-  const placeOf = ({ anchor, x }: DesignComment) =>
+  const placeOf = ({ anchor, x }: ItemComment) =>
     (anchor && labelFor(anchor)) || (x === null ? "General" : "A spot on the board");
 
   const post = async (body: string) => {

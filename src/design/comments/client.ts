@@ -1,4 +1,4 @@
-import type { DesignComment } from "../../lib/design/records.ts";
+import type { ItemComment } from "../../lib/comments.ts";
 import { designRequest } from "../client.ts";
 
 /** What can be commented on. */
@@ -16,7 +16,7 @@ export interface CommentPin {
 const pathOf = (kind: CommentedKind, id: string) => `/${kind}/${encodeURIComponent(id)}/comments`;
 
 export const listComments = async (kind: CommentedKind, id: string) =>
-  (await designRequest<{ comments: DesignComment[] }>(pathOf(kind, id))).comments;
+  (await designRequest<{ comments: ItemComment[] }>(pathOf(kind, id))).comments;
 
 type NewComment = { body: string } & (Omit<CommentPin, "label"> | { parent_id: string });
 

@@ -1,5 +1,5 @@
+import type { ItemComment } from "../../lib/comments.ts";
 import { createState } from "../../lib/createState.ts";
-import type { DesignComment } from "../../lib/design/records.ts";
 import type { CommentPin } from "./client.ts";
 
 interface CommentingState {
@@ -7,7 +7,7 @@ interface CommentingState {
   /** The next press on the canvas gives a comment its place. */
   isPlacing: boolean;
   pin: CommentPin | null;
-  loaded: readonly DesignComment[];
+  loaded: readonly ItemComment[];
   /** Grows when others have changed them. */
   refresh: number;
 }
@@ -26,7 +26,7 @@ export function createCommenting() {
     /** The next comment is about this. */
     pinTo: (pin: CommentPin) => set({ pin, isPlacing: false, isShown: true }),
     clearPin: () => set({ pin: null }),
-    onLoaded: (loaded: readonly DesignComment[]) => set({ loaded }),
+    onLoaded: (loaded: readonly ItemComment[]) => set({ loaded }),
     refresh: () => set(({ refresh }) => ({ refresh: refresh + 1 })),
     /** Something else is open now. */
     reset: () => set(NO_COMMENTS),
@@ -35,5 +35,5 @@ export function createCommenting() {
 
 export type Commenting = ReturnType<typeof createCommenting>;
 
-export const openThreads = (comments: readonly DesignComment[]): DesignComment[] =>
+export const openThreads = (comments: readonly ItemComment[]): ItemComment[] =>
   comments.filter(({ parent_id, resolved }) => parent_id === null && !resolved);

@@ -108,19 +108,6 @@ export interface Flow {
   is_own?: boolean;
 }
 
-export interface DesignComment {
-  id: string;
-  parent_id: string | null;
-  body: string;
-  author: string | null;
-  /** The layer or node that it is about. */
-  anchor: string | null;
-  x: number | null;
-  y: number | null;
-  created_at?: string;
-  resolved: boolean;
-}
-
 export interface DesignAsset {
   id: string;
   kind?: "image" | "video" | "audio" | "model3d";

@@ -1,4 +1,4 @@
-import type { Comment } from "../../app/suite/CommentThread.tsx";
+import type { ItemComment } from "../../lib/comments.ts";
 import { moduleRequest } from "../../services/controlPlane/client.ts";
 
 /** What a person may do with a document, file or folder, from the least to the most. */
@@ -39,13 +39,8 @@ export interface DocVersion {
   created_at?: string | null;
 }
 
-export interface DocComment extends Comment {
-  /** The passage that it is about; may be empty. */
-  quote: string;
-}
-
 export interface DocThread {
-  comments: DocComment[];
+  comments: ItemComment[];
   can_comment: boolean;
 }
 

@@ -150,7 +150,7 @@ describe("together", () => {
     ]);
     expect((await bob.request(`${path}/${first}`, undefined, "DELETE")).status).toBe(403);
     await ada.json(`${path}/${first}`, undefined, "DELETE");
-    expect(await ada.json(path)).toEqual({ comments: [] });
+    expect(await ada.json(path)).toEqual({ comments: [], can_comment: true });
   });
 });
 

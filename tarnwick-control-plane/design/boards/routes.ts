@@ -2,6 +2,7 @@ import { z } from "zod";
 import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
 import type { Board } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import { mountComments } from "../../comments/routes.ts";
 import { documentMessages } from "../../live/room.ts";
 import { levelOf } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
@@ -9,7 +10,6 @@ import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { mountComments } from "../comments/routes.ts";
 import { removeUnshown } from "../library/assets.ts";
 import { defaultKit } from "../library/brandKits.ts";
 import {
@@ -78,8 +78,10 @@ export const boardsPart: Group = {
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });
     mountComments(app, services, {
-      kind: "boards",
+      path: "/v1/design/boards",
       requireItem: (account, id) => void requireBoard(db, account, id),
+      writers: "viewer",
+      onChange: (id) => live.send("boards", id, { type: "comments" }),
     });
 
     app.get("/v1/design/templates", (c) => {

@@ -1,7 +1,8 @@
 /** Rows for strangers.test.ts. */
+
+import { commentRoutes } from "../../comments/strangers.ts";
 import { type Subject, secretOf } from "../../testing/strangers.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
-import { commentRoutes } from "../comments/strangers.ts";
 
 async function makeBoard(who: TestAccount) {
   const { id } = await who.json<{ id: string }>("/v1/design/boards", { template_id: "blank" });
@@ -26,7 +27,7 @@ export const boardSubjects: Record<string, Subject> = {
       "POST /v1/design/boards/:id/assist": { body: { instruction: "Make it bigger", base_version: 2 } },
       "POST /v1/design/boards/:id/live/ticket": {},
       "DELETE /v1/design/boards/:id": {},
-      ...commentRoutes("boards"),
+      ...commentRoutes("/v1/design/boards"),
     },
   },
   "boards and a brand": {

@@ -1,11 +1,11 @@
 import { z } from "zod";
 import type { FlowGraph } from "../../../src/lib/design/records.ts";
+import { mountComments } from "../../comments/routes.ts";
 import { documentMessages } from "../../live/room.ts";
 import { levelOf, reaches } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { mountComments } from "../comments/routes.ts";
 import { buildFlow } from "./buildFlow.ts";
 import { checkGraph } from "./checkGraph.ts";
 import {
@@ -43,8 +43,10 @@ export const flowsPart: Group = {
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });
     mountComments(app, services, {
-      kind: "flows",
+      path: "/v1/design/flows",
       requireItem: (account, id) => void requireFlow(db, account, id),
+      writers: "viewer",
+      onChange: (id) => live.send("flows", id, { type: "comments" }),
     });
 
     app.get("/v1/design/flows", (c) => {

@@ -1,6 +1,6 @@
+import { commentRoutes } from "../../comments/strangers.ts";
 import { type Subject, secretOf } from "../../testing/strangers.ts";
 import type { TestAccount } from "../../testing/testControlPlane.ts";
-import { commentRoutes } from "../comments/strangers.ts";
 
 const contentOf = (name: string) => ({
   name,
@@ -23,7 +23,7 @@ export const flowSubjects: Record<string, Subject> = {
       "PUT /v1/design/flows/:id": { body: contentOf("taken") },
       "POST /v1/design/flows/:id/live/ticket": {},
       "DELETE /v1/design/flows/:id": {},
-      ...commentRoutes("flows"),
+      ...commentRoutes("/v1/design/flows"),
     },
   },
 };

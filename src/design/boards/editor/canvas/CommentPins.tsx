@@ -1,6 +1,6 @@
 import { useSelected } from "../../../../app/useSelected.ts";
+import type { ItemComment } from "../../../../lib/comments.ts";
 import type { Layers } from "../../../../lib/design/layers/index.ts";
-import type { DesignComment } from "../../../../lib/design/records.ts";
 import { openThreads } from "../../../comments/commenting.ts";
 import { useBoardSession } from "../SessionContext.ts";
 import type { Point } from "../session/viewport.ts";
@@ -32,7 +32,7 @@ export function CommentPins() {
   });
 }
 
-function placeOf({ x, y, anchor }: DesignComment, layers: Layers): Point | undefined {
+function placeOf({ x, y, anchor }: ItemComment, layers: Layers): Point | undefined {
   if (x !== null && y !== null) return { x, y };
   const layer = layers.find(({ id }) => id === anchor);
   return layer && { x: layer.x + layer.w, y: layer.y };

@@ -1,16 +1,17 @@
-import type { DesignComment } from "../../../src/lib/design/records.ts";
-import type { Account } from "../../accounts/accounts.ts";
-import { levelOf, reaches } from "../../rights/items.ts";
-import type { Database, Migrations } from "../../shared/database.ts";
-import { failure } from "../../shared/errors.ts";
-import { newId } from "../../shared/ids.ts";
+/** What people say about documents, boards and flows, in threads. */
+import type { ItemComment } from "../../src/lib/comments.ts";
+import type { Account } from "../accounts/accounts.ts";
+import { levelOf, reaches } from "../rights/items.ts";
+import type { Database, Migrations } from "../shared/database.ts";
+import { failure } from "../shared/errors.ts";
+import { newId } from "../shared/ids.ts";
 
 export const commentMigrations: Migrations = {
   group: "design-comments",
   steps: [
     `CREATE TABLE design_comments (
        id TEXT PRIMARY KEY,
-       -- The board or flow.
+       -- The document, board or flow.
        item_id TEXT NOT NULL REFERENCES items (id) ON DELETE CASCADE,
        parent_id TEXT REFERENCES design_comments (id) ON DELETE CASCADE,
        account_id TEXT REFERENCES accounts (id) ON DELETE SET NULL,
@@ -23,16 +24,22 @@ export const commentMigrations: Migrations = {
      );
      CREATE INDEX design_comments_by_item ON design_comments (item_id, created_at);
      CREATE INDEX design_comments_by_parent ON design_comments (parent_id);`,
+    // Comments on documents had a table of their own.
+    `ALTER TABLE design_comments ADD COLUMN quote TEXT NOT NULL DEFAULT '';
+     INSERT INTO design_comments (id, item_id, parent_id, account_id, body, created_at, resolved, quote)
+       SELECT id, document_id, parent_id, account_id, body, created_at, resolved, quote
+       FROM document_comments ORDER BY rowid;
+     DROP TABLE document_comments;`,
   ],
 };
 
-export type NewComment = Pick<DesignComment, "parent_id" | "body" | "anchor" | "x" | "y">;
+export type NewComment = Pick<ItemComment, "parent_id" | "body" | "quote" | "anchor" | "x" | "y">;
 
 /** Oldest first: the numbers of the threads follow this order. */
-export const listComments = (db: Database, itemId: string): DesignComment[] =>
+export const listComments = (db: Database, itemId: string): ItemComment[] =>
   db
-    .all<Omit<DesignComment, "resolved"> & { resolved: number }>(
-      `SELECT c.id, c.parent_id, c.body, a.name AS author, c.anchor, c.x, c.y, c.created_at, c.resolved
+    .all<Omit<ItemComment, "resolved"> & { resolved: number }>(
+      `SELECT c.id, c.parent_id, c.body, a.name AS author, c.quote, c.anchor, c.x, c.y, c.created_at, c.resolved
        FROM design_comments c LEFT JOIN accounts a ON a.id = c.account_id
        WHERE c.item_id = ? ORDER BY c.created_at, c.rowid`,
       itemId,
@@ -40,18 +47,20 @@ export const listComments = (db: Database, itemId: string): DesignComment[] =>
     .map((comment) => ({ ...comment, resolved: comment.resolved === 1 }));
 
 export function addComment(db: Database, account: Account, itemId: string, comment: NewComment): string {
-  const { body, parent_id, anchor, x, y } = comment;
+  const { body, parent_id, quote, anchor, x, y } = comment;
   if (parent_id && requireComment(db, itemId, parent_id).parentId) {
     throw failure(422, "Answer the first comment of the thread.");
   }
   const id = newId("comment");
   db.run(
-    "INSERT INTO design_comments VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)",
+    `INSERT INTO design_comments (id, item_id, parent_id, account_id, body, quote, anchor, x, y, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     id,
     itemId,
     parent_id,
     account.id,
     body,
+    quote,
     anchor,
     x,
     y,

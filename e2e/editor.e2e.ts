@@ -118,6 +118,30 @@ it("lets the model edit, takes one change of two, and takes it back in one step"
   await soon(lamp).toBe(`// Lights the coast\n${LAMP}`);
 });
 
+it("takes the keys back to the model's edit when asked, and leaves them with whoever writes elsewhere", async () => {
+  const { page } = app;
+  await keys("Control", "k");
+  await page.waitForSelector(".iedit input:focus");
+  await page.locator(".epane .view-line").click();
+  await inEditor();
+  await keys("Control", "a");
+  await keys("Control", "k");
+  await page.waitForSelector(".iedit input:focus");
+  await type("replace light with beam");
+  await keys("Enter");
+  await page.focus(".composer textarea");
+  await page.locator("::-p-text(Reviewing change · lamp.ts)").wait();
+  await page.waitForSelector(".iedit .monaco-editor");
+  await type("any news");
+  await soon(() => page.$eval(".composer textarea", (field) => (field as HTMLTextAreaElement).value)).toBe(
+    "any news",
+  );
+  await press("Cancel Esc");
+  expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
+  await page.locator(".composer textarea").fill("");
+  await page.locator(".epane .view-line").click();
+});
+
 it("brings back the folder as it was at a checkpoint", async () => {
   await press("Checkpoints");
   await type("Before the storm");

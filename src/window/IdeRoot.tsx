@@ -84,10 +84,10 @@ export function IdeRoot() {
   useEffect(() => takeDroppedPaths(showError), []);
   useEffect(followOpenFolders, []);
   useEffect(() => {
-    if (!resumeRemoteSsh()) {
-      reopenLastRepo();
-      restoreWorkspace().catch(showError);
-    }
+    if (!resumeRemoteSsh())
+      restoreWorkspace().then((isOpen) => {
+        if (!isOpen) reopenLastRepo();
+      }, showError);
     return followWorkspaceTabs();
   }, []);
   return (

@@ -53,7 +53,7 @@ export function BranchMenu({ repository, anchor, onClose }: BranchMenuProps) {
     <Popup
       ref={list}
       anchor={anchor}
-      role="menu"
+      role="dialog"
       aria-label="Branches"
       className="branch-menu"
       onClose={onClose}

@@ -123,15 +123,16 @@ export async function saveWorkspaceAs(): Promise<WorkspaceResult> {
   return { ok: true };
 }
 
-/** Opens again what was open when the window was last closed. */
-export async function restoreWorkspace(): Promise<void> {
+/** Opens the workspace again that was open when the window was last closed. Answers whether there was one. */
+export async function restoreWorkspace(): Promise<boolean> {
   const { file, folders, settings } = readStoredModel();
-  if (file && (await openWorkspaceFile(file).catch(() => null))?.ok) return;
-  if (!folders.length) return;
+  if (file && (await openWorkspaceFile(file).catch(() => null))?.ok) return true;
+  if (!folders.length) return false;
   const name = file ? lastSegment(file).replace(/\.code-workspace$/i, "") : UNTITLED_WORKSPACE;
   updateModel({ file, name, settings, isWorkspace: true });
   setFolders(folders);
   notifyWorkspaceModelChanged();
+  return true;
 }
 
 function openFolders(folders: WorkspaceFolder[]): void {

@@ -17,7 +17,7 @@ const isForShell = ({ target, metaKey, shiftKey, key }: KeyboardEvent) =>
   target.closest(".xterm") !== null &&
   !metaKey &&
   !shiftKey &&
-  !/^([jp`]|tab)$/i.test(key);
+  !/^([jp`]|tab|f1)$/i.test(key);
 
 /** There, this key archives the conversation. */
 const isInThread = ({ target }: KeyboardEvent) =>

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useMemo, useState } from "react";
+import { Button } from "../../app/controls/Button.tsx";
 import { ArrowHead } from "./ArrowHead.tsx";
 import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
 import {
@@ -10,14 +11,14 @@ import {
 } from "./codeSurvey/moduleGraph.ts";
 import { DATA_FLOW_LANES } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
-import { sampleSourceFiles } from "./sourceSample.ts";
+import { surveySources } from "./projectSources.ts";
 import { useAnalysis } from "./useAnalysis.ts";
 import { useElementSize } from "./useElementSize.ts";
 import "./architectureCanvas.css";
 
 async function analyzeModules(root: string) {
-  const { paths, files } = await sampleSourceFiles(root);
-  return buildModuleGraph(paths, files);
+  const { paths, files, packages, part } = await surveySources(root);
+  return { ...buildModuleGraph(paths, files, packages), part };
 }
 
 /** The modules of the open folder, and which of them import which. */
@@ -43,21 +44,27 @@ export function ArchitectureCanvas() {
 }
 
 const MIN_AREA = { width: 640, height: 420 };
+/** Smaller than this, the names on the boxes are for a first glance only. */
+const READABLE = 0.6;
 const UNKNOWN_AREA = { width: 720, height: 520 };
 
-function ModuleMap({ nodes, edges }: Awaited<ReturnType<typeof analyzeModules>>) {
+function ModuleMap({ nodes, edges, part }: Awaited<ReturnType<typeof analyzeModules>>) {
   const [area, measured] = useElementSize<HTMLDivElement>();
+  const [chosen, setChosen] = useState<boolean | null>(null);
   const [selected, setSelected] = useState<string | null>(null);
   const { width, height } = measured ?? UNKNOWN_AREA;
   const graph = useMemo(
     () => layoutModuleGraph(nodes, edges, Math.max(width, MIN_AREA.width), Math.max(height, MIN_AREA.height)),
     [nodes, edges, width, height],
   );
+  const fitting = Math.min(1, width / graph.width, height / graph.height);
+  const isWhole = chosen ?? fitting >= READABLE;
+  const zoom = isWhole ? fitting : 1;
   // Every column is centered: a short one would be out of sight.
   useLayoutEffect(() => {
     const { current } = area;
-    if (current) current.scrollTop = (graph.height - current.clientHeight) / 2;
-  }, [area, graph.height]);
+    if (current) current.scrollTop = (graph.height * zoom - current.clientHeight) / 2;
+  }, [area, graph.height, zoom]);
   const linked = new Set(
     edges
       .filter(({ from, to }) => from === selected || to === selected)
@@ -67,10 +74,18 @@ function ModuleMap({ nodes, edges }: Awaited<ReturnType<typeof analyzeModules>>)
   return (
     <>
       <p className="cv-legend">
-        {nodes.length} modules · {edges.length} dependencies — click a module to trace its links
+        <span>
+          {nodes.length} modules · {edges.length} dependencies{part && `, ${part}`} — click a module to trace
+          its links
+        </span>
+        {fitting < 1 && (
+          <Button variant="quiet" icon={isWhole ? "maximize" : "minus"} onClick={() => setChosen(!isWhole)}>
+            {isWhole ? "Full Size" : "Show All"}
+          </Button>
+        )}
       </p>
       <div ref={area} className="cv-map">
-        <div style={{ position: "relative", width: graph.width, height: graph.height }}>
+        <div style={{ position: "relative", width: graph.width, height: graph.height, zoom }}>
           <Edges {...graph} edges={edges} selected={selected} />
           {graph.nodes.map((node) => (
             <ModuleButton

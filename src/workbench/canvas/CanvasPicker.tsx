@@ -5,6 +5,7 @@ import { useStored } from "../../app/useStored.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { ArchitectureCanvas } from "./ArchitectureCanvas.tsx";
 import { BlankCanvas } from "./BlankCanvas.tsx";
+import { CanvasNotice } from "./CanvasFrame.tsx";
 import { DataFlowCanvas } from "./DataFlowCanvas.tsx";
 import { DocsCanvas } from "./DocsCanvas.tsx";
 import { PrReviewCanvas } from "./PrReviewCanvas.tsx";
@@ -62,7 +63,11 @@ export function CanvasPicker() {
         <span data-tip={open.name}>{open.name}</span>
       </div>
       {/* Another folder's marks and selection would mean nothing here. */}
-      <open.Canvas key={root} />
+      {root ? (
+        <open.Canvas key={root} />
+      ) : (
+        <CanvasNotice>No folder is open. Open one to see it here.</CanvasNotice>
+      )}
     </div>
   );
 }

@@ -3,14 +3,14 @@ import { CanvasFrame, CanvasNotice } from "./CanvasFrame.tsx";
 import { type DataFlowModel, surveyDataFlow } from "./codeSurvey/dataFlow.ts";
 import { DATA_FLOW_LANES, type DataFlowLane } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
-import { sampleSourceFiles } from "./sourceSample.ts";
+import { surveySources } from "./projectSources.ts";
 import { useAnalysis } from "./useAnalysis.ts";
 import { useElementSize } from "./useElementSize.ts";
 import "./dataFlowCanvas.css";
 
-async function buildDataFlow(root: string): Promise<DataFlowModel> {
-  const { paths, files } = await sampleSourceFiles(root);
-  return surveyDataFlow(paths, files);
+async function buildDataFlow(root: string): Promise<DataFlowModel & { part?: string | undefined }> {
+  const { paths, files, packages, part } = await surveySources(root);
+  return { ...surveyDataFlow(paths, files, packages), part };
 }
 
 /** The layers of the open folder, and how much one uses another. */
@@ -29,6 +29,7 @@ export function DataFlowCanvas() {
           <CanvasNotice>No entities detected.</CanvasNotice>
         ) : (
           <div className="cv-body">
+            {model.part && <p className="cv-muted">Imports {model.part}</p>}
             <LaneDrawing {...model} />
             <div className="cv-lanes">
               {model.lanes.map((lane) => (
@@ -73,6 +74,22 @@ const BEND_STEP = 6;
 /** Between a lane's centre and the ends of its edges. */
 const GAP = 30;
 
+/** Parts of the way along an edge where its number may stand, the best first. */
+const NUMBER_PLACES = [0.5, 0.36, 0.64, 0.26, 0.74];
+
+/** On the edge itself, where no other number or name stands. */
+function numberPlace(x1: number, x2: number, bend: number, taken: { x: number; y: number }[]) {
+  const places = NUMBER_PLACES.map((t) => ({
+    x: x1 + (x2 - x1) * t,
+    y: MIDDLE + 2 * t * (1 - t) * (bend - MIDDLE) + 4,
+  }));
+  const isFree = (place: { x: number; y: number }) =>
+    taken.every(({ x, y }) => Math.abs(x - place.x) > 30 || Math.abs(y - place.y) > 12);
+  const place = places.find(isFree) ?? (places[0] as { x: number; y: number });
+  taken.push(place);
+  return place;
+}
+
 function LaneDrawing({ lanes, edges }: DataFlowModel) {
   const [area, size] = useElementSize<HTMLDivElement>();
   const steps = Math.max(1, lanes.length - 1);
@@ -83,6 +100,8 @@ function LaneDrawing({ lanes, edges }: DataFlowModel) {
   // Many edges reach beyond the drawing's own height.
   const highestBend = LOWEST_BEND + BEND_STEP * edges.length;
   const beyond = Math.max(0, highestBend + 14 - MIDDLE);
+  // The lanes' circles and their names.
+  const taken = [...places.values()].flatMap((x) => [-22, 0, 22, 40].map((y) => ({ x, y: MIDDLE + y })));
   return (
     <div ref={area} className="cv-flow" style={{ paddingBlock: beyond }}>
       <svg width={width} height={HEIGHT} role="img" aria-label={describe(edges)}>
@@ -92,8 +111,6 @@ function LaneDrawing({ lanes, edges }: DataFlowModel) {
           if (x1 === undefined || x2 === undefined) return null;
           const way = Math.sign(x2 - x1);
           const middle = (x1 + x2) / 2;
-          // The number would lie on the name of the lane that the edge passes.
-          const isTaken = way < 0 && [...places.values()].includes(middle);
           const bend = MIDDLE - way * (LOWEST_BEND + BEND_STEP * index);
           return (
             <g key={`${from} ${to}`} className="cv-flow-edge">
@@ -102,9 +119,7 @@ function LaneDrawing({ lanes, edges }: DataFlowModel) {
                 strokeWidth={Math.min(4, 1 + (3 * weight) / heaviest)}
                 markerEnd="url(#cv-flow-arrow)"
               />
-              <text x={isTaken ? middle + step / 2 : middle} y={way > 0 ? bend - 3 : bend + 12}>
-                {weight}
-              </text>
+              <text {...numberPlace(x1 + way * GAP, x2 - way * GAP, bend, taken)}>{weight}</text>
             </g>
           );
         })}

@@ -8,8 +8,8 @@ import { CanvasFrame } from "./CanvasFrame.tsx";
 import { type DocsModel, type LanguageCount, type ModuleDocs, surveyDocs } from "./codeSurvey/docs.ts";
 import { inTurns } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
+import { MAX_LISTED } from "./projectSources.ts";
 import { ReadmePreview } from "./ReadmePreview.tsx";
-import { MAX_LISTED } from "./sourceSample.ts";
 import { useAnalysis } from "./useAnalysis.ts";
 import "./docsCanvas.css";
 
@@ -58,7 +58,10 @@ function DocsBody({ readme, langMix, totalFiles, modules }: DocsModel) {
             <p className="cv-muted">No README found — showing the module map below.</p>
           )}
         </Card>
-        <Card icon="braces" title={`Language mix · ${totalFiles} files`}>
+        <Card
+          icon="braces"
+          title={`Language mix · ${totalFiles < MAX_LISTED ? "" : "first "}${totalFiles} files`}
+        >
           <LanguageBars languages={langMix} />
         </Card>
         {selected && (

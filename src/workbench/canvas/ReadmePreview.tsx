@@ -1,4 +1,5 @@
-import { createElement } from "react";
+import { createElement, type ReactNode } from "react";
+import { openWebLink } from "../../services/openWebLink.ts";
 
 const MAX_LINES = 28;
 
@@ -13,13 +14,47 @@ export const ReadmePreview = ({ readme }: { readme: string }) => (
 );
 
 function ReadmeLine({ line }: { line: string }) {
-  const [, marks, heading] = /^(#{1,6})\s(.*)$/.exec(line) ?? [];
+  const [, marks, heading = ""] = /^(#{1,6})\s(.*)$/.exec(line) ?? [];
   if (marks) {
     const level = Math.min(marks.length, 3);
-    return createElement(`h${level}`, { className: `cv-md-h cv-md-h${level}` }, heading);
+    return createElement(`h${level}`, { className: `cv-md-h cv-md-h${level}` }, withLinks(heading));
   }
   const item = /^\s*[-*]\s+(.*)$/.exec(line)?.[1];
-  if (item !== undefined) return <p className="cv-md-item">{item}</p>;
-  const text = line.replace(/[`*_]/g, "").trim();
-  return text ? <p>{text}</p> : <div className="cv-md-gap" />;
+  if (item !== undefined) return <p className="cv-md-item">{withLinks(item)}</p>;
+  return line.trim() ? <p>{withLinks(line.trim(), plain)}</p> : <div className="cv-md-gap" />;
+}
+
+const plain = (text: string) => text.replace(/[`*_]/g, "");
+
+/** A link, or a picture, which may stand in a link's text. */
+const LINK = /!\[([^\]]*)\]\([^)]*\)|\[((?:!\[[^\]]*\]\([^)]*\)|[^\]])*)\]\(\s*<?([^)\s>]*)[^)]*\)/g;
+const withoutPictures = (text: string) => text.replace(/!\[([^\]]*)\]\([^)]*\)/g, "$1");
+
+/** Links to the web can be followed; of others, and of pictures, the words stay. */
+function withLinks(line: string, clean = (text: string) => text): ReactNode[] {
+  const parts: ReactNode[] = [];
+  let end = 0;
+  for (const match of line.matchAll(LINK)) {
+    const [whole, picture, text = "", address = ""] = match;
+    const label = clean(picture ?? withoutPictures(text));
+    parts.push(clean(line.slice(end, match.index)));
+    end = match.index + whole.length;
+    parts.push(
+      /^https?:\/\//i.test(address) && label ? (
+        <a
+          key={match.index}
+          href={address}
+          onClick={(event) => {
+            event.preventDefault();
+            openWebLink(address);
+          }}
+        >
+          {label}
+        </a>
+      ) : (
+        label
+      ),
+    );
+  }
+  return [...parts, clean(line.slice(end))];
 }

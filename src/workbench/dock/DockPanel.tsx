@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, Suspense, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { OwnedTabs } from "../../app/controls/OwnedTabs.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
@@ -52,7 +53,8 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
   return (
     <section className="dock" aria-label="Tools">
       <div className="dock-tabs">
-        <div className="dock-strip" role="tablist">
+        <div className="dock-strip">
+          <OwnedTabs label="Tools" ids={tabs.map(tabId)} />
           {tabs.map((tab) => (
             <TabButton key={tab.id} tab={tab} active={tab.id === active} />
           ))}
@@ -78,6 +80,8 @@ export function DockPanel({ shown, ...provided }: DockPanelProps & { shown: bool
   );
 }
 
+const tabId = ({ id }: Pick<DockTab, "id">) => `dock-tab-${id}`;
+
 function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active: boolean }) {
   const { icon, shortcut } = DOCK_TOOLS[tool];
   const frame = useRef<HTMLDivElement>(null);
@@ -89,6 +93,7 @@ function TabButton({ tab: { id, tool, title }, active }: { tab: DockTab; active:
       <button
         type="button"
         role="tab"
+        id={tabId({ id })}
         aria-selected={active}
         data-tip={title}
         onClick={() => showDockTab(id)}

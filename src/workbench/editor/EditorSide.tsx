@@ -12,6 +12,7 @@ import {
 import { FileExplorer } from "../files/FileExplorer.tsx";
 import { discardChanges } from "./documents.ts";
 import { FileHit } from "./FileHit.tsx";
+import { letterOf } from "./gitLetters.ts";
 import type { FilePlace } from "./textDocument.ts";
 import { getUnsavedTexts, onUnsavedTextsChange } from "./unsavedTexts.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
@@ -61,7 +62,7 @@ export function EditorSide({ file, repositoryOf, refreshKey, onOpen, ...actions 
         activePath={file?.path}
         activeFileRoot={file?.root}
         refreshKey={refreshKey}
-        statusOf={(path, root) => repositoryOf(root).letters.get(path)}
+        statusOf={(path, root) => letterOf(repositoryOf(root).letters, path)}
         onOpen={(path, root) => onOpen({ path, root })}
         {...actions}
         onAddFolder={() => void addFoldersFromDialog().catch(showError)}

@@ -81,7 +81,10 @@ function TextView(props: FileViewProps) {
         .catch(() => {});
     await document.save();
   };
+  const isEditing = document !== undefined && edit?.of === document && !isReading;
   const onKey = (event: KeyboardEvent) => {
+    // Where the code editor has no use for it, it closes what the editor has opened.
+    if (event.key === "Escape" && isEditing && !event.defaultPrevented) endEdit();
     if (!(event.metaKey || event.ctrlKey) || event.shiftKey || event.altKey) return;
     if (event.key.toLowerCase() !== "s") return;
     event.preventDefault();
@@ -105,7 +108,6 @@ function TextView(props: FileViewProps) {
         )}
       </>
     );
-  const isEditing = document !== undefined && edit?.of === document && !isReading;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a key for all that is in the view
     <div className="fview" onKeyDown={onKey}>

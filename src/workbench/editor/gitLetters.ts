@@ -9,5 +9,16 @@ export function gitLetter(status: string): string {
   return ["A", "D", "R", "M"].find((letter) => letters.includes(letter)) ?? letters[0] ?? "M";
 }
 
+/** Git names an untracked folder, and none of the files in it. */
+export function letterOf(letters: ReadonlyMap<string, string>, path: string): string | undefined {
+  const own = letters.get(path);
+  if (own) return own;
+  for (let end = path.lastIndexOf("/"); end > 0; end = path.lastIndexOf("/", end - 1)) {
+    const letter = letters.get(path.slice(0, end + 1));
+    if (letter) return letter;
+  }
+  return undefined;
+}
+
 export const gitLetters = ({ changes }: GitStatus): ReadonlyMap<string, string> =>
   new Map(changes.map(({ path, status }) => [changedPath(path), gitLetter(status)]));

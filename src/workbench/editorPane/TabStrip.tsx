@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { OwnedTabs } from "../../app/controls/OwnedTabs.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { MenuItem } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
@@ -21,6 +22,7 @@ const keyOf = ({ root, path }: FilePlace) => `${root}\0${path}`;
 
 /** The open files, in the order in which they were opened. */
 export function TabStrip({ tabs, active }: TabStripProps) {
+  const ids = useId();
   const [menu, setMenu] = useState<{ tab: FilePlace; at: Box } | null>(null);
   const unsaved = new Set(useStored(onUnsavedTextsChange, getUnsavedTexts).map(keyOf));
   const isDirty = (tab: FilePlace) => unsaved.has(keyOf(tab));
@@ -32,10 +34,12 @@ export function TabStrip({ tabs, active }: TabStripProps) {
       setMenu({ tab, at: { left, right: left, top, bottom: top } });
     };
   return (
-    <div className="etabs" role="tablist" aria-label="Open files">
-      {tabs.map((tab) => (
+    <div className="etabs">
+      <OwnedTabs label="Open files" ids={tabs.map((_, index) => `${ids}-${index}`)} />
+      {tabs.map((tab, index) => (
         <Tab
           key={keyOf(tab)}
+          id={`${ids}-${index}`}
           tab={tab}
           label={tabLabel(tab, tabs)}
           active={isSameFile(active, tab)}
@@ -50,6 +54,7 @@ export function TabStrip({ tabs, active }: TabStripProps) {
 }
 
 interface TabProps {
+  id: string;
   tab: FilePlace;
   label: string;
   active: boolean;
@@ -58,7 +63,7 @@ interface TabProps {
   onStep(by: 1 | -1): void;
 }
 
-function Tab({ tab, label, active, dirty, onMenu, onStep }: TabProps) {
+function Tab({ id, tab, label, active, dirty, onMenu, onStep }: TabProps) {
   const frame = useRef<HTMLDivElement>(null);
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
@@ -78,6 +83,7 @@ function Tab({ tab, label, active, dirty, onMenu, onStep }: TabProps) {
     <div ref={frame} className={`etab ${active ? "is-active" : ""}`}>
       <button
         ref={button}
+        id={id}
         type="button"
         role="tab"
         aria-selected={active}

@@ -9,9 +9,12 @@ import { parentPath } from "../../lib/paths.ts";
 import { addToChat } from "../../services/addToChat.ts";
 import { copyToClipboard, explorerClipboard } from "../../services/clipboard.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { absolutePathOf } from "../../services/workspace/index.ts";
+import { absolutePathOf, pathsToMentions } from "../../services/workspace/index.ts";
 import { deleteEntry, hasTrash, pasteEntry, revealEntry, trashEntry } from "./fileOperations.ts";
 import type { Naming } from "./treeRows.ts";
+
+const mentionOf = (entry: TreeEntry, root: string) =>
+  isVirtualRoot(root) ? `@${entry.path}` : pathsToMentions([absolutePathOf(entry, root)]);
 
 export interface FileMenuActions {
   onOpen(path: string, root: string): void;
@@ -62,7 +65,7 @@ export function FileMenu({ entry, root, at, onName, onClose, onOpen, onOpenTermi
       {!entry.is_dir && (
         <>
           <MenuLine />
-          <MenuItem label="Add to Chat" onClick={act(() => addToChat(`@${entry.path}`))} />
+          <MenuItem label="Add to Chat" onClick={act(() => addToChat(mentionOf(entry, root)))} />
         </>
       )}
       {isOnDisk && (

@@ -150,7 +150,7 @@ export function FileTree(props: FileTreeProps) {
         aria-label="Files"
         aria-activedescendant={focusedIndex >= 0 ? `${ids}-${focusedIndex}` : undefined}
         onKeyDown={onKey}
-        onFocus={() => focusedIndex < 0 && setFocusedKey(rows[0]?.key ?? null)}
+        onFocus={() => focusedKey === null && setFocusedKey(rows[0]?.key ?? null)}
       >
         <div style={{ height: virtual.getTotalSize(), position: "relative" }}>
           {virtual.getVirtualItems().map(({ index, key, start }) => {

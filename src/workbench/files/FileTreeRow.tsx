@@ -3,6 +3,8 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { startPathDrag } from "../../services/dragAndDrop/index.ts";
+import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
+import { absolutePathOf } from "../../services/workspace/index.ts";
 import type { TreeRow } from "./treeRows.ts";
 
 interface FileTreeRowProps {
@@ -40,7 +42,9 @@ export function FileTreeRow({
   const isFolder = row.kind === "root" || row.entry.is_dir;
   const name = row.kind === "root" ? row.name : row.entry.name;
   const drag = (event: PointerEvent) => {
-    if (row.kind === "entry" && !isFolder) startPathDrag(event.nativeEvent, [row.entry.path], name);
+    if (row.kind !== "entry" || isFolder) return;
+    const { entry, root } = row;
+    startPathDrag(event.nativeEvent, [isVirtualRoot(root) ? entry.path : absolutePathOf(entry, root)], name);
   };
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the tree has the focus and takes the keys

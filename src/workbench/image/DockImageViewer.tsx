@@ -2,6 +2,7 @@ import { type DragEvent, useEffect, useRef, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { registerDropZone } from "../../services/dragAndDrop/index.ts";
 import { isImageFile } from "../../services/images.ts";
 import { type ImageZoom, zoomBy } from "./imageZoom.ts";
 import "./dockImageViewer.css";
@@ -12,6 +13,7 @@ export function DockImageViewer({ shown }: { shown: boolean }) {
   const [zoom, setZoom] = useState<ImageZoom>("fit");
   const [isOver, setOver] = useState(false);
   const chooser = useRef<HTMLInputElement>(null);
+  const stage = useRef<HTMLDivElement>(null);
   useEffect(() => () => URL.revokeObjectURL(image?.url ?? ""), [image]);
 
   const show = (files: Iterable<File>) => {
@@ -21,7 +23,11 @@ export function DockImageViewer({ shown }: { shown: boolean }) {
     setZoom("fit");
     return true;
   };
-  const latest = useLatest(show);
+  const take = (files: Iterable<File>) => {
+    setOver(false);
+    return show(files);
+  };
+  const latest = useLatest(take);
   useEffect(() => {
     if (!shown) return;
     const onPaste = (event: ClipboardEvent) => {
@@ -37,9 +43,16 @@ export function DockImageViewer({ shown }: { shown: boolean }) {
   const choose = () => chooser.current?.click();
   const onDrop = (event: DragEvent) => {
     event.preventDefault();
-    setOver(false);
-    show(event.dataTransfer.files);
+    take(event.dataTransfer.files);
   };
+  // In the desktop application a drop goes to a zone, or to the window as a whole.
+  useEffect(
+    () =>
+      stage.current
+        ? registerDropZone(stage.current, (_paths, files) => latest.current(files ?? []))
+        : undefined,
+    [latest],
+  );
   const scale = zoom === "fit" ? undefined : { width: `${zoom * 100}%`, maxWidth: "none", maxHeight: "none" };
   return (
     <section className="image-viewer" aria-label="Image">
@@ -72,6 +85,7 @@ export function DockImageViewer({ shown }: { shown: boolean }) {
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons do the same for the keyboard */}
       <div
+        ref={stage}
         className={`image-viewer-stage ${isOver ? "is-over" : ""} ${zoom === "fit" ? "is-fit" : ""}`}
         onDragOver={(event) => {
           event.preventDefault();

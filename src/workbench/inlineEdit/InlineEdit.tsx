@@ -3,6 +3,7 @@ import type { IRange } from "monaco-editor";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
+import { useLatest } from "../../app/popup/dismiss.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
 import { replaceText, type TextDocument } from "../editor/textDocument.ts";
@@ -13,7 +14,7 @@ import "./inlineEdit.css";
 
 interface InlineEditProps {
   document: TextDocument;
-  /** What is to be rewritten. */
+  /** What is to be rewritten; a new one takes the focus back to the bar. */
   range: IRange;
   /** The proposal takes the place of the text. */
   onReview(isShown: boolean): void;
@@ -23,7 +24,8 @@ interface InlineEditProps {
 /** The user says what to change; the answer is shown while it is written, and decided on change by change. */
 export function InlineEdit({ document, range, onReview, onClose }: InlineEditProps) {
   const { path } = document.place;
-  const [part] = useState(() => partOf(document.model, range));
+  const [part, setPart] = useState(() => partOf(document.model, range));
+  const field = useRef<HTMLInputElement>(null);
   const [instruction, setInstruction] = useState("");
   const [proposal, setProposal] = useState<Proposal | null>(null);
   const [problem, setProblem] = useState("");
@@ -31,6 +33,12 @@ export function InlineEdit({ document, range, onReview, onClose }: InlineEditPro
   const review = useRef<ReviewEditor>(null);
   useEffect(() => onReview(proposal !== null), [proposal, onReview]);
   useEffect(() => () => request?.abort(), [request]);
+
+  const isAsking = useLatest(request !== null);
+  useEffect(() => {
+    if (!isAsking.current) setPart(partOf(document.model, range));
+    field.current?.focus();
+  }, [document, range, isAsking]);
 
   const start = async () => {
     if (!instruction.trim() || request) return;
@@ -89,8 +97,7 @@ export function InlineEdit({ document, range, onReview, onClose }: InlineEditPro
         <div className="iedit-bar">
           <ShortcutKeys keys="⌘K" />
           <input
-            // biome-ignore lint/a11y/noAutofocus: the bar opens to be typed in
-            autoFocus
+            ref={field}
             aria-label="What to change"
             placeholder="Describe the edit… (Enter to apply, Esc to cancel)"
             value={instruction}

@@ -12,6 +12,11 @@ interface ReviewPaneProps {
   handle: RefObject<ReviewEditor | null>;
 }
 
+/** In the file's view, or nowhere. Keys that are typed elsewhere must not decide on a change that nobody has read. */
+const isUserHere = (pane: Element) =>
+  document.activeElement === document.body ||
+  pane.closest(".fview")?.contains(document.activeElement) === true;
+
 export function ReviewPane({ path, original, proposal, handle }: ReviewPaneProps) {
   const container = useRef<HTMLDivElement>(null);
   const [review, setReview] = useState<ReviewEditor | null>(null);
@@ -24,6 +29,7 @@ export function ReviewPane({ path, original, proposal, handle }: ReviewPaneProps
       if (left || !container.current) return;
       opened = openReview(monaco, container.current, { path, original, options: codeViewOptions() });
       setReview(opened);
+      if (isUserHere(container.current)) opened.focus();
     };
     open().catch(showError);
     return () => {

@@ -12,6 +12,7 @@ import { REVIEW_SCHEME, refreshLenses, showLenses } from "./reviewLenses.ts";
 import "./reviewEditor.css";
 
 export interface ReviewEditor {
+  focus(): void;
   /** Takes the proposal as far as it is known; decisions begin with the whole one. */
   propose(text: string, isWhole: boolean): void;
   decideAll(state: HunkState): void;
@@ -114,8 +115,8 @@ export function openReview(
     hunks: () => (isWhole ? hunks : []),
     decide,
   });
-  widget.focus();
   return {
+    focus: () => widget.focus(),
     propose(text, whole) {
       isWhole = whole;
       // The text has moved while it was written.

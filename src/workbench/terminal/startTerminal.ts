@@ -8,6 +8,7 @@ import "@xterm/xterm/css/xterm.css";
 import { currentThemeBase, onThemeChange } from "../../app/theme/theme.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { copyToClipboard } from "../../services/clipboard.ts";
+import { moduleForShortcut } from "../../services/modules/index.ts";
 import { type PtySession, spawnPty } from "../../services/terminals.ts";
 import { terminalTheme } from "./terminalTheme.ts";
 
@@ -45,8 +46,9 @@ export function startTerminal(
   terminal.loadAddon(new Unicode11Addon());
   terminal.unicode.activeVersion = "11";
   terminal.loadAddon(new WebLinksAddon((_event, url) => openLink(url)));
-  terminal.attachCustomKeyEventHandler((event) => !copySelection(terminal, event));
+  terminal.attachCustomKeyEventHandler((event) => !isForWindow(event) && !copySelection(terminal, event));
   terminal.open(container);
+  if (terminal.textarea) terminal.textarea.ariaLabel = "Terminal input. Ctrl+` leaves it";
   drawWithGraphicsCard(terminal);
 
   let session: PtySession | null = null;
@@ -105,6 +107,9 @@ export function startTerminal(
     },
   };
 }
+
+/** No program in a terminal waits for these. */
+const isForWindow = (event: KeyboardEvent) => event.key === "F1" || moduleForShortcut(event) !== null;
 
 /** Control+C belongs to the program; answers whether the key was the one that copies. */
 function copySelection(terminal: Terminal, event: KeyboardEvent): boolean {

@@ -7,6 +7,7 @@ import { extractImportSpecifiers, resolveRelativeImport } from "./imports.ts";
 import { languageBadge } from "./languageBadge.ts";
 import { buildModuleGraph, layoutModuleGraph } from "./moduleGraph.ts";
 import { inTurns, laneOfModule, moduleOfPath } from "./modules.ts";
+import { packageNames } from "./packages.ts";
 import { flagRiskyLines, riskLevel, riskScore } from "./risks.ts";
 
 test.each([
@@ -97,10 +98,7 @@ describe("risks", () => {
   });
 });
 
-const file = (path: string, ...imports: string[]) => ({
-  path,
-  content: imports.map((name) => `import "x"; import y from "${name}";`).join("\n"),
-});
+const file = (path: string, ...specifiers: string[]) => ({ path, specifiers });
 
 describe("the module graph", () => {
   const layersOf = (files: ReturnType<typeof file>[]) => {
@@ -127,6 +125,28 @@ describe("the module graph", () => {
   it("gives modules that import each other a place too", () => {
     expect(layersOf([file("a/x.ts", "../b/x"), file("b/x.ts", "../a/x")]).layers).toEqual({ a: 2, b: 1 });
   });
+});
+
+it("follows the names of the project's own packages", () => {
+  const files = [
+    file("src/material/tabs.ts", "@ng/cdk", "@ng/cdk/a11y", "@ng/cdkish", "~/forms/x", "react"),
+    file("src/cdk/a11y/x.ts"),
+    file("src/forms/x.ts"),
+  ];
+  const paths = files.map(({ path }) => path);
+  const json = (path: string, content: object) => ({ path, content: `// mine\n${JSON.stringify(content)}` });
+  const packages = packageNames(
+    [
+      json("src/cdk/package.json", { name: "@ng/cdk" }),
+      json("tsconfig.json", { compilerOptions: { baseUrl: "./src", paths: { "~/*": ["./*"] } } }),
+      { path: "broken/package.json", content: "{" },
+    ],
+    paths,
+  );
+  expect(buildModuleGraph(paths, files, packages).edges).toEqual([
+    { from: "material", to: "cdk", weight: 2 },
+    { from: "material", to: "forms", weight: 1 },
+  ]);
 });
 
 it("counts what crosses from one lane to another", () => {

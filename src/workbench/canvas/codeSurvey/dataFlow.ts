@@ -1,7 +1,7 @@
 /** How the layers of a project hang together: what lies in each, and how often one imports another. */
-import type { SourceFile } from "../../../lib/codeSymbols.ts";
-import { countLinks, type Link } from "./links.ts";
+import { countLinks, type FileImports, type Link } from "./links.ts";
 import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
+import type { PackageName } from "./packages.ts";
 import { Tally } from "./tally.ts";
 
 export interface DataFlowModel {
@@ -12,7 +12,11 @@ export interface DataFlowModel {
 
 const MAX_MODULES = 6;
 
-export function surveyDataFlow(paths: readonly string[], files: readonly SourceFile[]): DataFlowModel {
+export function surveyDataFlow(
+  paths: readonly string[],
+  files: readonly FileImports[],
+  packages: readonly PackageName[] = [],
+): DataFlowModel {
   const byLane = Map.groupBy(paths, laneOfModule);
   const lanes = DATA_FLOW_LANE_ORDER.flatMap((lane) => {
     const own = byLane.get(lane);
@@ -20,5 +24,5 @@ export function surveyDataFlow(paths: readonly string[], files: readonly SourceF
     const modules = new Tally(own.map(moduleOfPath)).most(MAX_MODULES);
     return [{ lane, files: own.length, modules: modules.map(([name, files]) => ({ name, files })) }];
   });
-  return { lanes, edges: countLinks(files, laneOfModule) };
+  return { lanes, edges: countLinks(files, packages, laneOfModule) };
 }

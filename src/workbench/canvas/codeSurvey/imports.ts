@@ -22,9 +22,3 @@ export function resolveRelativeImport(fromPath: string, specifier: string): stri
   }
   return segments.join("/");
 }
-
-/** The files and folders of the project that a source file refers to. */
-export const relativeImports = ({ path, content }: { path: string; content: string }): string[] =>
-  extractImportSpecifiers(content)
-    .filter((specifier) => specifier.startsWith("."))
-    .map((specifier) => resolveRelativeImport(path, specifier));

@@ -1,5 +1,11 @@
-import type { SourceFile } from "../../../lib/codeSymbols.ts";
-import { relativeImports } from "./imports.ts";
+import { resolveRelativeImport } from "./imports.ts";
+import { type PackageName, resolvePackageImport } from "./packages.ts";
+
+/** A source file with what it imports, in its own words. */
+export interface FileImports {
+  path: string;
+  specifiers: readonly string[];
+}
 
 export interface Link<G> {
   from: G;
@@ -10,13 +16,18 @@ export interface Link<G> {
 
 /** How often the files of one group import from another group; the most frequent first. */
 export function countLinks<G extends string>(
-  files: readonly SourceFile[],
+  files: readonly FileImports[],
+  packages: readonly PackageName[],
   groupOf: (path: string) => G,
 ): Link<G>[] {
   const links = new Map<string, Link<G>>();
-  for (const file of files) {
-    const from = groupOf(file.path);
-    for (const to of relativeImports(file).map(groupOf)) {
+  for (const { path, specifiers } of files) {
+    const from = groupOf(path);
+    for (const specifier of specifiers) {
+      const place = specifier.startsWith(".")
+        ? resolveRelativeImport(path, specifier)
+        : resolvePackageImport(packages, specifier);
+      const to = place === null ? from : groupOf(place);
       if (to === from) continue;
       const link = links.get(`${from}\0${to}`) ?? { from, to, weight: 0 };
       link.weight += 1;

@@ -1,8 +1,8 @@
 /** A project's modules and what each imports of the others, laid out from importers to imported. */
-import type { SourceFile } from "../../../lib/codeSymbols.ts";
 import { languageBadge } from "./languageBadge.ts";
-import { countLinks, type Link } from "./links.ts";
+import { countLinks, type FileImports, type Link } from "./links.ts";
 import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
+import type { PackageName } from "./packages.ts";
 import { Tally } from "./tally.ts";
 
 export interface ModuleNode {
@@ -30,7 +30,8 @@ export interface ModuleGraph {
 
 export function buildModuleGraph(
   paths: readonly string[],
-  files: readonly SourceFile[],
+  files: readonly FileImports[],
+  packages: readonly PackageName[] = [],
 ): Pick<ModuleGraph, "edges"> & { nodes: ModuleNode[] } {
   const modules = Map.groupBy(paths, moduleOfPath);
   const nodes = Array.from(modules, ([id, own]) => {
@@ -41,7 +42,7 @@ export function buildModuleGraph(
     );
     return { id, files: own.length, lang: languages.most()[0]?.[0] ?? "", lane };
   });
-  const edges = countLinks(files, moduleOfPath).filter(({ to }) => modules.has(to));
+  const edges = countLinks(files, packages, moduleOfPath).filter(({ to }) => modules.has(to));
   return { nodes, edges };
 }
 

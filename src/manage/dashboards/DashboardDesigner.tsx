@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import { type DashboardDraft, designDashboard } from "./client.ts";
 
 interface DashboardDesignerProps {
@@ -13,16 +13,9 @@ interface DashboardDesignerProps {
 export function DashboardDesigner({ onCreate }: DashboardDesignerProps) {
   const [text, setText] = useState("");
   const [draft, setDraft] = useState<DashboardDraft | null>(null);
-  const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useAction();
   const canBuild = text.trim().length >= 3 && !busy;
 
-  const run = async (work: () => Promise<void>) => {
-    setBusy(true);
-    setError(null);
-    await work().catch((reason: unknown) => setError(messageOf(reason)));
-    setBusy(false);
-  };
   const create = async ({ title, widgets }: DashboardDraft) => {
     if (!(await onCreate({ title, widgets }))) return;
     setDraft(null);

@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { useAction } from "../../app/useAction.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
 import type { SpendRequest, SpendScope } from "../../lib/manage/finance.ts";
@@ -16,12 +16,9 @@ interface SpendRequestCardProps {
 export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps) {
   const { id, title, vendor, kind, amount, currency, status, category, due_on, decision_note } = request;
   const { requester, over_budget } = request;
-  const [busy, setBusy] = useState(false);
-  const run = async (change: () => Promise<unknown>) => {
-    setBusy(true);
-    await act(change);
-    setBusy(false);
-  };
+  const action = useAction();
+  const { busy } = action;
+  const run = (change: () => Promise<unknown>) => action.run(() => act(change));
   const reject = async () => {
     const note = await askText("Why are you rejecting it?");
     if (note) await run(() => decideSpendRequest(id, "reject", note));

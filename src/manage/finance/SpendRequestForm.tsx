@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { type Budget, type NewSpendRequest, SPEND_KINDS, type SpendKind } from "../../lib/manage/finance.ts";
 import "./finance.css";
 
@@ -20,12 +21,10 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
   const [texts, setTexts] = useState(EMPTY);
   const [date, setDate] = useState("");
   const [budget, setBudget] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const isReady = texts.title.trim() !== "" && Number(texts.amount) > 0;
 
   const submit = async () => {
-    if (!isReady || busy) return;
-    setBusy(true);
     const request = {
       title: texts.title.trim(),
       amount: Number(texts.amount),
@@ -37,7 +36,6 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
       kind === "bill" ? { ...request, kind, due_on: day } : { ...request, kind, spent_on: day },
     );
     if (isStored) setTexts(EMPTY);
-    setBusy(false);
   };
   const textField = (name: keyof typeof EMPTY, label: string) => ({
     "aria-label": label,
@@ -50,7 +48,7 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
       className="suite-bar spend-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void submit();
+        if (isReady) void run(submit);
       }}
     >
       <Dropdown

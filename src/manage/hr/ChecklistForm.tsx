@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import type { ChecklistKind, HrPerson, NewChecklist } from "./client.ts";
 
 interface ChecklistFormProps {
@@ -16,24 +17,21 @@ export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
   const [personId, setPersonId] = useState("");
   const [name, setName] = useState("");
   const [date, setDate] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const isReady = personId !== "" || name.trim() !== "";
   const start = async () => {
-    if (!isReady || busy) return;
-    setBusy(true);
     const subject = personId ? { subject_user_id: personId } : { subject_name: name.trim() };
     if (await onStart({ kind, ...subject, ...(date && { starts_on: date }) })) {
       setPersonId("");
       setName("");
     }
-    setBusy(false);
   };
   return (
     <form
       className="suite-bar"
       onSubmit={(event) => {
         event.preventDefault();
-        void start();
+        if (isReady) void run(start);
       }}
     >
       <Dropdown

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { LEAVE_TYPES, type LeaveType, type NewLeave } from "./client.ts";
 
 const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", half_day: null };
@@ -11,20 +12,17 @@ const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", ha
 export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<boolean> }) {
   const [type, setType] = useState<LeaveType>("vacation");
   const [fields, setFields] = useState(EMPTY);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const { starts_on, ends_on, note, half_day } = fields;
   const send = async () => {
-    if (busy) return;
-    setBusy(true);
     if (await onRequest({ ...fields, type })) setFields(EMPTY);
-    setBusy(false);
   };
   return (
     <form
       className="suite-bar"
       onSubmit={(event) => {
         event.preventDefault();
-        void send();
+        void run(send);
       }}
     >
       <Dropdown

@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { formatPropValue, type ObjectAction } from "../client.ts";
 
 interface ActionFormProps {
@@ -15,19 +16,14 @@ export function ActionForm({ action, onRun }: ActionFormProps) {
   const { property = "", allowed = [] } = action.config;
   const [value, setValue] = useState("");
   const [note, setNote] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const setsProperty = kind === "set_property";
-  const run = async () => {
-    setBusy(true);
-    await onRun(setsProperty ? { value, note } : { note });
-    setBusy(false);
-  };
   return (
     <form
       className="data-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void run();
+        void run(() => onRun(setsProperty ? { value, note } : { note }));
       }}
     >
       {setsProperty && allowed.length > 0 && (

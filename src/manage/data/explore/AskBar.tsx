@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { useAction } from "../../../app/useAction.ts";
 import { askData } from "../client.ts";
 
 type Answer = Awaited<ReturnType<typeof askData>>;
@@ -10,23 +10,13 @@ type Answer = Awaited<ReturnType<typeof askData>>;
 /** A question in plain words becomes the search below it. */
 export function AskBar({ onAnswer }: { onAnswer(answer: Answer): void }) {
   const [question, setQuestion] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useAction();
   const [note, setNote] = useState("");
-  const [error, setError] = useState<string | null>(null);
+  const text = question.trim();
   const ask = async () => {
-    const text = question.trim();
-    if (text.length < 3 || busy) return;
-    setBusy(true);
-    setError(null);
-    try {
-      const answer = await askData(text);
-      setNote(answer.note);
-      onAnswer(answer);
-    } catch (reason) {
-      setError(messageOf(reason));
-    } finally {
-      setBusy(false);
-    }
+    const answer = await askData(text);
+    setNote(answer.note);
+    onAnswer(answer);
   };
   return (
     <>
@@ -34,7 +24,7 @@ export function AskBar({ onAnswer }: { onAnswer(answer: Answer): void }) {
         className="data-ask"
         onSubmit={(event) => {
           event.preventDefault();
-          void ask();
+          if (text.length >= 3) void run(ask);
         }}
       >
         <TextField

@@ -1,5 +1,6 @@
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { useAction } from "../../../app/useAction.ts";
 
 /** Runs a change of the setup; a text that it ends with is shown. Answers whether it worked. */
 export type Change = (work: () => Promise<unknown>) => Promise<boolean>;
@@ -13,19 +14,13 @@ interface SetupFormProps {
 
 /** Fields in a row with the button that makes something of them, once at a time. */
 export function SetupForm({ action, disabled, onSubmit, children }: SetupFormProps) {
-  const [busy, setBusy] = useState(false);
-  const submit = async () => {
-    if (disabled || busy) return;
-    setBusy(true);
-    await onSubmit();
-    setBusy(false);
-  };
+  const { busy, run } = useAction();
   return (
     <form
       className="suite-bar"
       onSubmit={(event) => {
         event.preventDefault();
-        void submit();
+        if (!disabled) void run(onSubmit);
       }}
     >
       {children}

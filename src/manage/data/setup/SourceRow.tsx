@@ -1,5 +1,6 @@
-import { type ChangeEvent, useRef, useState } from "react";
+import { type ChangeEvent, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { type DataSource, deleteDataSource, type ObjectType, syncDataSource } from "../client.ts";
 import type { Change } from "./SetupForm.tsx";
 import { describeUpload, uploadSourceFile } from "./uploadSourceFile.ts";
@@ -13,13 +14,9 @@ interface SourceRowProps {
 export function SourceRow({ source, type, change }: SourceRowProps) {
   const { id, name, kind, schedule, last_status, last_error } = source;
   const input = useRef<HTMLInputElement>(null);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   /** Large files take some seconds. */
-  const work = async (run: () => Promise<unknown>) => {
-    setBusy(true);
-    await change(run);
-    setBusy(false);
-  };
+  const work = (job: () => Promise<unknown>) => run(() => change(job));
   const upload = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
     // The same file may be chosen again.

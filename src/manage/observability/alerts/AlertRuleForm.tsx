@@ -4,6 +4,7 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { type Choice, toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { SEVERITIES, type Severity } from "../client.ts";
 import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../setupClient.ts";
 import { AlertQueryFields } from "./AlertQueryFields.tsx";
@@ -49,12 +50,10 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
   /** Numbers as they are typed. */
   const [threshold, setThreshold] = useState(String(start.threshold));
   const [minutes, setMinutes] = useState(String(start.window_minutes));
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const change = (values: Partial<AlertRule>) => setRule((now) => ({ ...now, ...values }));
 
   const save = async () => {
-    if (busy) return;
-    setBusy(true);
     const isSaved = await onSave({
       ...rule,
       name: rule.name.trim(),
@@ -66,7 +65,6 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
       setThreshold(String(DEFAULT_ALERT_RULE.threshold));
       setMinutes(String(DEFAULT_ALERT_RULE.window_minutes));
     }
-    setBusy(false);
   };
   const choice = (label: string, value: string, choices: readonly Choice[], choose: (id: string) => void) => (
     <Dropdown
@@ -82,7 +80,7 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
       className="suite-panel obs-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        void run(save);
       }}
     >
       <h3>{edited ? "Edit alert" : "New alert"}</h3>

@@ -4,6 +4,7 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import type { NewRotation } from "../setupClient.ts";
 
 const SHIFTS = [
@@ -24,11 +25,9 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
   const [patience, setPatience] = useState("15");
   /** In the order of choosing, which is that of the shifts. */
   const [chosen, setChosen] = useState<readonly string[]>([]);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
 
   const create = async () => {
-    if (busy) return;
-    setBusy(true);
     const isCreated = await onCreate({
       name: name.trim(),
       member_ids: [...chosen],
@@ -42,14 +41,13 @@ export function RotationForm({ members, onCreate }: RotationFormProps) {
       setName("");
       setChosen([]);
     }
-    setBusy(false);
   };
   return (
     <form
       className="suite-panel obs-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void create();
+        void run(create);
       }}
     >
       <h3>New rotation</h3>

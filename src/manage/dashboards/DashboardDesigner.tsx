@@ -2,7 +2,8 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { type DashboardDraft, designDashboard } from "./client.ts";
+import type { DashboardDraft } from "../../lib/manage/dashboards.ts";
+import { designDashboard } from "./client.ts";
 
 interface DashboardDesignerProps {
   /** Answers whether it worked; else the draft stays. */

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
-import type { CatalogMetric, Dashboard, NewWidget } from "./client.ts";
+import type { CatalogMetric, Dashboard, NewWidget } from "../../lib/manage/dashboards.ts";
 import type { Dashboards } from "./useDashboards.ts";
 
 export const DashboardEditPanel = ({ board, dashboards }: { board: Dashboard; dashboards: Dashboards }) => (

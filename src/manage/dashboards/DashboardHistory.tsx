@@ -2,7 +2,8 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { VersionHistory } from "../../app/suite/VersionHistory.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
-import { type Dashboard, listDashboardHistory } from "./client.ts";
+import type { Dashboard } from "../../lib/manage/dashboards.ts";
+import { listDashboardHistory } from "./client.ts";
 
 interface DashboardHistoryProps {
   board: Dashboard;

@@ -3,13 +3,8 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatMetricValue } from "../../lib/format/metric.ts";
-import {
-  type BreakdownItem,
-  type DashboardWidget,
-  type Point,
-  queryMetricSeries,
-  type WidgetData,
-} from "./client.ts";
+import type { BreakdownItem, DashboardWidget, Point, WidgetData } from "../../lib/manage/dashboards.ts";
+import { queryMetricSeries } from "./client.ts";
 
 interface WidgetCardProps {
   w: DashboardWidget;

@@ -1,12 +1,11 @@
 import { useRef, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
+import type { Dashboard, DashboardWidget } from "../../lib/manage/dashboards.ts";
 import { dashboardPlace } from "../places.ts";
 import {
   createDashboard,
-  type Dashboard,
   type DashboardChange,
-  type DashboardWidget,
   deleteDashboard,
   getManageCatalog,
   listDashboards,

@@ -2,7 +2,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
-import { type ActionRun, decideActionRun, formatPropValue, listActionRuns } from "./client.ts";
+import type { ActionRun } from "../../lib/manage/data.ts";
+import { decideActionRun, formatPropValue, listActionRuns } from "./client.ts";
 
 /** What waits for a manager. */
 export function ApprovalsQueue({ onChange }: { onChange(): void }) {

@@ -4,7 +4,7 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import type { ChecklistKind, HrPerson, NewChecklist } from "./client.ts";
+import type { ChecklistKind, HrPerson, NewChecklist } from "../../lib/manage/hr.ts";
 
 interface ChecklistFormProps {
   people: readonly HrPerson[];

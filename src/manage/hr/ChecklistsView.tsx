@@ -2,14 +2,9 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { ChecklistItem, HrPerson } from "../../lib/manage/hr.ts";
 import { ChecklistForm } from "./ChecklistForm.tsx";
-import {
-  type ChecklistItem,
-  type HrPerson,
-  listChecklists,
-  startChecklist,
-  toggleChecklistItem,
-} from "./client.ts";
+import { listChecklists, startChecklist, toggleChecklistItem } from "./client.ts";
 
 interface ChecklistsViewProps {
   isHr: boolean;

@@ -3,7 +3,8 @@ import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { getHrSettings, type Holiday, saveHrSettings } from "./client.ts";
+import type { Holiday } from "../../lib/manage/hr.ts";
+import { getHrSettings, saveHrSettings } from "./client.ts";
 
 interface CompanyHolidaysProps {
   isHr: boolean;

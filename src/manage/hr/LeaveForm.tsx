@@ -4,7 +4,7 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
-import { LEAVE_TYPES, type LeaveType, type NewLeave } from "./client.ts";
+import { LEAVE_TYPES, type LeaveType, type NewLeave } from "../../lib/manage/hr.ts";
 
 const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", half_day: null };
 

@@ -1,8 +1,8 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import type { HrPerson } from "../../lib/manage/hr.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import type { HrPerson } from "./client.ts";
 import { orgChartRows } from "./orgChart.ts";
 
 export function PeopleDirectory({ people }: { people: readonly HrPerson[] }) {

@@ -2,15 +2,9 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { LeaveRequest } from "../../lib/manage/hr.ts";
 import { CompanyHolidays } from "./CompanyHolidays.tsx";
-import {
-  cancelLeave,
-  decideLeave,
-  getLeaveBalance,
-  type LeaveRequest,
-  listLeave,
-  requestLeave,
-} from "./client.ts";
+import { cancelLeave, decideLeave, getLeaveBalance, listLeave, requestLeave } from "./client.ts";
 import { LeaveForm } from "./LeaveForm.tsx";
 
 async function loadTimeOff(isHr: boolean) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { HrPerson } from "./client.ts";
+import type { HrPerson } from "../../lib/manage/hr.ts";
 import { orgChartRows } from "./orgChart.ts";
 
 const person = (name: string, manager_user_id: string | null): HrPerson => ({

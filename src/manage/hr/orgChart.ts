@@ -1,4 +1,4 @@
-import type { HrPerson } from "./client.ts";
+import type { HrPerson } from "../../lib/manage/hr.ts";
 
 /**
  * Everybody with how deep they stand, reports below their manager. Whoever can't be reached from the top, as

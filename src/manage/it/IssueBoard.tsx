@@ -1,14 +1,14 @@
 import { useCallback } from "react";
 import { CardBoard } from "../../app/suite/cardBoard/CardBoard.tsx";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
-import type { Colleagues } from "../useColleagues.ts";
 import {
   type BoardColumn,
   ISSUE_STATUS_COLUMNS,
   type ItIssue,
-  moveItIssue,
   PRIORITY_SYMBOLS,
-} from "./client.ts";
+} from "../../lib/manage/it.ts";
+import type { Colleagues } from "../useColleagues.ts";
+import { moveItIssue } from "./client.ts";
 import { SlaBadge } from "./desk/SlaBadge.tsx";
 
 interface IssueBoardProps {

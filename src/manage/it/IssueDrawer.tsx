@@ -3,6 +3,7 @@ import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
+import type { ItIssueDetails, Sprint } from "../../lib/manage/it.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import type { Colleagues } from "../useColleagues.ts";
 import {
@@ -10,8 +11,6 @@ import {
   commentOnItIssue,
   getIssueFileUrl,
   getItIssue,
-  type ItIssueDetails,
-  type Sprint,
   updateItIssue,
 } from "./client.ts";
 import { formatSlaTime, SlaBadge } from "./desk/SlaBadge.tsx";

@@ -1,5 +1,4 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
-import type { Colleagues } from "../useColleagues.ts";
 import {
   ISSUE_STATUS_COLUMNS,
   type IssueChange,
@@ -8,7 +7,8 @@ import {
   type ItIssue,
   PRIORITY_SYMBOLS,
   type Sprint,
-} from "./client.ts";
+} from "../../lib/manage/it.ts";
+import type { Colleagues } from "../useColleagues.ts";
 
 interface IssueFieldsProps {
   issue: ItIssue;

@@ -4,7 +4,8 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { confirmAction } from "../../app/notices/notices.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
-import { completeSprint, createSprint, type Sprint, startSprint } from "./client.ts";
+import type { Sprint } from "../../lib/manage/it.ts";
+import { completeSprint, createSprint, startSprint } from "./client.ts";
 
 export type BoardView = "all" | "sprint";
 

@@ -1,5 +1,5 @@
 import { formatMetricValue } from "../../lib/format/metric.ts";
-import type { ObsOverview } from "./client.ts";
+import type { ObsOverview } from "../../lib/manage/observability.ts";
 
 export function ObsOverviewStats({ overview }: { overview: ObsOverview }) {
   const { open_incidents, alerts_firing, last_hour, on_call, has_keys } = overview;

@@ -1,9 +1,10 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { ObsSettings } from "../../lib/manage/alerts.ts";
 import { listItProjects } from "../../services/controlPlane/manage.ts";
 import { IngestKeys } from "./IngestKeys.tsx";
-import { type ObsSettings, saveObsSettings } from "./setupClient.ts";
+import { saveObsSettings } from "./setupClient.ts";
 
 const RETENTION_DAYS = [1, 3, 7, 14, 30];
 

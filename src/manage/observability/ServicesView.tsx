@@ -2,7 +2,8 @@ import { useState } from "react";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import { type ApmService, getApmServices } from "./client.ts";
+import type { ApmService } from "../../lib/manage/observability.ts";
+import { getApmServices } from "./client.ts";
 import { roundForDisplay } from "./texts.ts";
 
 export function ServicesView() {

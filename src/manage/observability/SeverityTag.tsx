@@ -1,5 +1,5 @@
 import { Tag } from "../../app/controls/Tag.tsx";
-import type { Severity } from "./client.ts";
+import type { Severity } from "../../lib/manage/observability.ts";
 
 const TONES = { critical: "fail", high: "warn", medium: "plain", low: "plain" } as const;
 

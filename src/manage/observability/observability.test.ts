@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { TraceSpan } from "./client.ts";
+import type { TraceSpan } from "../../lib/manage/observability.ts";
 import { metricStep, sparklinePoints } from "./sparkline.ts";
 import { formatRange, formatShiftLength, roundForDisplay } from "./texts.ts";
 import { totalDuration, traceWaterfall } from "./traceWaterfall.ts";

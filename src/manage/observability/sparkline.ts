@@ -1,4 +1,4 @@
-import type { MetricPoint } from "./client.ts";
+import type { MetricPoint } from "../../lib/manage/observability.ts";
 
 /** Points of a line through a series; a gap in it is spanned. Empty when nothing was measured. */
 export function sparklinePoints(points: readonly MetricPoint[], width = 240, height = 40): string {

@@ -1,4 +1,4 @@
-import type { TraceSpan } from "./client.ts";
+import type { TraceSpan } from "../../lib/manage/observability.ts";
 
 export interface WaterfallRow {
   span: TraceSpan;

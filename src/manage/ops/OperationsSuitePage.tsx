@@ -8,17 +8,10 @@ import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
+import type { OpsOverview, ProcessDefinition } from "../../lib/manage/ops.ts";
 import { opsViewPlace, processRunPlace } from "../places.ts";
 import { askProcess } from "./askProcess.ts";
-import {
-  createOpsProcess,
-  getOpsOverview,
-  listOpsProcesses,
-  listOpsRuns,
-  type OpsOverview,
-  type ProcessDefinition,
-  startOpsRun,
-} from "./client.ts";
+import { createOpsProcess, getOpsOverview, listOpsProcesses, listOpsRuns, startOpsRun } from "./client.ts";
 import { ProcessRunDrawer } from "./ProcessRunDrawer.tsx";
 import { progressOf } from "./texts.ts";
 import "./ops.css";

@@ -1,5 +1,5 @@
 import { askText } from "../../app/controls/askText.ts";
-import { type NewProcess, SCHEDULES } from "./client.ts";
+import { type NewProcess, SCHEDULES } from "../../lib/manage/ops.ts";
 import { splitStepLines } from "./texts.ts";
 
 /** Null when the user gives no name or no steps. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ProcessRun } from "./client.ts";
+import type { ProcessRun } from "../../lib/manage/ops.ts";
 import { runDueLabel, splitStepLines } from "./texts.ts";
 
 test.each([

@@ -1,4 +1,4 @@
-import type { ProcessRun } from "./client.ts";
+import type { ProcessRun } from "../../lib/manage/ops.ts";
 
 const HOUR_MS = 3600_000;
 

@@ -12,13 +12,11 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { ACTIVITY_KINDS, type ActivityKind, type Deal } from "../../lib/manage/sales.ts";
 import { useColleagues } from "../useColleagues.ts";
 import {
-  ACTIVITY_KINDS,
-  type ActivityKind,
   askAgentAboutDeal,
   completeDealTask,
-  type Deal,
   deleteDeal,
   getDeal,
   logDealActivity,

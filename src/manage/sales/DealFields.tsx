@@ -1,8 +1,8 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SavedField } from "../../app/controls/SavedField.tsx";
+import { DEAL_STAGES, type Deal, type DealChange, type DealStage } from "../../lib/manage/sales.ts";
 import type { TeamMember } from "../../services/controlPlane/teamMembers.ts";
 import { askWhyLost } from "./askWhyLost.ts";
-import { DEAL_STAGES, type Deal, type DealChange, type DealStage } from "./client.ts";
 
 interface DealFieldsProps {
   deal: Deal;

@@ -6,16 +6,10 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { DEAL_STAGES, type DealSummary, type PipelineColumn } from "../../lib/manage/sales.ts";
 import { dealPlace } from "../places.ts";
 import { askWhyLost } from "./askWhyLost.ts";
-import {
-  createDeal,
-  DEAL_STAGES,
-  type DealSummary,
-  getSalesPipeline,
-  moveDeal,
-  type PipelineColumn,
-} from "./client.ts";
+import { createDeal, getSalesPipeline, moveDeal } from "./client.ts";
 import { DealDrawer } from "./DealDrawer.tsx";
 
 export function PipelineView() {

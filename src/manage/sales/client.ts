@@ -1,81 +1,13 @@
+import type {
+  ActivityKind,
+  Deal,
+  DealChange,
+  PipelineColumn,
+  SalesAccount,
+  SalesAccountDetails,
+  SalesForecast,
+} from "../../lib/manage/sales.ts";
 import { manageRequest } from "../../services/controlPlane/manage.ts";
-
-/** In the order of the pipeline; the last two are closed. */
-export const DEAL_STAGES = [
-  ["lead", "Lead"],
-  ["qualified", "Qualified"],
-  ["proposal", "Proposal"],
-  ["negotiation", "Negotiation"],
-  ["won", "Won"],
-  ["lost", "Lost"],
-] as const;
-export type DealStage = (typeof DEAL_STAGES)[number][0];
-
-export const ACTIVITY_KINDS = ["note", "call", "email", "meeting", "task"] as const;
-export type ActivityKind = (typeof ACTIVITY_KINDS)[number];
-
-export interface DealSummary {
-  id: string;
-  title: string;
-  amount: number;
-  currency: string;
-  rank: number;
-  close_date?: string | null;
-  account_name?: string | null;
-}
-
-export interface SalesContact {
-  id: string;
-  name: string;
-  title?: string;
-  email?: string;
-}
-
-export interface Deal extends DealSummary {
-  /** Percent. */
-  probability: number;
-  stage: DealStage;
-  contact?: Omit<SalesContact, "id"> | null;
-  lost_reason?: string;
-  activity: {
-    id: string;
-    kind: ActivityKind | "agent";
-    body: string;
-    /** Of a task. */
-    done: boolean;
-    agent_id: string | null;
-    created_at?: string | null;
-  }[];
-}
-
-export interface PipelineColumn {
-  stage: string;
-  deals: DealSummary[];
-  amount: number;
-  /** The sum of what the deals are probably worth. */
-  weighted: number;
-}
-
-export interface SalesForecast {
-  months: { month: string; won: number; weighted: number; best_case: number; deals: number }[];
-  /** Open deals past their close date. */
-  overdue: { title: string }[];
-}
-
-/** A company. */
-export interface SalesAccount {
-  id: string;
-  name: string;
-  domain: string;
-}
-
-export interface SalesAccountDetails extends SalesAccount {
-  contacts: SalesContact[];
-  deals: (Pick<DealSummary, "id" | "title" | "amount" | "currency"> & { stage: string })[];
-}
-
-export type DealChange =
-  { stage: DealStage; lost_reason?: string } | { amount: number } | { close_date: string | null };
 
 const part = encodeURIComponent;
 const post = (path: string, body: unknown) => manageRequest(`/sales${path}`, { method: "POST", body });

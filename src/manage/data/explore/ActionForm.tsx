@@ -4,7 +4,8 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import { formatPropValue, type ObjectAction } from "../client.ts";
+import type { ObjectAction } from "../../../lib/manage/data.ts";
+import { formatPropValue } from "../client.ts";
 
 interface ActionFormProps {
   action: ObjectAction;

@@ -9,7 +9,7 @@ import {
   type ObjectFilter,
   type ObjectProperty,
   takesValue,
-} from "../client.ts";
+} from "../../../lib/manage/data.ts";
 
 interface FilterBarProps {
   properties: readonly ObjectProperty[];

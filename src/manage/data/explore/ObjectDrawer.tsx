@@ -4,13 +4,8 @@ import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import {
-  type DataObject,
-  formatPropValue,
-  getDataObject,
-  type ObjectType,
-  runObjectAction,
-} from "../client.ts";
+import type { DataObject, ObjectType } from "../../../lib/manage/data.ts";
+import { formatPropValue, getDataObject, runObjectAction } from "../client.ts";
 import { ActionForm } from "./ActionForm.tsx";
 
 interface ObjectDrawerProps {

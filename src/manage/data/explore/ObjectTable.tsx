@@ -1,4 +1,5 @@
-import { formatPropValue, type ListedObject, type ObjectProperty } from "../client.ts";
+import type { ListedObject, ObjectProperty } from "../../../lib/manage/data.ts";
+import { formatPropValue } from "../client.ts";
 
 interface ObjectTableProps {
   properties: readonly ObjectProperty[];

@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { listDataSources, type ObjectType } from "../client.ts";
+import type { ObjectType } from "../../../lib/manage/data.ts";
+import { listDataSources } from "../client.ts";
 import { NewActionForm } from "./NewActionForm.tsx";
 import { NewSourceForm } from "./NewSourceForm.tsx";
 import { NewTypeForm } from "./NewTypeForm.tsx";

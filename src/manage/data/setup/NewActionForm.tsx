@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import { createObjectAction, type ObjectType } from "../client.ts";
+import type { ObjectType } from "../../../lib/manage/data.ts";
+import { createObjectAction } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
 import { TypeChoice } from "./TypeChoice.tsx";
 

@@ -2,7 +2,8 @@ import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import { createDataSource, type DataSource, type ObjectType } from "../client.ts";
+import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
+import { createDataSource } from "../client.ts";
 import { type Change, SetupForm } from "./SetupForm.tsx";
 import { TypeChoice } from "./TypeChoice.tsx";
 

@@ -1,7 +1,8 @@
 import { type ChangeEvent, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import { type DataSource, deleteDataSource, type ObjectType, syncDataSource } from "../client.ts";
+import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
+import { deleteDataSource, syncDataSource } from "../client.ts";
 import type { Change } from "./SetupForm.tsx";
 import { describeUpload, uploadSourceFile } from "./uploadSourceFile.ts";
 

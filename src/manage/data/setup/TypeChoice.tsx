@@ -1,6 +1,6 @@
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
-import type { ObjectType } from "../client.ts";
+import type { ObjectType } from "../../../lib/manage/data.ts";
 
 interface TypeChoiceProps {
   label: string;

@@ -1,5 +1,5 @@
 /** What is typed or read to set up types and sources. */
-import type { ObjectProperty } from "../client.ts";
+import type { ObjectProperty } from "../../../lib/manage/data.ts";
 
 /** "Due date:date" on a line of its own, or with commas between. */
 export const parsePropertyLines = (text: string): ObjectProperty[] =>

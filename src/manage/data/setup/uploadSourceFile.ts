@@ -1,11 +1,6 @@
 import { decodeText } from "../../../lib/decodeText.ts";
-import {
-  type DataSource,
-  type ObjectType,
-  type UploadResult,
-  updateDataSource,
-  uploadSourceData,
-} from "../client.ts";
+import type { DataSource, ObjectType, UploadResult } from "../../../lib/manage/data.ts";
+import { updateDataSource, uploadSourceData } from "../client.ts";
 import { mapCsvHeaders, readCsvHeaders } from "./reading.ts";
 
 /** The first CSV file of a source decides which property takes which column. */

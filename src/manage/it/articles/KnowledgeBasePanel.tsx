@@ -4,16 +4,10 @@ import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { ArticleText, KbArticle } from "../../../lib/manage/articles.ts";
 import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
-import {
-  type ArticleText,
-  createKbArticle,
-  type KbArticle,
-  listKbArticles,
-  publishKbArticle,
-  updateKbArticle,
-} from "./client.ts";
+import { createKbArticle, listKbArticles, publishKbArticle, updateKbArticle } from "./client.ts";
 
 interface EditedArticle {
   /** Null: a new one. */

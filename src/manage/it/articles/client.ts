@@ -1,16 +1,5 @@
+import type { ArticleText, KbArticle } from "../../../lib/manage/articles.ts";
 import { manageRequest } from "../../../services/controlPlane/manage.ts";
-
-export interface KbArticle {
-  id: string;
-  title: string;
-  body: string;
-  published: boolean;
-  views: number;
-  /** Where everybody can read it. */
-  public_url?: string | null;
-}
-
-export type ArticleText = Pick<KbArticle, "title" | "body">;
 
 const part = encodeURIComponent;
 

@@ -4,14 +4,8 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import {
-  ASSET_RELATION_LABELS,
-  CHOSEN_RELATIONS,
-  getItAsset,
-  type ItAsset,
-  linkItAssets,
-  unlinkItAssets,
-} from "./client.ts";
+import { ASSET_RELATION_LABELS, CHOSEN_RELATIONS, type ItAsset } from "../../../lib/manage/assets.ts";
+import { getItAsset, linkItAssets, unlinkItAssets } from "./client.ts";
 import "./assets.css";
 
 interface AssetRelationsProps {

@@ -7,17 +7,15 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
-import { AssetRelations } from "./AssetRelations.tsx";
 import {
   ASSET_STATUSES,
   type AssetChange,
   type AssetStatus,
-  createItAsset,
   type ItAsset,
-  listItAssets,
-  updateItAsset,
-} from "./client.ts";
+} from "../../../lib/manage/assets.ts";
+import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
+import { AssetRelations } from "./AssetRelations.tsx";
+import { createItAsset, listItAssets, updateItAsset } from "./client.ts";
 
 interface AssetsPanelProps {
   people: readonly WorkspacePerson[];

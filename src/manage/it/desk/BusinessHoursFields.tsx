@@ -1,6 +1,7 @@
 import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { SavedField } from "../../../app/controls/SavedField.tsx";
-import { type BusinessHours, splitList } from "./client.ts";
+import type { BusinessHours } from "../../../lib/manage/desk.ts";
+import { splitList } from "./client.ts";
 
 const WEEKDAY_LABELS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 

@@ -7,17 +7,12 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useSavedRecord } from "../../../app/useSavedRecord.ts";
+import type { ServiceDesk, ServiceDeskSettings } from "../../../lib/manage/desk.ts";
 import { controlPlaneBase, webAppBase } from "../../../services/controlPlane/client.ts";
 import type { TeamMember } from "../../../services/controlPlane/teamMembers.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { BusinessHoursFields } from "./BusinessHoursFields.tsx";
-import {
-  getServiceDesk,
-  type ServiceDesk,
-  type ServiceDeskSettings,
-  saveServiceDesk,
-  splitList,
-} from "./client.ts";
+import { getServiceDesk, saveServiceDesk, splitList } from "./client.ts";
 import { TargetFields } from "./TargetFields.tsx";
 import "./desk.css";
 

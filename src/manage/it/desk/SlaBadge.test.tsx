@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { render } from "@testing-library/react";
 import { expect, test } from "vitest";
-import type { IssueSla, IssueStatus } from "../client.ts";
+import type { IssueSla, IssueStatus } from "../../../lib/manage/it.ts";
 import { SlaBadge } from "./SlaBadge.tsx";
 
 const time = "2025-03-03T09:00:00Z";

@@ -1,5 +1,5 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
-import type { ItIssue } from "../client.ts";
+import type { ItIssue } from "../../../lib/manage/it.ts";
 
 const slaTime = new Intl.DateTimeFormat([], { weekday: "short", hour: "2-digit", minute: "2-digit" });
 export const formatSlaTime = (time: string): string => slaTime.format(new Date(time));

@@ -1,5 +1,5 @@
 import { SavedField } from "../../../app/controls/SavedField.tsx";
-import type { ServiceDeskSettings } from "./client.ts";
+import type { ServiceDeskSettings } from "../../../lib/manage/desk.ts";
 
 type Target = ServiceDeskSettings["sla"][string];
 

@@ -1,8 +1,8 @@
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import { AGGREGATIONS, type Aggregation, type LogLevel } from "../client.ts";
-import type { AlertQuery, AlertSource, ServiceMeasure } from "../setupClient.ts";
+import type { AlertQuery, AlertSource, ServiceMeasure } from "../../../lib/manage/alerts.ts";
+import { AGGREGATIONS, type Aggregation, type LogLevel } from "../../../lib/manage/observability.ts";
 
 const LEVELS = [
   ["", "any level"],

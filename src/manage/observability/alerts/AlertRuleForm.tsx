@@ -5,8 +5,8 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { type Choice, toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import { SEVERITIES, type Severity } from "../client.ts";
-import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../setupClient.ts";
+import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../../../lib/manage/alerts.ts";
+import { SEVERITIES, type Severity } from "../../../lib/manage/observability.ts";
 import { AlertQueryFields } from "./AlertQueryFields.tsx";
 
 const DEFAULT_ALERT_RULE: AlertRule = {

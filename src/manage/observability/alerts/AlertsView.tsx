@@ -2,15 +2,13 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { AlertRule, ListedAlertRule, OnCallSchedule } from "../../../lib/manage/alerts.ts";
 import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { SeverityTag } from "../SeverityTag.tsx";
 import {
-  type AlertRule,
   createAlertRule,
   deleteAlertRule,
-  type ListedAlertRule,
   listAlertRules,
-  type OnCallSchedule,
   testAlertRule,
   updateAlertRule,
 } from "../setupClient.ts";

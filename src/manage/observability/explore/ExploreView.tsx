@@ -3,7 +3,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
-import type { Aggregation, LogLevel } from "../client.ts";
+import type { Aggregation, LogLevel } from "../../../lib/manage/observability.ts";
 import { formatRange } from "../texts.ts";
 import { LogsView } from "./LogsView.tsx";
 import { MetricsView } from "./MetricsView.tsx";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { LogRecord } from "../client.ts";
+import type { LogRecord } from "../../../lib/manage/observability.ts";
 
 interface LogLineProps {
   log: LogRecord;

@@ -1,6 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { useMemo, useRef } from "react";
-import type { TraceSpan } from "../client.ts";
+import type { TraceSpan } from "../../../lib/manage/observability.ts";
 import { roundForDisplay } from "../texts.ts";
 import { totalDuration, traceWaterfall } from "../traceWaterfall.ts";
 

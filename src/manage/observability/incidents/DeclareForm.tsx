@@ -2,7 +2,7 @@ import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { AddForm } from "../../../app/suite/AddForm.tsx";
-import { SEVERITIES, type Severity } from "../client.ts";
+import { SEVERITIES, type Severity } from "../../../lib/manage/observability.ts";
 
 interface DeclareFormProps {
   /** Answers whether it worked; else the title stays. */

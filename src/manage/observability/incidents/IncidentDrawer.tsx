@@ -3,12 +3,12 @@ import { NoteForm } from "../../../app/suite/NoteForm.tsx";
 import { SuiteDrawer } from "../../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
+import type { Incident } from "../../../lib/manage/observability.ts";
 import {
   acknowledgeIncident,
   addIncidentNote,
   fileIncidentIssue,
   getIncident,
-  type Incident,
   resolveIncident,
   triageIncident,
 } from "../client.ts";

@@ -2,13 +2,8 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
-import {
-  createOnCallSchedule,
-  deleteOnCallSchedule,
-  listShifts,
-  type NewRotation,
-  type OnCallSchedule,
-} from "../setupClient.ts";
+import type { NewRotation, OnCallSchedule } from "../../../lib/manage/alerts.ts";
+import { createOnCallSchedule, deleteOnCallSchedule, listShifts } from "../setupClient.ts";
 import { formatObsDateTime, formatShiftLength } from "../texts.ts";
 import { RotationForm } from "./RotationForm.tsx";
 

@@ -5,7 +5,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
-import type { NewRotation } from "../setupClient.ts";
+import type { NewRotation } from "../../../lib/manage/alerts.ts";
 
 const SHIFTS = [
   [24, "Daily"],

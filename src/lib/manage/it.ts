@@ -1,0 +1,87 @@
+/** IT projects, issues and sprints, as the application and the control plane exchange them. */
+
+/** The columns of the board; the drawer offers "cancelled" as well. */
+export const ISSUE_STATUS_COLUMNS = [
+  ["todo", "To do"],
+  ["in_progress", "In progress"],
+  ["in_review", "In review"],
+  ["done", "Done"],
+] as const;
+export type IssueStatus = (typeof ISSUE_STATUS_COLUMNS)[number][0] | "cancelled";
+
+export const PRIORITY_SYMBOLS = { low: "▽", medium: "◇", high: "△", urgent: "‼" } as const;
+export type IssuePriority = keyof typeof PRIORITY_SYMBOLS;
+
+export interface ItIssue {
+  id: string;
+  /** "OPS-12" */
+  key: string;
+  title: string;
+  description: string;
+  status: IssueStatus;
+  priority: IssuePriority;
+  /** "task" or another kind. */
+  type: string;
+  rank: number;
+  assignee_user_id: string | null;
+  agent_id: string | null;
+  /** Null: the backlog. */
+  sprint_id: string | null;
+  /** Of somebody who asked by mail. */
+  requester_email: string | null;
+  sla: IssueSla | null;
+}
+
+/** By when somebody who waits is to be answered and helped. */
+export interface IssueSla {
+  respond_by: string;
+  resolve_by: string;
+  responded_at: string | null;
+  response_breached: boolean;
+  resolution_breached: boolean;
+}
+
+export interface ItComment {
+  id: string;
+  author_user_id: string | null;
+  agent_id: string | null;
+  created_at?: string | null;
+  body: string;
+  /** "email" for one that came by mail. */
+  source: string;
+  /** Also mailed to whoever asked. */
+  public: boolean;
+  email_state?: string | null;
+}
+
+export interface ItIssueDetails extends ItIssue {
+  /** Only a "clean" one can be opened; any word but "scanning" ends the check. */
+  files: { id: string; name: string; status: string }[];
+  comments: ItComment[];
+  /** Oldest first. */
+  activity: { user_id: string | null; field: string; new?: string | null }[];
+}
+
+export interface Sprint {
+  id: string;
+  name: string;
+  goal: string;
+  state: "planned" | "active" | "closed";
+  issues: number;
+  done: number;
+  ends_on: string | null;
+}
+
+export interface BoardColumn {
+  status: string;
+  issues: ItIssue[];
+}
+
+/** One member at a time. */
+export type IssueChange =
+  | { status: IssueStatus }
+  | { priority: IssuePriority }
+  | { assignee_user_id: string }
+  | { unassign: true }
+  | { sprint_id: string }
+  | { to_backlog: true };

@@ -3,8 +3,9 @@ import { Button } from "../app/controls/Button.tsx";
 import { Dropdown } from "../app/controls/Dropdown.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
+import type { NewItIssue } from "../lib/manage/it.ts";
 import { messageOf } from "../lib/messageOf.ts";
-import { createItIssue, listItProjects, type NewItIssue } from "../services/controlPlane/manage.ts";
+import { createItIssue, listItProjects } from "../services/controlPlane/manage.ts";
 import "./itIssueForm.css";
 
 interface ItIssueFormProps {

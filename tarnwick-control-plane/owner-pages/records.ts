@@ -1,15 +1,11 @@
 /** What the application shows about records of the business suites, but has no field for. */
+
 import { html } from "hono/html";
+import type { SalesAccount } from "../../src/lib/manage/sales.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { changeAsset, listAssets } from "../manage/it/assets.ts";
 import { listProjects, requireProject, setArchived } from "../manage/it/projects.ts";
-import {
-  type Company,
-  listCompanies,
-  listContacts,
-  requireContact,
-  setJob,
-} from "../manage/sales/companies.ts";
+import { listCompanies, listContacts, requireContact, setJob } from "../manage/sales/companies.ts";
 import { changeDeal, isOpen, listDeals } from "../manage/sales/deals.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
@@ -54,7 +50,7 @@ function projectsSection(db: Database, account: Account): Html | "" {
 function dealsSection(db: Database, account: Account): Html | "" {
   const companies = listCompanies(db, account);
   const deals = listDeals(db, account).filter(({ stage }) => isOpen(stage));
-  const contactsOf = ({ id, name }: Company) =>
+  const contactsOf = ({ id, name }: SalesAccount) =>
     listContacts(db, id).map((contact) =>
       option(contact.id, `${contact.name}${contact.title && `, ${contact.title}`} (${name})`),
     );
@@ -66,7 +62,7 @@ function dealsSection(db: Database, account: Account): Html | "" {
     ${
       hasParties
         ? rareForm(
-            "Company or contact of a deal",
+            "SalesAccount or contact of a deal",
             "/dashboard/deals",
             html`
             <label>Deal <select name="deal">${deals.map(({ id, title, account_name }) => option(id, account_name ? `${title} (${account_name})` : title))}</select></label>

@@ -9,7 +9,8 @@ export interface ObsSettings {
 }
 
 export type AlertSource = "log" | "metric" | "apm";
-export type ServiceMeasure = "error_rate" | "p95_ms" | "avg_ms" | "requests";
+export const SERVICE_MEASURES = ["error_rate", "p95_ms", "avg_ms", "requests"] as const;
+export type ServiceMeasure = (typeof SERVICE_MEASURES)[number];
 
 /** Which members count depends on the source. */
 export interface AlertQuery {
@@ -51,9 +52,10 @@ export interface NewRotation {
   escalate_after_minutes: number;
   /** When the first one's first shift begins. */
   handoff_at: string;
-  /** In which shifts of whole days change at the same time of the day. */
-  time_zone: string;
-  overrides: unknown[];
+  /** In which shifts of whole days change at the same time of the day; null: the control plane's. */
+  time_zone: string | null;
+  /** Somebody stands in for whoever it would be. */
+  overrides: { user_id: string; starts_at: string; ends_at: string }[];
 }
 
 export interface OnCallSchedule extends NewRotation {

@@ -6,13 +6,17 @@ export interface CatalogMetric {
   /** The user may add it. */
   allowed: boolean;
   /** What it can be broken down by. */
-  dimensions?: { id: string; label: string; allowed: boolean }[];
+  dimensions: { id: string; label: string; allowed: boolean }[];
 }
+
+export const WIDGET_KINDS = ["number", "series", "breakdown"] as const;
+export const CADENCES = ["daily", "weekly"] as const;
+export type Cadence = (typeof CADENCES)[number];
 
 export interface NewWidget {
   title: string;
   metric: string;
-  kind: "number" | "series" | "breakdown";
+  kind: (typeof WIDGET_KINDS)[number];
   /** Of a breakdown. */
   dimension?: string | undefined;
 }
@@ -20,8 +24,6 @@ export interface DashboardWidget extends NewWidget {
   /** The server's; never sent back. */
   id: string;
 }
-
-export type Cadence = "daily" | "weekly";
 
 export interface Dashboard {
   id: string;
@@ -55,7 +57,7 @@ export type WidgetData =
 export interface DashboardDraft {
   title: string;
   widgets: NewWidget[];
-  note?: string;
+  note?: string | undefined;
 }
 
 export interface DashboardVersion {

@@ -55,7 +55,7 @@ export const takesValue = (op: FilterOperator): boolean => op !== "empty" && op 
 export interface ObjectFilter {
   prop: string;
   op: FilterOperator;
-  value?: string;
+  value?: string | undefined;
 }
 
 export interface ObjectQuery {
@@ -81,8 +81,15 @@ export interface ObjectAction {
   name: string;
   /** "set_property" among others. */
   kind: string;
-  config: { property?: string; allowed?: PropValue[] };
-  min_role: string;
+  config: {
+    property?: string;
+    /** Empty: any value. */
+    allowed?: PropValue[];
+    project_id?: string;
+    agent_id?: string;
+    instructions?: string;
+  };
+  min_role: "member" | "manager";
   requires_approval: boolean;
 }
 
@@ -135,13 +142,14 @@ export interface SyncResult {
 }
 export interface UploadResult extends SyncResult {
   skipped: number;
+  /** Each names its line. */
   errors: string[];
 }
 
 export interface ActionRun {
   id: string;
   status: string;
-  input: { value?: string; note?: string };
+  input: { value?: string | undefined; note?: string };
   created_at: string;
   /** What is to be done, to which object, and who asks for it. */
   action?: string;

@@ -29,8 +29,8 @@ export interface ServiceDesk extends ServiceDeskSettings {
   /** "" while nobody reads mail to it. */
   address: string;
   /** The control plane has an account to send and receive with. */
-  has_mailbox?: boolean;
+  has_mailbox: boolean;
   /** Why the last mail that nobody took stayed in the mailbox. */
-  unread?: string | null;
+  unread: string | null;
   can_edit: boolean;
 }

@@ -47,8 +47,7 @@ export interface LeaveRequest extends NewLeave {
   /** Of whoever asks. */
   name: string;
   days: number;
-  /** "pending", "approved", or how it ended. */
-  status: string;
+  status: "pending" | "approved" | "declined" | "cancelled";
   decision_note: string;
 }
 
@@ -63,7 +62,8 @@ export interface ChecklistItem {
   due_on?: string | null;
 }
 
-export type ChecklistKind = "onboarding" | "offboarding";
+export const CHECKLIST_KINDS = ["onboarding", "offboarding"] as const;
+export type ChecklistKind = (typeof CHECKLIST_KINDS)[number];
 
 export interface OnboardingChecklist {
   id: string;

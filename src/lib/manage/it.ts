@@ -9,8 +9,14 @@ export const ISSUE_STATUS_COLUMNS = [
 ] as const;
 export type IssueStatus = (typeof ISSUE_STATUS_COLUMNS)[number][0] | "cancelled";
 
-export const PRIORITY_SYMBOLS = { low: "▽", medium: "◇", high: "△", urgent: "‼" } as const;
-export type IssuePriority = keyof typeof PRIORITY_SYMBOLS;
+export const PRIORITIES = ["low", "medium", "high", "urgent"] as const;
+export type IssuePriority = (typeof PRIORITIES)[number];
+export const PRIORITY_SYMBOLS: Readonly<Record<IssuePriority, string>> = {
+  low: "▽",
+  medium: "◇",
+  high: "△",
+  urgent: "‼",
+};
 
 export interface ItIssue {
   id: string;
@@ -45,13 +51,14 @@ export interface ItComment {
   id: string;
   author_user_id: string | null;
   agent_id: string | null;
-  created_at?: string | null;
+  created_at: string;
   body: string;
   /** "email" for one that came by mail. */
-  source: string;
+  source: "app" | "email";
   /** Also mailed to whoever asked. */
   public: boolean;
-  email_state?: string | null;
+  /** What became of that mail. */
+  email_state: "sent" | "failed" | null;
 }
 
 export interface ItIssueDetails extends ItIssue {
@@ -73,7 +80,7 @@ export interface Sprint {
 }
 
 export interface BoardColumn {
-  status: string;
+  status: IssueStatus;
   issues: ItIssue[];
 }
 
@@ -85,3 +92,19 @@ export type IssueChange =
   | { unassign: true }
   | { sprint_id: string }
   | { to_backlog: true };
+
+export interface ItProject {
+  id: string;
+  /** "OPS", with which the keys of its issues begin. */
+  key: string;
+  name: string;
+  archived: boolean;
+}
+
+export interface NewItIssue {
+  project_id: string;
+  title: string;
+  description?: string;
+  /** The message in Spaces that it is made of. */
+  from_message_id?: number;
+}

@@ -13,6 +13,9 @@ export interface ObsOverview {
   has_keys: boolean;
 }
 
+export const INCIDENT_FILTERS = ["open", "resolved", "all"] as const;
+export type IncidentFilter = (typeof INCIDENT_FILTERS)[number];
+
 export interface Incident {
   id: string;
   title: string;
@@ -28,7 +31,7 @@ export interface Incident {
   summary: string;
   it_issue_id: string | null;
   /** Oldest first. */
-  timeline: { at: string; kind: string; by: string | null; text: string }[];
+  timeline: { at: string; kind: "opened" | "page" | "status" | "note"; by: string | null; text: string }[];
 }
 
 export const LOG_LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;

@@ -14,11 +14,13 @@ export interface ProcessDefinition extends NewProcess {
   next_run_at: string | null;
 }
 
+export const RUN_STATUSES = ["open", "done", "cancelled"] as const;
+export type RunStatus = (typeof RUN_STATUSES)[number];
+
 export interface ProcessRun {
   id: string;
   title: string;
-  /** "open" while it runs, "cancelled", or how else it ended. */
-  status: string;
+  status: RunStatus;
   due_at: string | null;
   steps_done: number;
   steps_total: number;

@@ -31,21 +31,25 @@ export interface SalesContact {
   email?: string;
 }
 
+export interface DealActivity {
+  id: string;
+  /** "agent": the answer of a team member who was asked. */
+  kind: ActivityKind | "agent";
+  body: string;
+  /** Of a task. */
+  done: boolean;
+  agent_id: string | null;
+  created_at: string;
+}
+
 export interface Deal extends DealSummary {
   /** Percent. */
   probability: number;
   stage: DealStage;
   contact?: Omit<SalesContact, "id"> | null;
   lost_reason?: string;
-  activity: {
-    id: string;
-    kind: ActivityKind | "agent";
-    body: string;
-    /** Of a task. */
-    done: boolean;
-    agent_id: string | null;
-    created_at?: string | null;
-  }[];
+  /** Newest first. */
+  activity: DealActivity[];
 }
 
 export interface PipelineColumn {
@@ -76,3 +80,19 @@ export interface SalesAccountDetails extends SalesAccount {
 
 export type DealChange =
   { stage: DealStage; lost_reason?: string } | { amount: number } | { close_date: string | null };
+
+export interface CapturedEmail {
+  email: string;
+  name: string;
+  subject: string;
+  excerpt: string;
+  direction: "sent" | "received";
+}
+
+export interface CaptureResult {
+  contact: { name: string };
+  /** The company; null when it isn't known. */
+  account: { name: string } | null;
+  created_contact: boolean;
+  created_account: boolean;
+}

@@ -38,7 +38,7 @@ test("only what the user may see is offered, and a breakdown only by what there 
   render(
     <AddWidgetForm
       metrics={[
-        { id: "spend", label: "Spend", allowed: false },
+        { id: "spend", label: "Spend", allowed: false, dimensions: [] },
         { id: "answers", label: "Answers", allowed: true, dimensions: [person, model] },
         { id: "files", label: "Files", allowed: true, dimensions: [person] },
       ]}

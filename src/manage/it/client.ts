@@ -1,5 +1,5 @@
-import type { BoardColumn, IssueChange, ItIssueDetails, Sprint } from "../../lib/manage/it.ts";
-import { type ItProject, manageRequest } from "../../services/controlPlane/manage.ts";
+import type { BoardColumn, IssueChange, ItIssueDetails, ItProject, Sprint } from "../../lib/manage/it.ts";
+import { manageRequest } from "../../services/controlPlane/manage.ts";
 
 const part = encodeURIComponent;
 const post = <T = void>(path: string, body: unknown) => manageRequest<T>(path, { method: "POST", body });

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { simpleParser } from "mailparser";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import type { Dashboard, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import { createCertificate, PASSWORD, startSmtpServer } from "../../../system/testing/mailServers.ts";
 import { recordSpending } from "../../agent-team/spending.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
@@ -13,9 +14,8 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-import type { Dashboard, DashboardContent } from "./dashboards.ts";
+import type { DashboardContent } from "./dashboards.ts";
 import { METRICS } from "./metrics.ts";
-import type { WidgetData } from "./widgetData.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -1,4 +1,5 @@
 /** Grids of widgets. Who made one changes it; shared ones can be looked at by everybody in the workspace. */
+import type { Cadence, Dashboard, DashboardWidget, NewWidget } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -30,29 +31,10 @@ export const dashboardMigrations: Migrations = {
   ],
 };
 
-export interface NewWidget extends Omit<WidgetQuestion, "key"> {
-  title: string;
-}
-export interface Widget extends NewWidget {
-  id: string;
-}
-
 /** What has versions. */
 export interface DashboardContent {
   title: string;
   widgets: NewWidget[];
-}
-
-export type Cadence = "daily" | "weekly";
-
-export interface Dashboard extends DashboardContent {
-  id: string;
-  widgets: Widget[];
-  shared: boolean;
-  can_edit: boolean;
-  can_share: boolean;
-  /** How often the one who asks gets it by mail. */
-  report: Cadence | null;
 }
 
 interface Row {
@@ -142,7 +124,7 @@ export const changeDashboard = (
   });
 
 /** A widget that still shows the same keeps its id, and so its place on the screen. */
-function withIds(widgets: readonly NewWidget[], former: readonly Widget[]): Widget[] {
+function withIds(widgets: readonly NewWidget[], former: readonly DashboardWidget[]): DashboardWidget[] {
   const left = [...former];
   return widgets.map((widget) => {
     const { metric, kind, dimension } = widget;

@@ -1,11 +1,11 @@
 /** A dashboard from a sentence: the user's model chooses among the metrics that the user may see. */
+
 import { z } from "zod";
+import { type DashboardDraft, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { askForRecord } from "../../models/ask.ts";
 import type { Services } from "../../shared/group.ts";
-import type { DashboardContent } from "./dashboards.ts";
 import { listCatalog } from "./metrics.ts";
-import { WIDGET_KINDS } from "./widgetData.ts";
 
 export const DESIGN_SYSTEM = `You design dashboards for a workspace. Choose two to eight widgets that answer the request, from the metrics given and no others. A "number" is the total of the period, a "series" one value a day, a "breakdown" the total by one of the metric's dimensions. Say in the note, in one sentence, when something that was asked for can't be shown.`;
 
@@ -28,7 +28,7 @@ export function designDashboard(
   account: Account,
   request: string,
   signal: AbortSignal,
-): Promise<DashboardContent & { note?: string | undefined }> {
+): Promise<DashboardDraft> {
   const metrics = listCatalog(services.db, account)
     .filter(({ allowed }) => allowed)
     .map(({ id, label, dimensions }) => ({

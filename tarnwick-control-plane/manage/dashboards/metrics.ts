@@ -1,4 +1,4 @@
-/** What dashboards can show. Each metric is a sum over the records themselves, so the numbers agree with them. */
+import type { CatalogMetric } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { can, type Role } from "../../rights/roles.ts";
 import type { Database } from "../../shared/database.ts";
@@ -131,7 +131,7 @@ export const METRICS: Record<string, Metric> = {
 export const mayRead = (db: Database, account: Account, { role }: Restricted): boolean =>
   !role || can(db, account, role);
 
-export const listCatalog = (db: Database, account: Account) =>
+export const listCatalog = (db: Database, account: Account): CatalogMetric[] =>
   Object.entries(METRICS).map(([id, metric]) => {
     const allowed = mayRead(db, account, metric);
     return {

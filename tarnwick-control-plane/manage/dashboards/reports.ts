@@ -1,13 +1,15 @@
 /** Dashboards by mail, each morning or each Monday, with what the reader may see on that day. */
+
 import { formatMetricValue } from "../../../src/lib/format/metric.ts";
+import type { Cadence, Dashboard, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { RETRY_LETTER } from "../../jobs/jobs.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
-import { type Cadence, type Dashboard, findDashboard, requireDashboard } from "./dashboards.ts";
-import { lastDays, readWidget, type WidgetData } from "./widgetData.ts";
+import { findDashboard, requireDashboard } from "./dashboards.ts";
+import { lastDays, readWidget } from "./widgetData.ts";
 
 const REPORT = "dashboard-report";
 const SCHEDULES = {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { CADENCES, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Group } from "../../shared/group.ts";
@@ -17,7 +18,7 @@ import {
 import { designDashboard } from "./designer.ts";
 import { listCatalog, METRICS } from "./metrics.ts";
 import { defineReports, setReport } from "./reports.ts";
-import { lastDays, readWidget, WIDGET_KINDS } from "./widgetData.ts";
+import { lastDays, readWidget } from "./widgetData.ts";
 
 const title = z.string().trim().min(1, "Give the dashboard a title.").max(120, "The title is too long.");
 const metric = z.string().refine((id) => Object.hasOwn(METRICS, id), "There is no such metric.");
@@ -43,7 +44,7 @@ const newDashboard = z.union([
 ]);
 const change = z.object({ title, widgets, shared: z.boolean() }).partial();
 const days = z.coerce.number().int().min(1).max(366);
-const report = z.object({ cadence: z.enum(["daily", "weekly"]).nullable() });
+const report = z.object({ cadence: z.enum(CADENCES).nullable() });
 const question = z
   .object({ metric, kind: z.literal("series"), dimension: z.string(), key: z.string(), days })
   .refine(hasDimension, NO_DIMENSION);

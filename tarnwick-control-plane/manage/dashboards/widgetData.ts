@@ -1,27 +1,16 @@
 /** The numbers behind a widget, for whoever looks at it. */
+
 import type { SQLInputValue } from "node:sqlite";
+import type { NewWidget, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { ROLES } from "../../rights/roles.ts";
 import type { Database } from "../../shared/database.ts";
-import { type Dimension, METRICS, type Metric, mayRead } from "./metrics.ts";
+import { type Dimension, METRICS, mayRead } from "./metrics.ts";
 
-export const WIDGET_KINDS = ["number", "series", "breakdown"] as const;
-
-export interface WidgetQuestion {
-  metric: string;
-  kind: (typeof WIDGET_KINDS)[number];
-  dimension?: string | undefined;
+export interface WidgetQuestion extends Omit<NewWidget, "title"> {
   /** Of a series: only the records with this key in the dimension. */
   key?: string | undefined;
 }
-
-type Unit = Metric["unit"];
-export type WidgetData =
-  | { locked: true; reason: string }
-  | { error: string }
-  | { value: number; unit: Unit }
-  | { points: { date: string; value: number }[]; unit: Unit }
-  | { items: { key?: string; label: string; value: number }[]; unit: Unit };
 
 const DAY_MS = 24 * 3600_000;
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10);

@@ -1,5 +1,13 @@
 import { z } from "zod";
 import { decodeText } from "../../../src/lib/decodeText.ts";
+import {
+  type ActionRun,
+  type DataObject,
+  type DataOverview,
+  type DataSource,
+  type ListedObject,
+  PROPERTY_TYPES,
+} from "../../../src/lib/manage/data.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
@@ -21,7 +29,6 @@ import {
 } from "./sources/sources.ts";
 import { defineSyncs, importFile, syncSource } from "./sources/sync.ts";
 import { createType, listTypes, requireType, typeMigrations } from "./types.ts";
-import { PROPERTY_TYPES } from "./values.ts";
 
 const name = z.string().trim().min(1, "Give it a name.").max(200, "The name is too long.");
 const propertyName = z
@@ -132,7 +139,7 @@ function mountObjects(app: App, services: Services): void {
       failing_sources: sources.filter(({ last_status }) => last_status === "failed").length,
       pending_approvals: countPending(db, account.tenantId),
       can_configure: can(db, account, "manager"),
-    });
+    } satisfies DataOverview);
   });
 
   app.post(`${BASE}/types`, valid("json", newType), (c) => {
@@ -143,7 +150,12 @@ function mountObjects(app: App, services: Services): void {
   app.get(`${BASE}/objects`, valid("query", search), (c) => {
     const { type_id, where, ...query } = c.req.valid("query");
     const type = requireType(db, c.var.account.tenantId, type_id);
-    return c.json(searchObjects(db, type, { ...query, where: where.map(readFilter) }));
+    return c.json(
+      searchObjects(db, type, { ...query, where: where.map(readFilter) }) satisfies {
+        objects: ListedObject[];
+        total: number;
+      },
+    );
   });
 
   app.post(`${BASE}/ask`, valid("json", question), async (c) =>
@@ -163,14 +175,16 @@ function mountObjects(app: App, services: Services): void {
         allowed: mayRun(db, account, action),
       })),
       history: listHistory(db, object.id),
-    });
+    } satisfies DataObject);
   });
 }
 
 function mountSources(app: App, services: Services): void {
   const { db } = services;
   defineSyncs(services);
-  app.get(`${BASE}/sources`, (c) => c.json({ sources: listSources(db, c.var.account.tenantId) }));
+  app.get(`${BASE}/sources`, (c) =>
+    c.json({ sources: listSources(db, c.var.account.tenantId) } satisfies { sources: DataSource[] }),
+  );
 
   app.post(`${BASE}/sources`, valid("json", newSource), (c) => {
     const id = createSource(services, c.var.account, c.req.valid("json"));
@@ -214,7 +228,9 @@ function mountActions(app: App, services: Services): void {
   });
 
   app.get(`${BASE}/action-runs`, (c) =>
-    c.json({ runs: listRuns(db, c.var.account.tenantId, c.req.query("status") ?? "pending") }),
+    c.json({ runs: listRuns(db, c.var.account.tenantId, c.req.query("status") ?? "pending") } satisfies {
+      runs: ActionRun[];
+    }),
   );
 
   app.post(`${BASE}/action-runs/:id/decide`, valid("json", decision), (c) => {

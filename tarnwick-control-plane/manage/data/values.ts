@@ -1,17 +1,12 @@
 /** Values of properties, read from files, fields and the answers of models. */
+import type { ObjectProperty, PROPERTY_TYPES, PropValue } from "../../../src/lib/manage/data.ts";
 import { failure } from "../../shared/errors.ts";
 
-export const PROPERTY_TYPES = ["string", "number", "boolean", "date", "datetime"] as const;
-
-export interface Property {
-  name: string;
-  /** As people write it. */
-  label: string;
+export interface Property extends ObjectProperty {
   type: (typeof PROPERTY_TYPES)[number];
-  required: boolean;
 }
 
-export type Value = string | number | boolean;
+export type Value = PropValue;
 
 const TRUTHS: Record<string, boolean | undefined> = {
   true: true,

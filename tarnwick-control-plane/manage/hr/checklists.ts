@@ -1,4 +1,5 @@
 /** What has to be done when somebody comes or goes. */
+import type { ChecklistItem, ChecklistKind, OnboardingChecklist } from "../../../src/lib/manage/hr.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -55,8 +56,7 @@ const TEMPLATES = {
     ["manager", "Talk about how it went", 0],
     ["hr", "Send the last papers", 7],
   ],
-} satisfies Record<string, readonly Step[]>;
-export type ChecklistKind = keyof typeof TEMPLATES;
+} satisfies Record<ChecklistKind, readonly Step[]>;
 
 interface NewChecklist {
   kind: ChecklistKind;
@@ -124,18 +124,12 @@ export function fileItItems(db: Database, account: Account): void {
   }
 }
 
-interface Item {
-  id: string;
-  title: string;
-  done: number;
-  owner: string;
-  it_issue_id: string | null;
-  assignee_user_id: string | null;
-  due_on: string | null;
-}
-
 /** Newest first. Open is what has something left to do. */
-export const listChecklists = (db: Database, { tenantId }: Account, onlyOpen: boolean) =>
+export const listChecklists = (
+  db: Database,
+  { tenantId }: Account,
+  onlyOpen: boolean,
+): OnboardingChecklist[] =>
   db
     .all<{ id: string; kind: ChecklistKind; subject_name: string; starts_on: string | null }>(
       "SELECT id, kind, subject_name, starts_on FROM hr_checklists WHERE tenant_id = ? ORDER BY rowid DESC",
@@ -144,7 +138,7 @@ export const listChecklists = (db: Database, { tenantId }: Account, onlyOpen: bo
     .map((checklist) => ({
       ...checklist,
       items: db
-        .all<Item>(
+        .all<Omit<ChecklistItem, "done"> & { done: number }>(
           `SELECT id, title, done, owner, it_issue_id, assignee_user_id, due_on FROM hr_checklist_items
            WHERE checklist_id = ? ORDER BY rowid`,
           checklist.id,

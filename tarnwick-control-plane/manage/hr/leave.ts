@@ -1,5 +1,7 @@
 /** Time off: asked for, decided by somebody else, and counted against the year's vacation. */
+
 import { z } from "zod";
+import type { LeaveBalance, LeaveRequest, NewLeave } from "../../../src/lib/manage/hr.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { tenantSetting } from "../../org/tenantSettings.ts";
@@ -45,26 +47,10 @@ export const holidays = z.object({
 });
 export const holidaysOf = tenantSetting("hr", holidays);
 
-export const LEAVE_TYPES = ["vacation", "sick", "personal", "parental", "other"] as const;
-
-export interface NewLeave extends Period {
-  type: (typeof LEAVE_TYPES)[number];
-  note: string;
-}
-
-interface Row extends NewLeave {
-  id: string;
+interface Row extends Omit<LeaveRequest, "days"> {
   account_id: string;
-  /** Of whoever asks. */
-  name: string;
-  status: "pending" | "approved" | "declined" | "cancelled";
-  decision_note: string;
   /** 1: approved and begun; whether it counts as taken is up to HR. */
   is_cancelling: number;
-}
-
-export interface Leave extends Omit<Row, "is_cancelling"> {
-  days: number;
 }
 
 const LEAVE = `SELECT l.id, l.account_id, a.name, l.type, l.starts_on, l.ends_on, l.half_day, l.note, l.status,
@@ -75,7 +61,7 @@ export const readHolidays = (db: Database, { tenantId }: Account) =>
   new Set(holidaysOf.read(db, tenantId).holidays.map(({ date }) => date));
 
 /** Newest first. `team`: of those whose manager the account is; `all`: what HR decides about. */
-export function listLeave(db: Database, account: Account, scope: "mine" | "team" | "all"): Leave[] {
+export function listLeave(db: Database, account: Account, scope: "mine" | "team" | "all"): LeaveRequest[] {
   const free = readHolidays(db, account);
   const isListed = {
     mine: ({ account_id }: Row) => account_id === account.id,
@@ -108,7 +94,11 @@ const listValid = (db: Database, account: Account) =>
     account.id,
   );
 
-export function leaveBalance(db: Database, account: Account, year = new Date().getUTCFullYear()) {
+export function leaveBalance(
+  db: Database,
+  account: Account,
+  year = new Date().getUTCFullYear(),
+): LeaveBalance {
   const free = readHolidays(db, account);
   const leave = listValid(db, account);
   const used = (wanted: string) =>

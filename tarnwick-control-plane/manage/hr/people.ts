@@ -1,4 +1,5 @@
 /** What the workspace knows about its members besides their accounts. */
+import type { HrPerson } from "../../../src/lib/manage/hr.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -58,7 +59,7 @@ export function saveProfile(db: Database, { tenantId }: Account, accountId: stri
   );
 }
 
-export function listHrPeople(db: Database, { tenantId }: Account, search = "") {
+export function listHrPeople(db: Database, { tenantId }: Account, search = ""): HrPerson[] {
   const searched = search.trim().toLowerCase();
   return listMembers(db, tenantId)
     .map(({ id, name, email }) => {

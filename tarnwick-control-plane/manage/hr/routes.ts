@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { CHECKLIST_KINDS, type HrSettings, LEAVE_TYPES } from "../../../src/lib/manage/hr.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
@@ -10,7 +11,6 @@ import {
   decideLeave,
   holidays,
   holidaysOf,
-  LEAVE_TYPES,
   leaveBalance,
   leaveMigrations,
   listLeave,
@@ -30,7 +30,7 @@ const newLeave = z.object({
 const scope = z.object({ scope: z.enum(["mine", "team", "all"]).default("mine") });
 const decision = z.object({ approve: z.boolean(), note });
 const newChecklist = z.object({
-  kind: z.enum(["onboarding", "offboarding"]),
+  kind: z.enum(CHECKLIST_KINDS),
   subject_user_id: z.string().optional(),
   subject_name: z.string().trim().max(200, "The name is too long.").optional(),
   starts_on: date.nullish(),
@@ -41,7 +41,10 @@ export const hrGroup: Group = {
   mount(app, { db }) {
     app.get("/v1/manage/hr/settings", (c) => {
       const { account } = c.var;
-      return c.json({ ...holidaysOf.read(db, account.tenantId), is_hr: can(db, account, "hr") });
+      return c.json({
+        ...holidaysOf.read(db, account.tenantId),
+        is_hr: can(db, account, "hr"),
+      } satisfies HrSettings);
     });
 
     app.put("/v1/manage/hr/settings", valid("json", withRead(holidays)), (c) => {
@@ -52,7 +55,7 @@ export const hrGroup: Group = {
       const list = joined.holidays.sort((a, b) => a.date.localeCompare(b.date));
       holidaysOf.write(db, account.tenantId, { holidays: list });
       audit(db, account, "changed", "the company holidays");
-      return c.json({ holidays: list, is_hr: true });
+      return c.json({ holidays: list, is_hr: true } satisfies HrSettings);
     });
 
     app.get("/v1/manage/hr/people", (c) =>

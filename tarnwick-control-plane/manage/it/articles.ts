@@ -1,3 +1,4 @@
+import type { ArticleText, KbArticle } from "../../../src/lib/manage/articles.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -22,14 +23,8 @@ export const articleMigrations: Migrations = {
   ],
 };
 
-export interface Article {
-  id: string;
+export interface Article extends KbArticle {
   project_id: string;
-  title: string;
-  body: string;
-  published: boolean;
-  /** How often the public page was opened. */
-  views: number;
 }
 
 type Row = Omit<Article, "published"> & { published: number };
@@ -92,11 +87,6 @@ export function createArticle(db: Database, projectId: string, { title, body }: 
   const now = new Date().toISOString();
   const id = newId("article");
   db.run("INSERT INTO it_articles VALUES (?, ?, ?, ?, 0, 0, ?)", id, projectId, title, body, now);
-}
-
-export interface ArticleText {
-  title: string;
-  body: string;
 }
 
 /** Everybody may write; what the public reads is up to managers. */

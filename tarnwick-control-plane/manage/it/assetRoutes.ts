@@ -1,10 +1,10 @@
 import { z } from "zod";
+import { ASSET_STATUSES, type ItAssetDetails } from "../../../src/lib/manage/assets.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   ASSET_RELATIONS,
-  ASSET_STATUSES,
   type AssetRelation,
   changeAsset,
   createAsset,
@@ -21,7 +21,7 @@ const newAsset = z.object({
   name: z.string().trim().min(1, "Say what it is.").max(200, "The name is too long."),
 });
 const changes = z.object({
-  status: z.enum(ASSET_STATUSES).optional(),
+  status: z.enum(ASSET_STATUSES.map(([id]) => id)).optional(),
   assigned_user_id: z.string().optional(),
   unassign: z.literal(true).optional(),
 });
@@ -53,7 +53,11 @@ export function mountAssets(app: App, { db }: Services): void {
 
   app.get("/v1/manage/it/assets/:id", (c) => {
     const asset = requireAsset(db, c.var.account, c.req.param("id"));
-    return c.json({ ...asset, links: listLinks(db, asset.id), impact: listImpact(db, asset.id) });
+    return c.json({
+      ...asset,
+      links: listLinks(db, asset.id),
+      impact: listImpact(db, asset.id),
+    } satisfies ItAssetDetails);
   });
 
   app.patch("/v1/manage/it/assets/:id", valid("json", changes), (c) => {

@@ -1,4 +1,5 @@
 /** Devices and systems: who holds them, and what fails when one of them does. */
+import type { ItAsset, ItAssetDetails } from "../../../src/lib/manage/assets.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -30,8 +31,6 @@ export const assetMigrations: Migrations = {
   ],
 };
 
-export const ASSET_STATUSES = ["in_use", "in_stock", "repair", "retired", "lost"] as const;
-
 /** With their names as seen from the other end. */
 export const ASSET_RELATIONS = {
   depends_on: "needed_by",
@@ -42,22 +41,12 @@ export const ASSET_RELATIONS = {
 } as const;
 export type AssetRelation = keyof typeof ASSET_RELATIONS;
 
-export interface Asset {
-  id: string;
-  /** "LAPTOP-0042" */
-  tag: string;
-  name: string;
-  serial: string;
-  status: (typeof ASSET_STATUSES)[number];
-  assigned_user_id: string | null;
-}
-
 const ASSET = "SELECT id, tag, name, serial, status, assigned_user_id FROM it_assets WHERE tenant_id = ?";
 
 /** Those who don't look after them see what they hold themselves. */
-export const listAssets = (db: Database, account: Account, search = ""): Asset[] =>
+export const listAssets = (db: Database, account: Account, search = ""): ItAsset[] =>
   db
-    .all<Asset>(
+    .all<ItAsset>(
       `${ASSET} AND (? OR assigned_user_id = ?) ORDER BY tag`,
       account.tenantId,
       can(db, account, "manager") ? 1 : 0,
@@ -65,8 +54,8 @@ export const listAssets = (db: Database, account: Account, search = ""): Asset[]
     )
     .filter(({ tag, name, serial }) => holdsAll(`${tag}\n${name}\n${serial}`, search));
 
-export function requireAsset(db: Database, { tenantId }: Account, id: string): Asset {
-  const asset = db.get<Asset>(`${ASSET} AND id = ?`, tenantId, id);
+export function requireAsset(db: Database, { tenantId }: Account, id: string): ItAsset {
+  const asset = db.get<ItAsset>(`${ASSET} AND id = ?`, tenantId, id);
   if (!asset) throw failure(404, "This asset doesn't exist any more.");
   return asset;
 }
@@ -83,7 +72,7 @@ export function createAsset(db: Database, { tenantId }: Account, tag: string, na
 }
 
 /** Null: nobody holds it. */
-export type AssetChanges = Partial<Pick<Asset, "status" | "assigned_user_id" | "serial">>;
+export type AssetChanges = Partial<Pick<ItAsset, "status" | "assigned_user_id" | "serial">>;
 
 export function changeAsset(db: Database, account: Account, id: string, changes: AssetChanges): void {
   const asset = { ...requireAsset(db, account, id), ...changes };
@@ -100,14 +89,8 @@ export function changeAsset(db: Database, account: Account, id: string, changes:
   );
 }
 
-interface Link {
-  id: string;
-  kind: string;
-  asset: Pick<Asset, "tag" | "name">;
-}
-
 /** From both ends, each in the words of this asset. */
-export function listLinks(db: Database, assetId: string): Link[] {
+export function listLinks(db: Database, assetId: string): ItAssetDetails["links"] {
   const links = db.all<{ id: string; kind: AssetRelation; is_from: number; tag: string; name: string }>(
     `SELECT l.id, l.kind, l.from_id = ?1 AS is_from, a.tag, a.name
      FROM it_asset_links l JOIN it_assets a ON a.id = iif(l.from_id = ?1, l.to_id, l.from_id)
@@ -122,7 +105,7 @@ export function listLinks(db: Database, assetId: string): Link[] {
 }
 
 /** What fails when the asset does, however far away. */
-export const listImpact = (db: Database, assetId: string): Pick<Asset, "tag">[] =>
+export const listImpact = (db: Database, assetId: string): Pick<ItAsset, "tag">[] =>
   db.all(
     `WITH RECURSIVE affected (id) AS (
        SELECT ?1 UNION
@@ -132,7 +115,7 @@ export const listImpact = (db: Database, assetId: string): Pick<Asset, "tag">[] 
     assetId,
   );
 
-export function linkAssets(db: Database, from: Asset, to: Asset, kind: AssetRelation): void {
+export function linkAssets(db: Database, from: ItAsset, to: ItAsset, kind: AssetRelation): void {
   if (from.id === to.id) throw failure(422, "An asset can't be related to itself.");
   const id = newId("link");
   db.run(
@@ -144,7 +127,7 @@ export function linkAssets(db: Database, from: Asset, to: Asset, kind: AssetRela
   );
 }
 
-export function unlinkAssets(db: Database, { id }: Asset, linkId: string): void {
+export function unlinkAssets(db: Database, { id }: ItAsset, linkId: string): void {
   const removed = db.run("DELETE FROM it_asset_links WHERE id = ? AND ? IN (from_id, to_id)", linkId, id);
   if (removed === 0) throw failure(404, "This relationship doesn't exist any more.");
 }

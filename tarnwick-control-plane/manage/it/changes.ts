@@ -1,10 +1,11 @@
 /** What people change about an issue, and the record of it that everybody can read. */
+import type { IssuePriority, IssueStatus, ItIssueDetails } from "../../../src/lib/manage/it.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { endOf, keepApart } from "../ranks.ts";
-import { columnOf, type Issue, type IssueStatus, type Priority, requireIssue, STATUSES } from "./issues.ts";
+import { columnOf, type Issue, requireIssue, STATUSES } from "./issues.ts";
 import { requireSprint } from "./sprints.ts";
 
 export const changeMigrations: Migrations = {
@@ -26,7 +27,7 @@ export const changeMigrations: Migrations = {
 /** Null empties a member. */
 export interface IssueChanges {
   status?: IssueStatus | undefined;
-  priority?: Priority | undefined;
+  priority?: IssuePriority | undefined;
   assignee_user_id?: string | null | undefined;
   sprint_id?: string | null | undefined;
 }
@@ -37,7 +38,7 @@ interface Change {
   new: string | null;
 }
 
-export const listChanges = (db: Database, issueId: string) =>
+export const listChanges = (db: Database, issueId: string): ItIssueDetails["activity"] =>
   db.all<Change & { user_id: string | null }>(
     "SELECT user_id, field, new FROM it_changes WHERE issue_id = ? ORDER BY id",
     issueId,

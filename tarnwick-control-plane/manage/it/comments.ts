@@ -1,3 +1,4 @@
+import type { ItComment } from "../../../src/lib/manage/it.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { newId } from "../../shared/ids.ts";
 
@@ -21,29 +22,16 @@ export const commentMigrations: Migrations = {
   ],
 };
 
-export interface Comment {
-  id: string;
-  author_user_id: string | null;
-  agent_id: string | null;
-  /** "email" when it came by mail. */
-  source: "app" | "email";
-  public: boolean;
-  /** What became of the mail that a public comment is. */
-  email_state: "sent" | "failed" | null;
-  body: string;
-  created_at: string;
-}
-
-export const listComments = (db: Database, issueId: string): Comment[] =>
+export const listComments = (db: Database, issueId: string): ItComment[] =>
   db
-    .all<Omit<Comment, "public"> & { public: number }>(
+    .all<Omit<ItComment, "public"> & { public: number }>(
       `SELECT id, author_user_id, agent_id, source, public, email_state, body, created_at
        FROM it_comments WHERE issue_id = ? ORDER BY created_at, rowid`,
       issueId,
     )
     .map((comment) => ({ ...comment, public: comment.public === 1 }));
 
-export type NewComment = Pick<Comment, "body"> & Partial<Omit<Comment, "id" | "created_at">>;
+export type NewComment = Pick<ItComment, "body"> & Partial<Omit<ItComment, "id" | "created_at">>;
 
 export function addComment(db: Database, issueId: string, comment: NewComment): string {
   const id = newId("comment");
@@ -63,5 +51,5 @@ export function addComment(db: Database, issueId: string, comment: NewComment): 
   return id;
 }
 
-export const setEmailState = (db: Database, id: string, state: Comment["email_state"]) =>
+export const setEmailState = (db: Database, id: string, state: ItComment["email_state"]) =>
   db.run("UPDATE it_comments SET email_state = ? WHERE id = ?", state, id);

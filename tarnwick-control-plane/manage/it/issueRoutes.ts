@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/lib/manage/it.ts";
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
@@ -9,7 +10,7 @@ import { answerRequester } from "./desk/answers.ts";
 import { requireMailbox } from "./desk/settings.ts";
 import { slaOfProject } from "./desk/targets.ts";
 import { issueFileUrl, listIssueFiles } from "./issueFiles.ts";
-import { createIssue, type IssueStatus, PRIORITIES, requireIssue, STATUSES } from "./issues.ts";
+import { createIssue, requireIssue, STATUSES } from "./issues.ts";
 import { requireProject } from "./projects.ts";
 
 const newIssue = z.object({
@@ -58,7 +59,7 @@ export function mountIssues(app: App, services: Services): void {
       files: listIssueFiles(db, issue.id),
       comments: listComments(db, issue.id),
       activity: listChanges(db, issue.id),
-    });
+    } satisfies ItIssueDetails);
   });
 
   app.patch("/v1/manage/it/issues/:id", valid("json", changes), (c) => {

@@ -1,9 +1,9 @@
+import type { IssuePriority, IssueStatus, ItIssue, ItProject } from "../../../src/lib/manage/it.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import { endOf } from "../ranks.ts";
-import type { Project } from "./projects.ts";
 
 export const issueMigrations: Migrations = {
   group: "it-issues",
@@ -40,31 +40,11 @@ export const STATUSES = {
   in_review: "In review",
   done: "Done",
   cancelled: "Cancelled",
-} as const;
-export type IssueStatus = keyof typeof STATUSES;
+} satisfies Record<IssueStatus, string>;
 const COLUMNS = (Object.keys(STATUSES) as IssueStatus[]).filter((status) => status !== "cancelled");
 
-export const PRIORITIES = ["low", "medium", "high", "urgent"] as const;
-export type Priority = (typeof PRIORITIES)[number];
-
-export interface Issue {
-  id: string;
-  /** "OPS-12" */
-  key: string;
+export interface Issue extends Omit<ItIssue, "sla"> {
   project_id: string;
-  title: string;
-  description: string;
-  status: IssueStatus;
-  priority: Priority;
-  /** "task"; "request" and "incident" have somebody who waits. */
-  type: string;
-  rank: number;
-  assignee_user_id: string | null;
-  agent_id: string | null;
-  /** Null: the backlog. */
-  sprint_id: string | null;
-  /** Of somebody who asked by mail. */
-  requester_email: string | null;
   created_at: string;
   /** When whoever waits had the first answer. */
   responded_at: string | null;
@@ -90,13 +70,12 @@ export function requireIssue(db: Database, { tenantId }: Account, id: string): I
 /** Of each description on a board: thousands of whole mails would be megabytes. */
 const SHOWN_CHARACTERS = 200;
 
-export interface BoardColumn {
-  status: IssueStatus;
-  issues: Issue[];
-}
-
 /** `sprintId`: only what belongs to that sprint. */
-export function listColumns(db: Database, projectId: string, sprintId?: string): BoardColumn[] {
+export function listColumns(
+  db: Database,
+  projectId: string,
+  sprintId?: string,
+): { status: IssueStatus; issues: Issue[] }[] {
   const issues = db
     .all<Issue>(
       `${ISSUE} WHERE i.project_id = ? AND i.status <> 'cancelled' AND (? IS NULL OR i.sprint_id = ?)
@@ -121,14 +100,14 @@ interface NewIssue {
   title: string;
   description: string;
   type?: "task" | "request" | "incident";
-  priority?: Priority;
+  priority?: IssuePriority;
   /** Null: somebody without an account. */
   creator: Account | null;
   requester_email?: string;
 }
 
 /** Stands at the end of its column. Answers its id. */
-export const createIssue = (db: Database, project: Project, issue: NewIssue): string =>
+export const createIssue = (db: Database, project: ItProject, issue: NewIssue): string =>
   db.transaction(() => {
     if (project.archived) throw failure(409, `${project.name} is archived and takes no new issues.`);
     const id = newId("issue");

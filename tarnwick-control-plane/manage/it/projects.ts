@@ -1,3 +1,4 @@
+import type { ItProject } from "../../../src/lib/manage/it.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -20,25 +21,17 @@ export const projectMigrations: Migrations = {
   ],
 };
 
-export interface Project {
-  id: string;
-  /** "OPS", with which the keys of its issues begin. */
-  key: string;
-  name: string;
-  archived: boolean;
-}
-
-interface ProjectRow extends Omit<Project, "archived"> {
+interface ProjectRow extends Omit<ItProject, "archived"> {
   archived: number;
 }
 
 const PROJECT = "SELECT id, key, name, archived FROM it_projects WHERE tenant_id = ?";
-const toProject = (row: ProjectRow): Project => ({ ...row, archived: row.archived === 1 });
+const toProject = (row: ProjectRow): ItProject => ({ ...row, archived: row.archived === 1 });
 
-export const listProjects = (db: Database, { tenantId }: Account): Project[] =>
+export const listProjects = (db: Database, { tenantId }: Account): ItProject[] =>
   db.all<ProjectRow>(`${PROJECT} ORDER BY created_at, rowid`, tenantId).map(toProject);
 
-export function requireProject(db: Database, { tenantId }: Account, id: string): Project {
+export function requireProject(db: Database, { tenantId }: Account, id: string): ItProject {
   const row = db.get<ProjectRow>(`${PROJECT} AND id = ?`, tenantId, id);
   if (!row) throw failure(404, "This project doesn't exist any more.");
   return toProject(row);
@@ -50,7 +43,7 @@ export function ownerOf(db: Database, projectId: string): Account {
   return listMembers(db, project?.tenant_id ?? "").find(({ role }) => role === "owner") as Account;
 }
 
-export function createProject(db: Database, account: Account, key: string, name: string): Project {
+export function createProject(db: Database, account: Account, key: string, name: string): ItProject {
   const id = newId("proj");
   const added = db.run(
     `INSERT INTO it_projects (id, tenant_id, key, name, created_at) VALUES (?, ?, ?, ?, ?)
@@ -66,5 +59,5 @@ export function createProject(db: Database, account: Account, key: string, name:
 }
 
 /** An archived project takes no new issues. */
-export const setArchived = (db: Database, { id }: Project, archived: boolean) =>
+export const setArchived = (db: Database, { id }: ItProject, archived: boolean) =>
   db.run("UPDATE it_projects SET archived = ? WHERE id = ?", Number(archived), id);

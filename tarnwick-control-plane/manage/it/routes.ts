@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { BoardColumn, Sprint } from "../../../src/lib/manage/it.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
@@ -78,12 +79,15 @@ export const itGroup: Group = {
         status,
         issues: issues.map((issue) => ({ ...issue, sla: slaOf(issue) })),
       }));
-      return c.json({ columns });
+      return c.json({ columns } satisfies { columns: BoardColumn[] });
     });
 
     app.get("/v1/manage/it/projects/:id/sprints", (c) => {
       const { id } = requireProject(db, c.var.account, c.req.param("id"));
-      return c.json({ sprints: listSprints(db, id), can_plan: can(db, c.var.account, "manager") });
+      return c.json({ sprints: listSprints(db, id), can_plan: can(db, c.var.account, "manager") } satisfies {
+        sprints: Sprint[];
+        can_plan: boolean;
+      });
     });
 
     app.post("/v1/manage/it/projects/:id/sprints", valid("json", newSprint), (c) => {

@@ -1,3 +1,4 @@
+import type { Sprint as SprintRecord } from "../../../src/lib/manage/it.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -20,16 +21,8 @@ export const sprintMigrations: Migrations = {
   ],
 };
 
-export interface Sprint {
-  id: string;
+export interface Sprint extends SprintRecord {
   project_id: string;
-  name: string;
-  goal: string;
-  state: "planned" | "active" | "closed";
-  ends_on: string | null;
-  /** How many it holds; cancelled ones don't count. */
-  issues: number;
-  done: number;
 }
 
 const SPRINT = `SELECT s.id, s.project_id, s.name, s.goal, s.state, s.ends_on,

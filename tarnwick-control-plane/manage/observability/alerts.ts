@@ -1,4 +1,5 @@
 /** Rules over telemetry: checked each minute; one that begins to fire opens one incident and pages somebody. */
+import type { AlertRule } from "../../../src/lib/manage/alerts.ts";
 import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -6,7 +7,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
-import { addEntry, openIncident, type Severity } from "./incidents.ts";
+import { addEntry, openIncident } from "./incidents.ts";
 import { findRotation, onCallAt, requireMembers, requireRotation } from "./schedules.ts";
 import type { Period, RuleQuery } from "./telemetry/measure.ts";
 
@@ -32,19 +33,11 @@ const COMPARATORS = {
   gte: { sign: "≥", isBelow: false, holds: (value: number, limit: number) => value >= limit },
   lt: { sign: "<", isBelow: true, holds: (value: number, limit: number) => value < limit },
   lte: { sign: "≤", isBelow: true, holds: (value: number, limit: number) => value <= limit },
-};
-export type Comparator = keyof typeof COMPARATORS;
+} satisfies Record<AlertRule["comparator"], object>;
 
 /** As it is stored; `schedule_id` has a column of its own, since rotations go. */
-interface StoredRule {
-  name: string;
+interface StoredRule extends Omit<AlertRule, "source" | "query" | "schedule_id"> {
   query: RuleQuery;
-  comparator: Comparator;
-  threshold: number;
-  window_minutes: number;
-  severity: Severity;
-  notify_user_ids: string[];
-  enabled: boolean;
 }
 export interface NewRule extends StoredRule {
   /** Null: pages the creator. */

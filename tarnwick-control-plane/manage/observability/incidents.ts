@@ -1,3 +1,4 @@
+import type { Incident, IncidentFilter, Severity } from "../../../src/lib/manage/observability.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -41,32 +42,13 @@ export const incidentMigrations: Migrations = {
   ],
 };
 
-export const SEVERITIES = ["critical", "high", "medium", "low"] as const;
-export type Severity = (typeof SEVERITIES)[number];
-
-interface Row {
-  id: string;
-  title: string;
-  severity: Severity;
-  status: "triggered" | "acknowledged" | "resolved";
-  opened_at: string;
-  assignee_user_id: string | null;
-  value: number | null;
-  summary: string;
-  it_issue_id: string | null;
-}
+type Row = Omit<Incident, "names" | "timeline">;
+/** `by` null: the alert itself. */
+type Entry = Incident["timeline"][number];
 const INCIDENT = `SELECT id, title, severity, status, opened_at, assignee_user_id, value, summary, it_issue_id
   FROM obs_incidents WHERE tenant_id = ?`;
 
-/** `by` null: the alert itself. */
-interface Entry {
-  at: string;
-  kind: "opened" | "page" | "status" | "note";
-  by: string | null;
-  text: string;
-}
-
-function complete(db: Database, incident: Row, members: readonly Account[]) {
+function complete(db: Database, incident: Row, members: readonly Account[]): Incident {
   const timeline = db.all<Entry>(
     'SELECT at, kind, "by", text FROM obs_timeline WHERE incident_id = ? ORDER BY id',
     incident.id,
@@ -75,11 +57,8 @@ function complete(db: Database, incident: Row, members: readonly Account[]) {
   const names = members.filter(({ id }) => mentioned.has(id)).map(({ id, name }) => [id, name]);
   return { ...incident, names: Object.fromEntries(names) as Record<string, string>, timeline };
 }
-export type Incident = ReturnType<typeof complete>;
 
-export type StatusFilter = "open" | "resolved" | "all";
-
-export function listIncidents(db: Database, { tenantId }: Account, status: StatusFilter): Incident[] {
+export function listIncidents(db: Database, { tenantId }: Account, status: IncidentFilter): Incident[] {
   const members = listMembers(db, tenantId);
   return db
     .all<Row>(

@@ -1,4 +1,12 @@
 import { z } from "zod";
+import { SERVICE_MEASURES } from "../../../src/lib/manage/alerts.ts";
+import {
+  AGGREGATIONS,
+  INCIDENT_FILTERS,
+  LOG_LEVELS,
+  type ObsOverview,
+  SEVERITIES,
+} from "../../../src/lib/manage/observability.ts";
 import { listMembers } from "../../accounts/accounts.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
@@ -27,7 +35,6 @@ import {
   openIncident,
   requireIncident,
   resolve,
-  SEVERITIES,
 } from "./incidents.ts";
 import { mountIngest } from "./ingest.ts";
 import { createKey, keyMigrations, listKeys, revokeKey } from "./keys.ts";
@@ -40,9 +47,6 @@ import {
   scheduleMigrations,
 } from "./schedules.ts";
 import { defineRetention, describeSettings, saveSettings, settingsMigrations } from "./settings.ts";
-import { AGGREGATES } from "./telemetry/aggregate.ts";
-import { MEASURES } from "./telemetry/measure.ts";
-import { LEVELS } from "./telemetry/otlp.ts";
 import { triage } from "./triage.ts";
 
 const BASE = "/v1/manage/observability";
@@ -57,7 +61,7 @@ const moment = z.iso.datetime({ offset: true, error: "This isn't a time." });
 const logQuery = z.object({
   minutes,
   service,
-  level: z.enum(LEVELS).optional(),
+  level: z.enum(LOG_LEVELS).optional(),
   q: z.string().max(1000).optional(),
 });
 const traceQuery = z.object({
@@ -67,7 +71,7 @@ const traceQuery = z.object({
 });
 const metricQuery = z.object({
   name: z.string(),
-  agg: z.enum(AGGREGATES).default("avg"),
+  agg: z.enum(AGGREGATIONS).default("avg"),
   minutes,
   service,
   step_s: z.coerce.number().int().min(60).default(60),
@@ -101,7 +105,7 @@ const rule = z
       ...ruleFields,
       source: z.literal("log"),
       query: z.object({
-        level: z.enum(LEVELS).optional(),
+        level: z.enum(LOG_LEVELS).optional(),
         contains: z.string().max(1000).optional(),
         service,
       }),
@@ -111,14 +115,14 @@ const rule = z
       source: z.literal("metric"),
       query: z.object({
         name: z.string("Enter the name of a metric.").trim().min(1, "Enter the name of a metric."),
-        agg: z.enum(AGGREGATES).default("avg"),
+        agg: z.enum(AGGREGATIONS).default("avg"),
         service,
       }),
     }),
     z.object({
       ...ruleFields,
       source: z.literal("apm"),
-      query: z.object({ measure: z.enum(MEASURES).default("error_rate"), service }),
+      query: z.object({ measure: z.enum(SERVICE_MEASURES).default("error_rate"), service }),
     }),
   ])
   .transform(({ source, query, ...rest }) => ({ ...rest, query: { source, ...query } }) as NewRule);
@@ -163,7 +167,7 @@ function mountSignals(app: App, { db, telemetry }: Services): void {
         person: names[on_call ?? ""] ?? null,
       })),
       has_keys: listKeys(db, account).some(({ revoked }) => !revoked),
-    });
+    } satisfies ObsOverview);
   });
   app.get(`${BASE}/metrics`, async (c) =>
     c.json({ metrics: await telemetry.ask("listMetrics", c.var.account.tenantId) }),
@@ -195,7 +199,7 @@ function mountSignals(app: App, { db, telemetry }: Services): void {
 
 function mountIncidents(app: App, services: Services): void {
   const { db } = services;
-  const filter = z.object({ status: z.enum(["open", "resolved", "all"]).default("open") });
+  const filter = z.object({ status: z.enum(INCIDENT_FILTERS).default("open") });
   app.get(`${BASE}/incidents`, valid("query", filter), (c) =>
     c.json({ incidents: listIncidents(db, c.var.account, c.req.valid("query").status) }),
   );

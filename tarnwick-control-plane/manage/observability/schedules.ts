@@ -1,5 +1,7 @@
 /** Rotations: who is on call, and when the next person takes over. */
+
 import { Temporal } from "temporal-polyfill";
+import type { NewRotation, OnCallSchedule, OnCallShift } from "../../../src/lib/manage/alerts.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -24,19 +26,6 @@ export const scheduleMigrations: Migrations = {
   ],
 };
 
-export interface NewRotation {
-  name: string;
-  /** In the order of their shifts. */
-  member_ids: string[];
-  rotation_hours: number;
-  escalate_after_minutes: number;
-  /** When the first member's first shift starts. */
-  handoff_at: string;
-  /** Of whoever made it: shifts change at the same time of the day there. Null: this computer's. */
-  time_zone: string | null;
-  /** Somebody stands in for whoever it would be. */
-  overrides: { user_id: string; starts_at: string; ends_at: string }[];
-}
 export interface Rotation extends NewRotation {
   id: string;
 }
@@ -85,7 +74,7 @@ export function onCallAt(rotation: Rotation, at: number): string | null {
   return index < 0 ? null : (member_ids[index % member_ids.length] ?? null);
 }
 
-export function listShifts(rotation: Rotation, from: number, days: number) {
+export function listShifts(rotation: Rotation, from: number, days: number): OnCallShift[] {
   const until = from + days * 24 * HOUR;
   const first = Math.max(0, shiftAt(rotation, from));
   const starts = new Set<number>();
@@ -97,11 +86,13 @@ export function listShifts(rotation: Rotation, from: number, days: number) {
   }
   return [...starts]
     .sort((a, b) => a - b)
-    .map((at) => ({ starts_at: new Date(at).toISOString(), user_id: onCallAt(rotation, at) }))
-    .filter(({ user_id }) => user_id !== null);
+    .flatMap((at) => {
+      const user_id = onCallAt(rotation, at);
+      return user_id === null ? [] : { starts_at: new Date(at).toISOString(), user_id };
+    });
 }
 
-export function listRotations(db: Database, tenantId: string) {
+export function listRotations(db: Database, tenantId: string): OnCallSchedule[] {
   const members = listMembers(db, tenantId);
   return db.all<Row>(`${ROTATION} ORDER BY name COLLATE NOCASE, id`, tenantId).map((row) => {
     const rotation = toRotation(row, members);

@@ -1,4 +1,5 @@
 /** What a team does again and again, and when the next run begins by itself. */
+import type { NewProcess, ProcessDefinition } from "../../../src/lib/manage/ops.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { nextTime } from "../../clock/clock.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -28,16 +29,7 @@ export const processMigrations: Migrations = {
 
 /** In UTC: early in the day, the week on Monday. */
 const TIMES = { daily: "0 6 * * *", weekly: "0 6 * * 1", monthly: "0 6 1 * *" };
-export const SCHEDULES = ["none", "daily", "weekly", "monthly"] as const;
-type Schedule = (typeof SCHEDULES)[number];
 
-export interface NewProcess {
-  name: string;
-  steps: string[];
-  /** How long a run may take; null: as long as it likes. */
-  sla_hours: number | null;
-  schedule: Schedule;
-}
 export interface Process extends NewProcess {
   id: string;
   tenant_id: string;
@@ -49,7 +41,7 @@ const PROCESS = "SELECT id, tenant_id, account_id, name, steps, sla_hours, sched
 const toProcess = (row: Row): Process => ({ ...row, steps: JSON.parse(row.steps) });
 
 /** As the application shows it. */
-const describe = ({ id, name, steps, sla_hours, schedule }: Process) => ({
+const describe = ({ id, name, steps, sla_hours, schedule }: Process): ProcessDefinition => ({
   id,
   name,
   steps,

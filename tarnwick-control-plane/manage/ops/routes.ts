@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { RUN_STATUSES, SCHEDULES } from "../../../src/lib/manage/ops.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
@@ -7,12 +8,10 @@ import {
   listProcesses,
   processMigrations,
   requireProcess,
-  SCHEDULES,
 } from "./processes.ts";
 import {
   cancelRun,
   listRuns,
-  RUN_STATUSES,
   requireRun,
   runMigrations,
   startRun,

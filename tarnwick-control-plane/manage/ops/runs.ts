@@ -1,4 +1,5 @@
 /** Runs of processes. Each keeps the steps that it began with. */
+import type { OpsOverview, ProcessRun, RunStatus } from "../../../src/lib/manage/ops.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -26,15 +27,6 @@ export const runMigrations: Migrations = {
   ],
 };
 
-export const RUN_STATUSES = ["open", "done", "cancelled"] as const;
-export type RunStatus = (typeof RUN_STATUSES)[number];
-
-interface Step {
-  id: string;
-  title: string;
-  done: boolean;
-}
-
 interface Row {
   id: string;
   title: string;
@@ -44,8 +36,8 @@ interface Row {
 }
 const RUN = "SELECT id, title, status, due_at, steps FROM ops_runs";
 
-const toRun = ({ steps: text, ...row }: Row) => {
-  const steps: Step[] = JSON.parse(text);
+const toRun = ({ steps: text, ...row }: Row): ProcessRun => {
+  const steps: ProcessRun["steps"] = JSON.parse(text);
   return { ...row, steps, steps_done: steps.filter(({ done }) => done).length, steps_total: steps.length };
 };
 
@@ -119,7 +111,7 @@ export function cancelRun(db: Database, account: Account, id: string): void {
 
 const MONTH_MS = 30 * 24 * HOUR_MS;
 
-export function summarizeRuns(db: Database, { tenantId }: Account) {
+export function summarizeRuns(db: Database, { tenantId }: Account): OpsOverview {
   const now = Date.now();
   const sums = db.get<Record<"open" | "overdue" | "done_30d" | "timed" | "onTime", number>>(
     `SELECT count(*) FILTER (WHERE status = 'open') AS open,

@@ -1,27 +1,15 @@
 /** What was said and done about a deal. */
+import type { DealActivity } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
 import type { Deal } from "./deals.ts";
 
-export const ACTIVITY_KINDS = ["note", "call", "email", "meeting", "task"] as const;
-
-export interface Activity {
-  id: string;
-  /** "agent": the answer of a team member who was asked. */
-  kind: (typeof ACTIVITY_KINDS)[number] | "agent";
-  body: string;
-  /** Of a task. */
-  done: boolean;
-  agent_id: string | null;
-  created_at: string;
-}
-
 /** Newest first, with the mail that was logged on its company and contact. */
-export const listActivities = (db: Database, { id, account_id, contact_id }: Deal): Activity[] =>
+export const listActivities = (db: Database, { id, account_id, contact_id }: Deal): DealActivity[] =>
   db
-    .all<Omit<Activity, "done"> & { done: number }>(
+    .all<Omit<DealActivity, "done"> & { done: number }>(
       `SELECT id, kind, body, done, agent_id, created_at FROM sales_activities
        WHERE deal_id = ? OR (deal_id IS NULL AND (account_id = ? OR contact_id = ?))
        ORDER BY created_at DESC, rowid DESC`,
@@ -32,7 +20,7 @@ export const listActivities = (db: Database, { id, account_id, contact_id }: Dea
     .map((activity) => ({ ...activity, done: activity.done === 1 }));
 
 export interface NewActivity {
-  kind: Activity["kind"];
+  kind: DealActivity["kind"];
   body: string;
   userId?: string;
   agentId?: string;

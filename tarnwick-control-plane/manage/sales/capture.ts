@@ -1,5 +1,6 @@
 import commonMailDomains from "email-providers/common.json" with { type: "json" };
 import { parse } from "tldts";
+import type { CapturedEmail, CaptureResult } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { newId } from "../../shared/ids.ts";
@@ -12,16 +13,8 @@ interface Contact extends Named {
   account_id: string | null;
 }
 
-export interface CapturedEmail {
-  email: string;
-  name: string;
-  subject: string;
-  excerpt: string;
-  direction: "sent" | "received";
-}
-
 /** Puts a mail on the contact with its address and on their company, both of which may be new. */
-export const captureEmail = (db: Database, account: Account, mail: CapturedEmail) =>
+export const captureEmail = (db: Database, account: Account, mail: CapturedEmail): CaptureResult =>
   db.transaction(() => {
     const { tenantId } = account;
     const now = new Date().toISOString();

@@ -1,5 +1,7 @@
 /** Companies and their people. */
+
 import { parse } from "tldts";
+import type { SalesAccount, SalesContact } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -49,30 +51,15 @@ export const salesMigrations: Migrations = {
   ],
 };
 
-export interface Company {
-  id: string;
-  name: string;
-  /** "" when it isn't known. */
-  domain: string;
-}
-
-export interface Contact {
-  id: string;
-  name: string;
-  /** What they do there. */
-  title: string;
-  email: string;
-}
-
 const COMPANY = "SELECT id, name, domain FROM sales_accounts WHERE tenant_id = ?";
 
-export const listCompanies = (db: Database, { tenantId }: Account, search = ""): Company[] =>
+export const listCompanies = (db: Database, { tenantId }: Account, search = ""): SalesAccount[] =>
   db
-    .all<Company>(`${COMPANY} ORDER BY name COLLATE NOCASE, id`, tenantId)
+    .all<SalesAccount>(`${COMPANY} ORDER BY name COLLATE NOCASE, id`, tenantId)
     .filter(({ name, domain }) => holdsAll(`${name}\n${domain}`, search));
 
-export function requireCompany(db: Database, { tenantId }: Account, id: string): Company {
-  const company = db.get<Company>(`${COMPANY} AND id = ?`, tenantId, id);
+export function requireCompany(db: Database, { tenantId }: Account, id: string): SalesAccount {
+  const company = db.get<SalesAccount>(`${COMPANY} AND id = ?`, tenantId, id);
   if (!company) throw failure(404, "This company doesn't exist any more.");
   return company;
 }
@@ -81,7 +68,7 @@ export function requireCompany(db: Database, { tenantId }: Account, id: string):
 export function createCompany(db: Database, { tenantId }: Account, name: string, website: string): void {
   const { domain } = parse(website);
   if (website && !domain) throw failure(422, "Write the website's domain, such as example.com.");
-  const known = domain && db.get<Company>(`${COMPANY} AND domain = ?`, tenantId, domain);
+  const known = domain && db.get<SalesAccount>(`${COMPANY} AND domain = ?`, tenantId, domain);
   if (known) throw failure(409, `${known.name} has this domain already.`);
   const now = new Date().toISOString();
   db.run(
@@ -96,13 +83,19 @@ export function createCompany(db: Database, { tenantId }: Account, name: string,
 
 const CONTACT = "SELECT id, name, title, email FROM sales_contacts";
 
-export const listContacts = (db: Database, companyId: string): Contact[] =>
+export const listContacts = (db: Database, companyId: string): SalesContact[] =>
   db.all(`${CONTACT} WHERE account_id = ? ORDER BY name COLLATE NOCASE, id`, companyId);
 
-export const findContact = (db: Database, id: string | null): Contact | undefined =>
+export const findContact = (db: Database, id: string | null): SalesContact | undefined =>
   db.get(`${CONTACT} WHERE id = ?`, id);
 
-export function createContact(db: Database, company: Company, account: Account, name: string, email: string) {
+export function createContact(
+  db: Database,
+  company: SalesAccount,
+  account: Account,
+  name: string,
+  email: string,
+) {
   const added = db.run(
     `INSERT INTO sales_contacts VALUES (?, ?, ?, ?, '', ?, ?)
      ON CONFLICT (tenant_id, email) WHERE email <> '' DO NOTHING`,

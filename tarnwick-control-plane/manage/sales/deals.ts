@@ -1,3 +1,4 @@
+import type { Deal as DealRecord, DealStage } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -29,22 +30,20 @@ export const dealMigrations: Migrations = {
 };
 
 /** In the order of the pipeline, with how likely a deal is won from there, in percent. */
-export const STAGES = { lead: 10, qualified: 25, proposal: 50, negotiation: 75, won: 100, lost: 0 } as const;
-export type Stage = keyof typeof STAGES;
-export const isOpen = (stage: Stage): boolean => stage !== "won" && stage !== "lost";
+export const STAGES = {
+  lead: 10,
+  qualified: 25,
+  proposal: 50,
+  negotiation: 75,
+  won: 100,
+  lost: 0,
+} satisfies Record<DealStage, number>;
+export const isOpen = (stage: DealStage): boolean => stage !== "won" && stage !== "lost";
 
-export interface Deal {
-  id: string;
+export interface Deal extends Omit<DealRecord, "contact" | "activity"> {
   owner_id: string;
   account_id: string | null;
   contact_id: string | null;
-  title: string;
-  amount: number;
-  currency: string;
-  /** Percent. */
-  probability: number;
-  stage: Stage;
-  rank: number;
   close_date: string | null;
   account_name: string | null;
   lost_reason: string;
@@ -77,14 +76,14 @@ export const sum = (numbers: number[]): number => numbers.reduce((total, next) =
 export function listPipeline(db: Database, account: Account, onlyMine: boolean) {
   const deals = listDeals(db, account).filter(({ owner_id }) => !onlyMine || owner_id === account.id);
   const byStage = Map.groupBy(deals, ({ stage }) => stage);
-  return (Object.keys(STAGES) as Stage[]).map((stage) => {
+  return (Object.keys(STAGES) as DealStage[]).map((stage) => {
     const deals = byStage.get(stage) ?? [];
     const amount = sum(deals.map((deal) => deal.amount));
     return { stage, deals, amount, weighted: sum(deals.map(weighted)) };
   });
 }
 
-const columnOf = ({ tenantId }: Account, stage: Stage) => ({
+const columnOf = ({ tenantId }: Account, stage: DealStage) => ({
   table: "sales_deals",
   where: "tenant_id = ? AND stage = ?",
   values: [tenantId, stage],

@@ -1,22 +1,13 @@
+import type { SalesForecast } from "../../../src/lib/manage/sales.ts";
 import { type Deal, isOpen, sum, weighted } from "./deals.ts";
 
-export interface ForecastMonth {
-  /** "Mar 2025" */
-  month: string;
-  won: number;
-  weighted: number;
-  /** If every open deal is won. */
-  best_case: number;
-  deals: number;
-}
-
 /** From this month on, by the day on which a deal was won or is expected to be. Days are those of UTC. */
-export function forecast(deals: readonly Deal[], months: number, now = new Date()) {
+export function forecast(deals: readonly Deal[], months: number, now = new Date()): SalesForecast {
   const open = deals.filter(({ stage }) => isOpen(stage));
   const won = deals.filter(({ stage }) => stage === "won");
   const today = now.toISOString().slice(0, 10);
   return {
-    months: Array.from({ length: months }, (_, index): ForecastMonth => {
+    months: Array.from({ length: months }, (_, index) => {
       const start = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + index));
       const month = start.toISOString().slice(0, 7);
       const expected = open.filter(({ close_date }) => close_date?.startsWith(month));

@@ -1,8 +1,16 @@
 import { z } from "zod";
+import {
+  ACTIVITY_KINDS,
+  type Deal,
+  type DealStage,
+  type PipelineColumn,
+  type SalesAccountDetails,
+  type SalesForecast,
+} from "../../../src/lib/manage/sales.ts";
 import { audit } from "../../shared/audit.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { ACTIVITY_KINDS, addActivity, completeTask, listActivities } from "./activities.ts";
+import { addActivity, completeTask, listActivities } from "./activities.ts";
 import { askAgent, defineAgentHelp } from "./agentHelp.ts";
 import { captureEmail } from "./capture.ts";
 import {
@@ -23,7 +31,6 @@ import {
   listPipeline,
   requireDeal,
   STAGES,
-  type Stage,
 } from "./deals.ts";
 import { forecast } from "./forecast.ts";
 
@@ -37,7 +44,7 @@ const capturedEmail = z.object({
 const newDeal = z.object({
   title: z.string().trim().min(1, "Give the deal a title.").max(200, "The title is too long."),
 });
-const stage = z.enum(Object.keys(STAGES) as Stage[]);
+const stage = z.enum(Object.keys(STAGES) as DealStage[]);
 const lostReason = z.string().trim().max(2000, "The reason is too long.");
 const dealChange = z
   .object({
@@ -80,11 +87,13 @@ export const salesGroup: Group = {
 function mountDeals(app: App, services: Services): void {
   const { db } = services;
   app.get("/v1/manage/sales/pipeline", (c) =>
-    c.json({ columns: listPipeline(db, c.var.account, c.req.query("mine") === "true") }),
+    c.json({ columns: listPipeline(db, c.var.account, c.req.query("mine") === "true") } satisfies {
+      columns: PipelineColumn[];
+    }),
   );
 
   app.get("/v1/manage/sales/forecast", valid("query", period), (c) =>
-    c.json(forecast(listDeals(db, c.var.account), c.req.valid("query").months)),
+    c.json(forecast(listDeals(db, c.var.account), c.req.valid("query").months) satisfies SalesForecast),
   );
 
   app.post("/v1/manage/sales/deals", valid("json", newDeal), (c) => {
@@ -95,7 +104,7 @@ function mountDeals(app: App, services: Services): void {
   app.get("/v1/manage/sales/deals/:id", (c) => {
     const deal = requireDeal(db, c.var.account, c.req.param("id"));
     const contact = findContact(db, deal.contact_id);
-    return c.json({ ...deal, contact, activity: listActivities(db, deal) });
+    return c.json({ ...deal, contact, activity: listActivities(db, deal) } satisfies Deal);
   });
 
   app.patch("/v1/manage/sales/deals/:id", valid("json", dealChange), (c) => {
@@ -148,7 +157,11 @@ function mountCompanies(app: App, { db }: Services): void {
   app.get("/v1/manage/sales/accounts/:id", (c) => {
     const company = requireCompany(db, c.var.account, c.req.param("id"));
     const deals = listDeals(db, c.var.account).filter(({ account_id }) => account_id === company.id);
-    return c.json({ ...company, contacts: listContacts(db, company.id), deals });
+    return c.json({
+      ...company,
+      contacts: listContacts(db, company.id),
+      deals,
+    } satisfies SalesAccountDetails);
   });
 
   app.post("/v1/manage/sales/contacts", valid("json", newContact), (c) => {

@@ -1,7 +1,9 @@
 /** What a mail becomes where it is handed on to. */
+
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import type { CapturedEmail, CaptureResult, NewItIssue } from "../../../services/controlPlane/manage.ts";
+import type { NewItIssue } from "../../../lib/manage/it.ts";
+import type { CapturedEmail, CaptureResult } from "../../../lib/manage/sales.ts";
 import { addressDisplayName, formatAddressList } from "../texts.ts";
 
 const MAX_SHARED = 3800;

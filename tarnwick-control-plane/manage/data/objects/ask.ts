@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { FILTER_OPERATORS } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import type { Account } from "../../../accounts/accounts.ts";
 import { askForRecord } from "../../../models/ask.ts";
@@ -7,7 +8,7 @@ import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
 import { listTypes, type ObjectType, requireProperty } from "../types.ts";
 import type { Value } from "../values.ts";
-import { checkFilter, OPERATORS } from "./search.ts";
+import { checkFilter } from "./search.ts";
 
 export const ASK_SYSTEM =
   "Turn a question about a company's records into a search. Each text describes one type of record as JSON, with some values that occur. Choose one type and the filters that the question needs, using only the given properties. Values are texts: dates as 2026-12-31, several for “in” with commas between them. “note” says in one sentence how you read the question.";
@@ -19,7 +20,7 @@ export interface DescribedType {
   properties: { name: string; label: string; type: string; values?: Value[] }[];
 }
 
-const filter = z.object({ prop: z.string(), op: z.enum(OPERATORS), value: z.string().optional() });
+const filter = z.object({ prop: z.string(), op: z.enum(FILTER_OPERATORS), value: z.string().optional() });
 const answer = z.object({
   type_id: z.string(),
   where: z.array(filter).max(10),

@@ -1,42 +1,22 @@
 import type { SQLInputValue } from "node:sqlite";
+import { FILTER_OPERATORS, type FilterOperator, type ObjectFilter } from "../../../../src/lib/manage/data.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import { type ObjectType, requireProperty } from "../types.ts";
 import { type Property, requireValue, type Value } from "../values.ts";
 import { type DataObject, OBJECT, type ObjectRow, toObject } from "./objects.ts";
 
-export const OPERATORS = [
-  "eq",
-  "ne",
-  "gt",
-  "gte",
-  "lt",
-  "lte",
-  "contains",
-  "in",
-  "empty",
-  "not_empty",
-] as const;
-type Operator = (typeof OPERATORS)[number];
-
-export interface Filter {
-  prop: string;
-  op: Operator;
-  /** None for "empty" and "not_empty"; several for "in", with commas between them. */
-  value?: string | undefined;
-}
-
 /** "due:gte:2026-12-31T09:00Z": only the first two colons part. */
-export function readFilter(text: string): Filter {
+export function readFilter(text: string): ObjectFilter {
   const [, prop = "", op = "", value] = /^([^:]*):([^:]*)(?::([\s\S]*))?$/.exec(text) ?? [];
-  if (!(OPERATORS as readonly string[]).includes(op)) throw failure(422, `“${text}” isn't a filter.`);
-  return { prop, op: op as Operator, value };
+  if (!(FILTER_OPERATORS as readonly string[]).includes(op)) throw failure(422, `“${text}” isn't a filter.`);
+  return { prop, op: op as FilterOperator, value };
 }
 
 export interface ObjectQuery {
   /** In name and key; every word must be there. */
   q: string;
-  where: readonly Filter[];
+  where: readonly ObjectFilter[];
   /** A property; without it, by name. */
   sort?: string | undefined;
   desc: boolean;
@@ -57,7 +37,7 @@ const VALUE = "json_extract(o.props, ?)";
 const folded = ({ type }: Property, sql: string) => (type === "string" ? `fold(${sql})` : sql);
 const COMPARISONS = { eq: "IS", ne: "IS NOT", gt: ">", gte: ">=", lt: "<", lte: "<=" } as const;
 
-function conditionOf(type: ObjectType, { prop, op, value = "" }: Filter): Condition {
+function conditionOf(type: ObjectType, { prop, op, value = "" }: ObjectFilter): Condition {
   const property = requireProperty(type, prop);
   const path = pathOf(property);
   if (op === "empty") return { sql: `${VALUE} IS NULL`, values: [path] };
@@ -77,7 +57,7 @@ function conditionOf(type: ObjectType, { prop, op, value = "" }: Filter): Condit
 }
 
 /** Fails with a sentence when the type has no such property, or the value doesn't fit it. */
-export const checkFilter = (type: ObjectType, filter: Filter): void => void conditionOf(type, filter);
+export const checkFilter = (type: ObjectType, filter: ObjectFilter): void => void conditionOf(type, filter);
 
 export function searchObjects(
   db: Database,

@@ -1,4 +1,5 @@
 import { setImmediate as otherWork } from "node:timers/promises";
+import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
@@ -6,14 +7,6 @@ import { putObject } from "../objects/objects.ts";
 import type { ObjectType } from "../types.ts";
 import { isTooLong, misfitText, type Property, readValue, type Value } from "../values.ts";
 import { readCsv } from "./csv.ts";
-
-export interface ImportResult {
-  created: number;
-  updated: number;
-  skipped: number;
-  /** Each names its line. */
-  errors: string[];
-}
 
 export interface DataFile {
   text: string;
@@ -98,8 +91,8 @@ export async function importObjects(
   type: ObjectType,
   { text, format }: DataFile,
   mapping: Mapping = {},
-): Promise<ImportResult> {
-  const result: ImportResult = { created: 0, updated: 0, skipped: 0, errors: [] };
+): Promise<UploadResult> {
+  const result: UploadResult = { created: 0, updated: 0, skipped: 0, errors: [] };
   const propertyOf = createPropertyFinder(type, mapping);
   const keyLabel = type.properties.find(({ name }) => name === type.key_property)?.label;
 

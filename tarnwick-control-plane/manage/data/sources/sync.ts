@@ -1,4 +1,5 @@
 /** Fills the types from their sources, once when asked and every day by itself. */
+import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { listMembers } from "../../../accounts/accounts.ts";
 import { tellManagers } from "../../../agent-team/tasks/handOff.ts";
@@ -7,7 +8,7 @@ import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
 import { requireType } from "../types.ts";
 import { readEndpoint } from "./endpoint.ts";
-import { type DataFile, type ImportResult, importObjects } from "./imports.ts";
+import { type DataFile, importObjects } from "./imports.ts";
 import { type DataSource, requireSource } from "./sources.ts";
 
 export const SYNC_TIME = "data-sync";
@@ -18,7 +19,7 @@ export async function importFile(
   tenantId: string,
   source: DataSource,
   read: () => DataFile | Promise<DataFile>,
-): Promise<ImportResult> {
+): Promise<UploadResult> {
   const end = (status: NonNullable<DataSource["last_status"]>, error: string | null) =>
     db.run("UPDATE data_sources SET last_status = ?, last_error = ? WHERE id = ?", status, error, source.id);
   try {
@@ -37,7 +38,7 @@ export async function syncSource(
   { db, vault }: Services,
   tenantId: string,
   id: string,
-): Promise<ImportResult> {
+): Promise<UploadResult> {
   const source = requireSource(db, tenantId, id);
   const { url } = source;
   if (!url) throw failure(409, "This source is filled by uploading a file.");

@@ -1,15 +1,17 @@
+import type { ServiceDesk } from "../../../../src/lib/manage/desk.ts";
+import type { ItProject } from "../../../../src/lib/manage/it.ts";
 import type { Account } from "../../../accounts/accounts.ts";
 import { requireAgent } from "../../../agent-team/agents.ts";
 import { can, requireRole } from "../../../rights/roles.ts";
 import type { App, Services } from "../../../shared/group.ts";
 import { joinChanges, withRead } from "../../../shared/joinChanges.ts";
 import { valid } from "../../../shared/validation.ts";
-import { type Project, requireProject } from "../projects.ts";
+import { requireProject } from "../projects.ts";
 import { addressOf, deskSettings, readDesk, requireMailbox, saveDesk } from "./settings.ts";
 
 export function mountDesk(app: App, services: Services): void {
   const { db, mail } = services;
-  const reply = (account: Account, project: Project) => {
+  const reply = (account: Account, project: ItProject): ServiceDesk => {
     const { projectId: _, name: _name, ...settings } = readDesk(db, project.id);
     return {
       ...settings,

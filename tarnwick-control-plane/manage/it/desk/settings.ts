@@ -1,8 +1,8 @@
 import { z } from "zod";
+import type { ItProject } from "../../../../src/lib/manage/it.ts";
 import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
-import type { Project } from "../projects.ts";
 import { workingHours } from "./workingHours.ts";
 
 export const deskMigrations: Migrations = {
@@ -91,7 +91,7 @@ export function findOpenDesk(db: Database, name: string): Desk | undefined {
   return desk?.enabled ? desk : undefined;
 }
 
-export const saveDesk = (db: Database, { id, key }: Project, settings: DeskSettings): void =>
+export const saveDesk = (db: Database, { id, key }: ItProject, settings: DeskSettings): void =>
   db.transaction(() => {
     const name = readDesk(db, id).name || freeName(db, key.toLowerCase());
     db.run("INSERT OR REPLACE INTO it_desks VALUES (?, ?, ?, NULL)", id, name, JSON.stringify(settings));

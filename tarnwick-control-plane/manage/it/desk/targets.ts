@@ -1,16 +1,8 @@
+import type { IssueSla } from "../../../../src/lib/manage/it.ts";
 import type { Database } from "../../../shared/database.ts";
 import type { Issue } from "../issues.ts";
 import { readDesk } from "./settings.ts";
 import { workingClock } from "./workingHours.ts";
-
-/** By when somebody who waits is to be answered and helped. */
-export interface IssueSla {
-  respond_by: string;
-  resolve_by: string;
-  responded_at: string | null;
-  response_breached: boolean;
-  resolution_breached: boolean;
-}
 
 const HOUR_MS = 3600_000;
 const isOver = (until: number, endedAt: string | null): boolean =>

@@ -1,7 +1,5 @@
+import type { Aggregation } from "../../../../src/lib/manage/observability.ts";
 import type { Amount, Bucket } from "./readings.ts";
-
-export const AGGREGATES = ["avg", "sum", "min", "max", "count", "p95", "last"] as const;
-export type Aggregate = (typeof AGGREGATES)[number];
 
 export interface Sample {
   /** Of a distribution the mean. */
@@ -18,7 +16,7 @@ const bucketsOf = ({ value, spread }: Sample): Bucket[] =>
   spread?.buckets.length ? spread.buckets : [[value, value, spread?.count ?? 1]];
 const total = <T>(items: T[], read: (item: T) => number) => items.reduce((sum, item) => sum + read(item), 0);
 
-export function aggregate(samples: Sample[], how: Aggregate): number | null {
+export function aggregate(samples: Sample[], how: Aggregation): number | null {
   if (samples.length === 0) return null;
   const sum = () => total(samples, (sample) => sample.value * countOf(sample));
   const edges = (side: 0 | 1) => samples.flatMap(bucketsOf).map((bucket) => bucket[side]);

@@ -1,16 +1,27 @@
 /** The numbers that overviews, charts and alerts show. */
+import type { ServiceMeasure } from "../../../../src/lib/manage/alerts.ts";
+import {
+  type Aggregation,
+  type ApmService,
+  LOG_LEVELS,
+  type LogLevel,
+  type MetricPoint,
+  type ObsOverview,
+} from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
-import { type Aggregate, aggregate, percentile, type Sample } from "./aggregate.ts";
-import { LEVELS, type Level } from "./otlp.ts";
+import { aggregate, percentile, type Sample } from "./aggregate.ts";
 import { asPattern } from "./search.ts";
 import { latest, MINUTE, since } from "./times.ts";
 
-export const MEASURES = ["error_rate", "p95_ms", "avg_ms", "requests"] as const;
-
 export type RuleQuery =
-  | { source: "log"; level?: Level | undefined; contains?: string | undefined; service?: string | undefined }
-  | { source: "metric"; name: string; agg: Aggregate; service?: string | undefined }
-  | { source: "apm"; measure: (typeof MEASURES)[number]; service?: string | undefined };
+  | {
+      source: "log";
+      level?: LogLevel | undefined;
+      contains?: string | undefined;
+      service?: string | undefined;
+    }
+  | { source: "metric"; name: string; agg: Aggregation; service?: string | undefined }
+  | { source: "apm"; measure: ServiceMeasure; service?: string | undefined };
 
 interface Measured {
   service: string;
@@ -64,7 +75,7 @@ export const createMeasure = (db: Database) => {
     ) !== undefined;
 
   return {
-    countLastHour(tenant: string) {
+    countLastHour(tenant: string): ObsOverview["last_hour"] {
       const from = Math.floor(since(60) / MINUTE);
       const countOf = (kind: string) =>
         db.get<{ n: number }>(
@@ -93,8 +104,14 @@ export const createMeasure = (db: Database) => {
 
     queryMetric(
       tenant: string,
-      query: { name: string; agg: Aggregate; minutes: number; service?: string | undefined; step_s: number },
-    ) {
+      query: {
+        name: string;
+        agg: Aggregation;
+        minutes: number;
+        service?: string | undefined;
+        step_s: number;
+      },
+    ): MetricPoint[] {
       const period = last(query.minutes);
       const step = query.step_s * 1000;
       const steps = Math.max(1, Math.ceil((query.minutes * MINUTE) / step));
@@ -107,7 +124,7 @@ export const createMeasure = (db: Database) => {
       }));
     },
 
-    measureServices(tenant: string, minutes: number) {
+    measureServices(tenant: string, minutes: number): ApmService[] {
       const byService = Map.groupBy(readRequests(tenant, last(minutes)), ({ service }) => service);
       const services = [...byService].map(([service, requests]) => {
         const times = durations(requests);
@@ -153,7 +170,7 @@ export const createMeasure = (db: Database) => {
         const found = db.get<{ matching: number | null }>(
           `SELECT sum(level >= ? AND (? = '' OR message LIKE ? ESCAPE '\\')) AS matching FROM logs
            WHERE tenant = ? AND at >= ? AND at < ? AND ? IN ('', service)`,
-          LEVELS.indexOf(level),
+          LOG_LEVELS.indexOf(level),
           contains,
           asPattern(contains),
           tenant,

@@ -1,7 +1,9 @@
 /** Reads what OpenTelemetry senders deliver, by the project's own definitions, into plain rows. */
+
 import { gunzipSync } from "node:zlib";
 // The package has these definitions, but offers only their sending half at its front door.
 import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";
+import { LOG_LEVELS } from "../../../../src/lib/manage/observability.ts";
 import { type Metric, toReadings } from "./readings.ts";
 import { type AnyValue, type Attribute, keyOf, textOf, toMs, type Whole } from "./values.ts";
 
@@ -127,13 +129,9 @@ const serviceOf = ({ resource }: Resource): string => {
 
 const toHex = (bytes: Uint8Array | undefined): string => Buffer.from(bytes ?? []).toString("hex");
 
-/** From the least to the worst. */
-export const LEVELS = ["debug", "info", "warn", "error", "fatal"] as const;
-export type Level = (typeof LEVELS)[number];
-
 function levelOf({ severityNumber = 0, severityText = "" }: LogRecord): number {
   if (severityNumber > 0) return Math.max(0, Math.min(4, Math.floor((severityNumber - 1) / 4) - 1));
-  const named = LEVELS.findIndex((level) => severityText.toLowerCase().startsWith(level));
+  const named = LOG_LEVELS.findIndex((level) => severityText.toLowerCase().startsWith(level));
   return named < 0 ? 1 : named;
 }
 

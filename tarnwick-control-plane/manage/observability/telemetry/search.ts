@@ -1,6 +1,12 @@
 /** Finds single logs and traces again. */
+import {
+  LOG_LEVELS,
+  type LogLevel,
+  type LogRecord,
+  type Trace,
+  type TraceSummary,
+} from "../../../../src/lib/manage/observability.ts";
 import type { Database } from "../../../shared/database.ts";
-import { LEVELS, type Level } from "./otlp.ts";
 import { latest, since } from "./times.ts";
 
 const SHOWN = 200;
@@ -11,7 +17,7 @@ export const asPattern = (text: string) => `%${text.replace(/[\\%_]/g, "\\$&")}%
 interface LogFilter {
   minutes: number;
   service?: string | undefined;
-  level?: Level | undefined;
+  level?: LogLevel | undefined;
   q?: string | undefined;
 }
 interface StoredLog {
@@ -22,10 +28,10 @@ interface StoredLog {
   message: string;
   trace_id: string;
 }
-const toLog = ({ id, at, level, ...log }: StoredLog) => ({
+const toLog = ({ id, at, level, ...log }: StoredLog): LogRecord => ({
   id: String(id),
   ts: iso(at),
-  level: LEVELS[level] ?? "info",
+  level: LOG_LEVELS[level] ?? "info",
   ...log,
 });
 
@@ -39,14 +45,17 @@ export const createSearch = (db: Database) => ({
         tenant,
         since(minutes),
         latest(),
-        LEVELS.indexOf(level),
+        LOG_LEVELS.indexOf(level),
         service,
         q,
         asPattern(q),
       )
       .map(toLog),
 
-  listTraces: (tenant: string, filter: { minutes: number; service: string; onlyErrors: boolean }) =>
+  listTraces: (
+    tenant: string,
+    filter: { minutes: number; service: string; onlyErrors: boolean },
+  ): TraceSummary[] =>
     db
       .all<{
         trace_id: string;
@@ -74,7 +83,7 @@ export const createSearch = (db: Database) => ({
         duration_ms: round(duration_ms),
       })),
 
-  readTrace: (tenant: string, id: string) => ({
+  readTrace: (tenant: string, id: string): Trace => ({
     spans: db
       .all<{
         span_id: string;

@@ -1,7 +1,8 @@
 /** Telemetry in a database file of its own. Only the thread beside this file calls it. */
+import { LOG_LEVELS } from "../../../../src/lib/manage/observability.ts";
 import { type Database, openDatabase } from "../../../shared/database.ts";
 import { createMeasure } from "./measure.ts";
-import { type Delivery, LEVELS, readDelivery, type SpanRow } from "./otlp.ts";
+import { type Delivery, readDelivery, type SpanRow } from "./otlp.ts";
 import { createPrune } from "./prune.ts";
 import { createSearch } from "./search.ts";
 import { MINUTE, settle } from "./times.ts";
@@ -89,7 +90,7 @@ function createTake(db: Database) {
           traceId,
         );
         count("log", at, service);
-        if (level >= LEVELS.indexOf("error")) count("error_log", at);
+        if (level >= LOG_LEVELS.indexOf("error")) count("error_log", at);
       }
       for (const part of Map.groupBy(spans, ({ traceId }) => traceId).values()) {
         const fresh = settleTrace(part, now).filter((span) => addSpan(db, tenant, span));

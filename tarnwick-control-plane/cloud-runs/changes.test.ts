@@ -4,9 +4,8 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
 import { readChanges } from "./changes.ts";
-import { ignoreSetupFiles } from "./prepare.ts";
 import { commitWork } from "./publish.ts";
-import { gitInside } from "./workspace.ts";
+import { gitAt, gitInside } from "./workspace.ts";
 
 let folder: string;
 let sandbox: Sandbox;
@@ -34,7 +33,11 @@ afterEach(async () => {
 test("each file shows its own change, also beside one that is too large to show", async () => {
   const commit = await git("rev-parse", "HEAD");
   await shell("echo one > a; yes | head -c 9M > b; echo three > c; echo four > d");
-  const { files } = await readChanges(sandbox, sandbox.work, { commit, branch: "main" });
+  const { files } = await readChanges(
+    gitAt(sandbox, sandbox.work),
+    { known: commit, start: commit },
+    { commit, branch: "main" },
+  );
   const shown = files.map(({ filename, patch, truncated }) => [
     filename,
     patch.trim().split("\n").at(-1),
@@ -55,11 +58,4 @@ test("a hook of the project doesn't keep its changes from being committed", asyn
   const { signal } = new AbortController();
   await commitWork({ sandbox, place: sandbox.work, folder, secrets: [], signal }, "Add a");
   expect(await git("log", "-1", "--format=%s")).toBe("Add a");
-});
-
-test("only what the setup has made is left out of the change, whatever it is called", async () => {
-  await shell("mkdir '[id]'; touch '[id]/made' '*' 'a b' '!c' '#d' 'back\\\\slash'");
-  await ignoreSetupFiles(sandbox, sandbox.work, new AbortController().signal);
-  await shell("touch i new");
-  expect(await git("status", "--porcelain")).toBe("?? i\n?? new");
 });

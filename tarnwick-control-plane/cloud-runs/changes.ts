@@ -1,26 +1,23 @@
 /** What a run has changed in the files of its repository. */
 import type { CloudChangedFile, CloudRunChanges } from "../../src/lib/cloudRuns/records.ts";
 import { DIFF, parseChangedFiles } from "../hosted-git/comparison.ts";
-import type { Sandbox } from "../sandbox/sandbox.ts";
-import { gitInside } from "./workspace.ts";
+import { carryOver, type Git, type Ground, readFiles } from "./ground.ts";
 
 const MAX_PATCH = 200_000;
+/** Larger files are compared as binary ones: line by line, git would need more memory than the machine has. */
+const LIMIT = ["-c", "core.bigFileThreshold=64m"];
 
-/** Also of what isn't committed yet. The agent's own index stays as it is. */
+/** Also of what isn't committed yet. */
 export async function readChanges(
-  sandbox: Sandbox,
-  place: string,
+  git: Git,
+  ground: Ground,
   base: { commit: string; branch: string },
-  signal?: AbortSignal,
 ): Promise<CloudRunChanges> {
-  const index = `${place}/.git/changes-index`;
-  const git = (...args: string[]) => gitInside(sandbox, place, args, signal, { GIT_INDEX_FILE: index });
-  await git("read-tree", "HEAD").catch(() => git("read-tree", "--empty"));
-  await git("add", "--all");
-  const diff = [...DIFF, "--cached"];
-  const files = parseChangedFiles(await git(...diff, "--numstat", "-z", base.commit, "--"));
+  const tree = await carryOver(git, ground, await readFiles(git));
+  const diff = [...LIMIT, ...DIFF, base.commit, tree];
+  const files = parseChangedFiles(await git([...diff, "--numstat", "-z", "--"]));
   // In the same order as the counts. Of very much text only the end is there.
-  const patches = (await git(...diff, base.commit, "--")).split(/^(?=diff --git )/m);
+  const patches = (await git([...diff, "--"])).split(/^(?=diff --git )/m);
   const missing = files.length - patches.length;
   const changed = files.map(({ path, additions, deletions, isBinary }, number): CloudChangedFile => {
     const found = patches[number - missing] ?? "";

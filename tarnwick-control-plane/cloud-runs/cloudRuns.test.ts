@@ -228,6 +228,65 @@ test("a run whose files were cleared away goes on from its branch", async () => 
   expect(files.map(({ filename }) => filename)).toEqual(["b.txt", "c.txt"]);
 });
 
+test.each([true, false])(
+  "after its pull request is merged a run goes on in a new one (branch deleted: %s)",
+  async (delete_source) => {
+    const project = await makeProject();
+    const id = await launch(project.url, "create b.txt with one");
+    await watch(id);
+    const first = await read(id);
+    const pulls = `/v1/core/repos/${project.id}/pulls`;
+    const { source_commit } = await ada.json<{ source_commit: string }>(`${pulls}/1`);
+    await ada.json(`${pulls}/1/merge`, { delete_source, source_commit });
+    await client.git(project.name, "pull", "-q", "origin", "main");
+    await client.push(project.name, "main", { "c.txt": "by Ada\n" });
+
+    await ada.json(`${SESSIONS}/${id}/messages`, {
+      content: "run `cat b.txt c.txt`, then create d.txt with two",
+    });
+    const steps = JSON.stringify(await watch(id));
+    expect(steps).toContain("one\\nby Ada");
+    const second = await read(id);
+    expect(second.state).toBe("succeeded");
+    expect(second.branch).not.toBe(first.branch);
+    for (const { pr_url } of [first, second]) expect(steps).toContain(pr_url);
+    expect(await ada.json(`${pulls}/2`)).toMatchObject({
+      state: "open",
+      source_branch: second.branch,
+      title: "run `cat b.txt c.txt`, then create d.txt with two",
+    });
+    const { files } = await ada.json<CloudRunChanges>(`${SESSIONS}/${id}/changes`);
+    expect(files.map(({ filename }) => filename)).toEqual(["d.txt"]);
+    await ada.json(`${SESSIONS}/${id}/messages`, { content: "create e.txt with three" });
+    await watch(id);
+    expect(await read(id)).toMatchObject({ branch: second.branch, pr_url: second.pr_url });
+  },
+);
+
+test("what others push while the agent works stays, and the setup's changes stay out", async () => {
+  const project = await makeProject();
+  const spec = {
+    repos: [{ url: project.url }],
+    setup_commands: ["echo setup >> a.txt; mkdir docs; touch docs/a"],
+  };
+  const { id: environment_id } = await ada.json<{ id: string }>("/v1/environments", { name: "Set up", spec });
+  const id = await launch(project.url, "create docs/b.txt with one", { environment_id });
+  await watch(id);
+  const { branch = "" } = await read(id);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create c.txt with two, then wait 3 seconds" });
+  await expect
+    .poll(async () => JSON.stringify((await read(id)).steps), { timeout: 30_000 })
+    .toContain("c.txt");
+  await client.git(project.name, "fetch", "-q", "origin", branch);
+  await client.git(project.name, "switch", "-q", "--detach", "FETCH_HEAD");
+  await client.push(project.name, branch, { "d.txt": "by Ada\n" });
+  await watch(id);
+  expect((await read(id)).state).toBe("succeeded");
+  await client.git(project.name, "fetch", "-q", "origin", branch);
+  const files = await client.git(project.name, "diff", "--name-only", "origin/main", "FETCH_HEAD");
+  expect(files.split("\n")).toEqual(["c.txt", "d.txt", "docs/b.txt"]);
+});
+
 test("other modules have runs work on a branch that is there, or only ask, and hear of the end", async () => {
   const project = await makeProject();
   await client.push(project.name, "feature", { "b.txt": "one\n" });

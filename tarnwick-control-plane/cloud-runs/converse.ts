@@ -10,6 +10,9 @@ import type { RunServices } from "./work.ts";
 
 const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
 
+const conflictText = (files: readonly string[]): string =>
+  `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks.`;
+
 /** The prompt and whatever the user says behind it, until there is nothing more. */
 export async function converse(
   services: RunServices,
@@ -18,11 +21,18 @@ export async function converse(
   desk: RunDesk,
   environment: RunEnvironment | null,
   signal: AbortSignal,
+  /** `conflicts`: files that others have changed, too, where the agent has. `isDone`: its task is, but for them. */
+  { conflicts, isDone }: { conflicts: readonly string[]; isDone: boolean },
 ): Promise<Outcome> {
   const { request } = desk.run();
   const options = await turnOptions(services, desk, environment, sandbox.isClosed);
   if (!desk.run().progress.session) desk.tell("plan_start");
-  let message = firstMessage(desk.run(), desk.nextMessage());
+  const said = desk.nextMessage();
+  let message = isDone ? (said ?? "") : firstMessage(desk.run(), said);
+  if (conflicts.length > 0) {
+    desk.tell("conflicts_with_others", {}, conflicts.join(", "));
+    message = `${conflictText(conflicts)}\n\n${message}`.trim();
+  }
   for (;;) {
     const teller = createStepTeller(desk.tell);
     const { session } = desk.run().progress;

@@ -1,108 +1,146 @@
 /** A run's files, made ready for its agent. */
-import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { splitRecords } from "../hosted-git/git.ts";
+import { githubTokenIn } from "../environments/secrets.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { RunDesk } from "./desk.ts";
-import { newBranchName } from "./publish.ts";
-import { copyOf, defaultBranchOf, fetchBranch, hasBranch, openSource } from "./source.ts";
+import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "./ground.ts";
+import { fetchInto, newBranchName } from "./publish.ts";
+import { readPullState } from "./pullNews.ts";
+import type { Run } from "./records.ts";
+import { copyOf, defaultBranchOf, hasBranch, openSource } from "./source.ts";
 import type { RunServices } from "./work.ts";
 import {
   checkOutRepositories,
-  gitInside,
+  gitAt,
   placeOf,
   restoreSnapshot,
   runSetup,
   type Workplace,
 } from "./workspace.ts";
 
-const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
-
 export async function prepareFiles(
+  services: RunServices,
+  account: Account,
   sandbox: Sandbox,
   workplace: Workplace,
   desk: RunDesk,
   signal: AbortSignal,
 ): Promise<void> {
   const { folder, environment, repos } = workplace;
-  const [first] = repos as [Workplace["repos"][number]];
-  const { id, request, branch: pushed, progress } = desk.run();
+  const [first, ...others] = repos as [Workplace["repos"][number]];
+  const { request, branch: pushed, progress } = desk.run();
   if (sandbox.isClosed) desk.tell("egress_restricted");
   else desk.tell("not_closed_off", {}, "Its programs have your own rights on this computer.");
   const copy = copyOf(folder);
   const baseBranch = first.branch || (await defaultBranchOf(copy)) || "";
   if (first.branch && !(await hasBranch(copy, first.branch)))
     throw failure(422, `The repository has no branch “${first.branch}”.`);
+  // The files of an older run were cleared away; its branch may still be at work.
+  const isOver = pushed !== null && (await endPull(services, account, desk, workplace)) === "merged";
+  const isThere = pushed !== null && !isOver && (await hasBranch(copy, pushed));
+  const from = isThere ? pushed : baseBranch;
   let setupFailures: string[] = [];
   if (environment?.snapshot) {
     desk.tell("snapshot_restore_started");
     await restoreSnapshot(environment.snapshot, folder, signal);
     desk.tell("snapshot_restored");
   }
-  await checkOutRepositories(sandbox, workplace, signal, { isPrepared: Boolean(environment?.snapshot) });
-  if (!environment?.snapshot) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
-  const place = placeOf(sandbox, first);
-  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
-  await ignoreSetupFiles(sandbox, place, signal);
-  const commit = baseBranch ? await git("rev-parse", "HEAD") : EMPTY_TREE;
-  const branch = request.ownBranch === false ? baseBranch : newBranchName(request.prompt, id);
-  const isThere = pushed !== null && (await hasBranch(copy, pushed));
-  if (isThere) await git("switch", "--quiet", pushed);
-  else if (branch !== baseBranch) await git("switch", "--quiet", "--create", branch);
+  const isPrepared = Boolean(environment?.snapshot);
+  const places = { ...workplace, repos: [{ ...first, branch: from }, ...others] };
+  await checkOutRepositories(sandbox, places, signal, { isPrepared });
+  const git = gitAt(sandbox, placeOf(sandbox, first), signal);
+  const known = from && (await git(["rev-parse", "--verify", `refs/remotes/origin/${from}`]));
+  const earlier = (progress.earlier ?? 0) + Number(isOver);
+  const branch = request.ownBranch === false || isThere ? from : nextBranchName(desk.run(), earlier);
+  if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
+  if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
   desk.progress({
     isPrepared: true,
     setupFailures,
-    branch: isThere ? pushed : branch,
-    base: (isThere && progress.base) || { commit, branch: baseBranch },
+    branch,
+    earlier,
+    ground: await beginAt(git, known),
+    base: (isThere && progress.base) || { commit: known || EMPTY_TREE, branch: baseBranch },
     session: null,
   });
 }
 
-/** What the setup has made and the project doesn't ignore isn't part of the change. */
-export async function ignoreSetupFiles(sandbox: Sandbox, place: string, signal: AbortSignal): Promise<void> {
-  const list = ["ls-files", "--others", "--exclude-standard", "--directory", "-z"];
-  const names = splitRecords(await gitInside(sandbox, place, list, signal));
-  const lines = names.map((name) => `/${name.replace(/[\\*?[ ]/g, "\\$&")}\n`);
-  await sandbox.run("sh", ["-c", "cat >> .git/info/exclude"], {
-    cwd: place,
-    signal,
-    onStart(write) {
-      write(lines.join(""));
-      write(null);
-    },
-  });
+const nextBranchName = ({ id, request }: Run, earlier: number): string =>
+  newBranchName(request.prompt, id) + (earlier > 0 ? `-${earlier + 1}` : "");
+
+/** What has become of the run's pull request. One that is over isn't the place for what comes next. */
+async function endPull(
+  services: RunServices,
+  account: Account,
+  desk: RunDesk,
+  { environment }: Workplace,
+): Promise<"open" | "merged" | "closed" | null> {
+  const run = desk.run();
+  if (!run.prUrl) return null;
+  const state = await readPullState(services, account, run, githubTokenIn(environment?.secrets));
+  if (state !== "open") desk.progress({ formerPull: run.prUrl });
+  return state;
 }
 
-/** Others may have pushed since the run ended: to its branch, which is merged, and to the one that it started from. */
+/**
+ * Others may have gone on since the run ended: pushed to its branch, or merged it, after which the run begins a new one
+ * from theirs. Answers the files that the agent has to look at because both have changed them.
+ */
 export async function takeOverPushes(
   services: RunServices,
   account: Account,
   sandbox: Sandbox,
-  { folder, repos: [first], environment }: Workplace,
+  workplace: Workplace,
   desk: RunDesk,
   signal: AbortSignal,
-): Promise<void> {
-  const { request, progress } = desk.run();
-  const { branch } = progress;
-  if (!branch || !first) return;
+): Promise<string[]> {
+  const { folder, repos, environment } = workplace;
+  const [first] = repos as [Workplace["repos"][number]];
+  const { request, progress, branch: pushed } = desk.run();
+  const { branch, base, earlier = 0 } = progress;
+  if (!branch || !base) return [];
   const source = await openSource(services, account, request.repoUrl, environment?.secrets);
-  const place = placeOf(sandbox, first);
-  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
-  const follow = async (name: string) => {
-    if (!name || !(await fetchBranch(source, folder, name, signal))) return false;
-    await git("fetch", "--quiet", copyOf(folder), `+refs/heads/${name}:refs/remotes/origin/${name}`);
-    return true;
+  const git = gitAt(sandbox, placeOf(sandbox, first), signal);
+  const ground = progress.ground ?? (await findGround(git, branch, base.commit));
+  const target = await fetchInto(git, source, folder, base.branch, signal);
+  const newest = await fetchInto(git, source, folder, branch, signal);
+  const go = async (commit: string, place: string) => {
+    const moved = await moveTo(git, ground, commit, place);
+    return { ...moved, change: { ground: moved.ground } };
   };
-  await follow(progress.base?.branch ?? "");
-  if (!(await follow(branch))) return;
+  const state = pushed && (await endPull(services, account, desk, workplace));
+  const isMerged = state
+    ? state === "merged"
+    : pushed && target && (await contains(git, target, ground.known));
+  if (isMerged && target && request.ownBranch !== false) {
+    const next = nextBranchName(desk.run(), earlier + 1);
+    const { conflicts, change } = await go(target, next);
+    desk.progress({
+      ...change,
+      branch: next,
+      earlier: earlier + 1,
+      base: { commit: target, branch: base.branch },
+    });
+    return conflicts;
+  }
   // The run may have ended after its push, before it could be told.
-  if (request.ownBranch !== false) desk.keep({ branch });
-  await git("merge", "--quiet", "--no-edit", `refs/remotes/origin/${branch}`).catch(
-    async (error: unknown) => {
-      signal.throwIfAborted();
-      await git("merge", "--abort").catch(() => {});
-      throw failure(409, `“${branch}” has changed where this run has, too. ${messageOf(error)}`);
-    },
-  );
+  if (newest && request.ownBranch !== false) desk.keep({ branch });
+  if (!newest || newest === ground.known) {
+    desk.progress({ ground });
+    return [];
+  }
+  const { conflicts, change } = await go(newest, branch);
+  desk.progress(change);
+  return conflicts;
+}
+
+const contains = async (git: Git, branch: string, commit: string) =>
+  commit !== "" && (await git(["merge-base", branch, commit], { answers: [0, 1] })) === commit;
+
+/** Of a run that began before this was kept. */
+async function findGround(git: Git, branch: string, base: string): Promise<Ground> {
+  const pushed = ["rev-parse", "--verify", "--quiet", `refs/remotes/origin/${branch}`];
+  const known = (await git(pushed, { answers: [0, 1] })) || (base === EMPTY_TREE ? "" : base);
+  return { known, start: known };
 }

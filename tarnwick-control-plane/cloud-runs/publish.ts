@@ -6,9 +6,20 @@ import { githubFetch } from "../github/access.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
 import type { Services } from "../shared/group.ts";
-import type { Run } from "./records.ts";
-import { openSource, pushCommits, receiveCommits, type Source, type SourceServices } from "./source.ts";
-import { gitInside, type Site } from "./workspace.ts";
+import type { RunDesk } from "./desk.ts";
+import { beginAt, type Git, moveTo, publicHead } from "./ground.ts";
+import {
+  commitAt,
+  copyOf,
+  fetchBranch,
+  openSource,
+  pushCommits,
+  RESULT,
+  receiveCommits,
+  type Source,
+  type SourceServices,
+} from "./source.ts";
+import { gitAt, gitInside, type Site } from "./workspace.ts";
 
 const LONGEST_TITLE = 72;
 
@@ -44,30 +55,70 @@ export async function commitWork({ sandbox, place, signal }: Site, message: stri
 }
 
 const PACKED = "commits.bundle";
+const MOST_TRIES = 5;
 
-/** Answers whether there was anything to push. */
+export interface Push {
+  isDone: boolean;
+  /** Files that others have changed, too, where the agent has: it has to look at them first. */
+  conflicts: string[];
+}
+
+/** Brings the work to its branch, also when somebody else pushes there. */
 export async function pushWork(
   services: SourceServices,
   account: Account,
-  run: Run,
-  { sandbox, place, folder, signal, secrets }: Site,
-): Promise<boolean> {
-  const { branch, base } = run.progress;
-  if (!branch || !base) return false;
-  const known = ["--not", "--remotes=origin"];
-  const count = await gitInside(sandbox, place, ["rev-list", "--count", "HEAD", ...known], signal);
-  if (count === "0") return false;
-  await gitInside(
-    sandbox,
-    place,
-    ["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, "HEAD", ...known],
-    signal,
-  );
-  await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
-  const source = await openSource(services, account, run.request.repoUrl, secrets);
-  await pushCommits(source, folder, branch, run.request.ownBranch !== false, signal);
-  await gitInside(sandbox, place, ["update-ref", `refs/remotes/origin/${branch}`, "HEAD"], signal);
-  return true;
+  desk: Pick<RunDesk, "run" | "progress">,
+  site: Site,
+  title: string,
+): Promise<Push> {
+  const { sandbox, place, folder, signal, secrets } = site;
+  const git = gitAt(sandbox, place, signal);
+  const { request, progress } = desk.run();
+  const { branch } = progress;
+  let { ground } = progress;
+  if (!branch || !ground) return { isDone: false, conflicts: [] };
+  for (let tries = 1; ; tries++) {
+    await commitWork(site, title);
+    const head = await publicHead(git, ground);
+    const unknown = ["--not", "--remotes=origin"];
+    if (!head || (await git(["rev-list", "--count", head, ...unknown])) === "0")
+      return { isDone: false, conflicts: [] };
+    await git(["update-ref", RESULT, head]);
+    await git(["bundle", "create", "--quiet", `${sandbox.tmp}/${PACKED}`, RESULT, ...unknown]);
+    await receiveCommits(folder, path.join(folder, "tmp", PACKED), signal);
+    const source = await openSource(services, account, request.repoUrl, secrets);
+    const before = await commitAt(folder, branch);
+    try {
+      await pushCommits(source, folder, branch, request.ownBranch !== false, signal);
+    } catch (error) {
+      signal.throwIfAborted();
+      const now = await fetchInto(git, source, folder, branch, signal);
+      if ((now ?? "") === before || tries === MOST_TRIES) throw error;
+      if (!now) continue;
+      const moved = await moveTo(git, ground, now, branch);
+      ground = moved.ground;
+      desk.progress({ ground });
+      if (moved.conflicts.length > 0) return { isDone: false, conflicts: moved.conflicts };
+      continue;
+    }
+    await git(["update-ref", `refs/remotes/origin/${branch}`, head]);
+    desk.progress({ ground: await beginAt(git, head) });
+    return { isDone: true, conflicts: [] };
+  }
+}
+
+/** Others' pushes to a branch, brought into the sandbox. Answers the newest commit, null without such a branch. */
+export async function fetchInto(
+  git: Git,
+  source: Source,
+  folder: string,
+  branch: string,
+  signal: AbortSignal,
+): Promise<string | null> {
+  const commit = branch ? await fetchBranch(source, folder, branch, signal) : null;
+  if (commit)
+    await git(["fetch", "--quiet", copyOf(folder), `+refs/heads/${branch}:refs/remotes/origin/${branch}`]);
+  return commit;
 }
 
 /** Answers the pull request's address. */

@@ -4,6 +4,7 @@ import type { Account } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { githubTokenIn } from "../environments/secrets.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
+import { requireTime } from "../github/request.ts";
 import { listPullComments, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
@@ -25,21 +26,28 @@ const conflict = (target: string, commit: string) => ({
 const placeOf = (path: string | null | undefined, line: number | null | undefined) =>
   path ? `On ${path}${line ? `, line ${line}` : ""}: ` : "";
 
+const pullNumberOf = ({ prUrl }: Run) => Number(/\/pulls?\/(\d+)$/.exec(prUrl ?? "")?.[1]);
+
 export function readPullNews(services: RunServices, account: Account, run: Run): Promise<PullNews> {
-  const number = Number(/\/pulls?\/(\d+)$/.exec(run.prUrl ?? "")?.[1]);
+  const number = pullNumberOf(run);
   return run.repositoryId
     ? readHosted(services, account, run.repositoryId, number)
     : readGithub(services, account, run, number);
 }
 
+async function currentPull({ db, git }: RunServices, account: Account, repositoryId: string, number: number) {
+  const repository = { ...requireRepository(db, account, repositoryId), folder: git.folderOf(repositoryId) };
+  return bringUpToDate(db, repository, requirePull(db, repository, number));
+}
+
 async function readHosted(
-  { db, git }: RunServices,
+  services: RunServices,
   account: Account,
   repositoryId: string,
   number: number,
 ): Promise<PullNews> {
-  const repository = { ...requireRepository(db, account, repositoryId), folder: git.folderOf(repositoryId) };
-  const pull = await bringUpToDate(db, repository, requirePull(db, repository, number));
+  const { db } = services;
+  const pull = await currentPull(services, account, repositoryId, number);
   const comments = listPullComments(db, pull)
     .filter(({ author_kind }) => author_kind === "person")
     .map(({ id, path, line, body }) => ({ key: `comment ${id}`, text: placeOf(path, line) + body }));
@@ -47,8 +55,27 @@ async function readHosted(
   return { isOpen: pull.state === "open", items: [...conflicts, ...comments] };
 }
 
+/** For what the pull request still is good for. */
+export async function readPullState(
+  services: RunServices,
+  account: Account,
+  run: Run,
+  ownToken: string | undefined,
+): Promise<"open" | "merged" | "closed"> {
+  const number = pullNumberOf(run);
+  if (run.repositoryId) return (await currentPull(services, account, run.repositoryId, number)).state;
+  const repository = githubRepository(services, run.request.repoUrl);
+  const path = `/repos/${repository?.owner}/${repository?.name}/pulls/${number}`;
+  const reply = requireTime(await githubFetch(services, account, path, {}, ownToken));
+  if (!reply.ok) throw failure(502, `GitHub answered ${reply.status} to ${path}.`);
+  const { state, merged } = pullReply.parse(await reply.json());
+  if (merged) return "merged";
+  return state === "open" ? "open" : "closed";
+}
+
 const pullReply = z.object({
   state: z.string(),
+  merged: z.boolean().default(false),
   mergeable: z.boolean().nullish(),
   head: z.object({ sha: z.string() }),
   base: z.object({ ref: z.string(), sha: z.string() }),

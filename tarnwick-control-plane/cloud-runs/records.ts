@@ -11,6 +11,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import type { Ground } from "./ground.ts";
 
 export const runMigrations: Migrations = {
   group: "agent-runs",
@@ -121,8 +122,14 @@ export interface Progress {
   setupFailures?: string[];
   /** What its changes are measured against. */
   base?: { commit: string; branch: string };
+  /** Which of the agent's commits others have, and what the setup has left. */
+  ground?: Ground;
   /** The branch that the run commits to. */
   branch?: string;
+  /** Branches before it, whose pull requests are over. */
+  earlier?: number;
+  /** Its pull request that is over: what comes next needs another one. */
+  formerPull?: string;
   /** The agent's conversation. */
   session?: string | null;
   /** What the agent was told last, when it wasn't the prompt. */

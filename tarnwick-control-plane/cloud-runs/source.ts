@@ -132,8 +132,8 @@ export const copiesIn = (runFolder: string): string => path.join(runFolder, "rep
 export const copyOf = (runFolder: string, index = 0): string =>
   path.join(copiesIn(runFolder), `${index}.git`);
 
-/** The commit that the sandbox has handed back last. */
-const RECEIVED = "refs/run/received";
+/** The commit that the sandbox hands back, there and here. */
+export const RESULT = "refs/run/result";
 
 /** A transfer that time has cut off has brought nothing whole. */
 export async function transfer(
@@ -175,19 +175,28 @@ export async function hasBranch(copy: string, branch: string): Promise<boolean> 
   return (await git(copy, look, { answers: [0, 1] })).code === 0;
 }
 
-/** What others have pushed to the branch since; false when it isn't there any more. */
+/** Takes over what others have pushed to the branch. Answers its newest commit; null when it isn't there any more. */
 export async function fetchBranch(
   source: Source,
   runFolder: string,
   branch: string,
   signal: AbortSignal,
-): Promise<boolean> {
+): Promise<string | null> {
+  const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
-  const options = { environment: source.environment, signal, answers: [0, 128] };
-  const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
-  const { code } = await transfer(copyOf(runFolder), fetch, options);
-  return code === 0;
+  const commit = await newestCommit(source, branch, signal);
+  if (commit) {
+    const fetch = ["fetch", "--quiet", source.url, `+${ref}:${ref}`];
+    await transfer(copy, fetch, { environment: source.environment, signal });
+  } else await git(copy, ["update-ref", "-d", ref]);
+  return commit && commitAt(runFolder, branch);
 }
+
+/** The branch as it was known last; empty: not at all. */
+export const commitAt = (runFolder: string, branch: string): Promise<string> =>
+  gitLine(copyOf(runFolder), ["rev-parse", "--verify", "--quiet", `refs/heads/${branch}`], {
+    answers: [0, 1],
+  });
 
 /** A file that the sandbox has put into its folder. A link in its place would lead to a file of this computer. */
 export async function readHandedOut(place: string, mostBytes: number): Promise<Readable> {
@@ -205,7 +214,7 @@ export async function receiveCommits(runFolder: string, packed: string, signal: 
   const received = path.join(runFolder, "received.bundle");
   try {
     await pipeline(await readHandedOut(packed, MOST_COMMITS), createWriteStream(received, { mode: 0o600 }));
-    await transfer(copyOf(runFolder), ["fetch", "--quiet", received, `+HEAD:${RECEIVED}`], { signal });
+    await transfer(copyOf(runFolder), ["fetch", "--quiet", received, `+${RESULT}:${RESULT}`], { signal });
   } finally {
     await rm(received, { force: true });
   }
@@ -221,10 +230,10 @@ export async function pushCommits(
 ): Promise<void> {
   const copy = copyOf(runFolder);
   const ref = `refs/heads/${branch}`;
-  const known = await gitLine(copy, ["rev-parse", "--verify", "--quiet", ref], { answers: [0, 1] });
+  const known = await commitAt(runFolder, branch);
   // An agent may have mended its earlier commit. Only what was seen before is replaced.
   const options = isOwn ? [`--force-with-lease=${ref}:${known}`] : [];
-  const push = ["push", "--quiet", ...options, source.url, `${RECEIVED}:${ref}`];
+  const push = ["push", "--quiet", ...options, source.url, `${RESULT}:${ref}`];
   await transfer(copy, push, { environment: source.environment, signal });
-  await git(copy, ["update-ref", ref, RECEIVED]);
+  await git(copy, ["update-ref", ref, RESULT]);
 }

@@ -5,19 +5,21 @@ import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { RunEnvironment } from "../environments/forRun.ts";
 import { identityOf } from "../hosted-git/review.ts";
+import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import type { Outcome } from "./agentSteps.ts";
 import { readChanges } from "./changes.ts";
 import { converse } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
+import type { Git } from "./ground.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
-import { commitWork, openPullRequest, pushWork, titleOf } from "./publish.ts";
+import { openPullRequest, pushWork, titleOf } from "./publish.ts";
 import { noteReaders } from "./readers.ts";
 import { copiesIn, isSameRepository, openSource } from "./source.ts";
 import type { Spending } from "./spending.ts";
-import { fetchRepositories, openWorkplace, placeOf, type Site, type Workplace } from "./workspace.ts";
+import { fetchRepositories, gitAt, openWorkplace, placeOf, type Site, type Workplace } from "./workspace.ts";
 
 export type RunServices = Omit<Services, "runs">;
 
@@ -71,66 +73,90 @@ export async function workOnRun(
 
   let sandbox = await open(isNew);
   try {
+    let conflicts: string[] = [];
     if (isNew) {
-      await prepareFiles(sandbox, workplace, desk, signal);
+      await prepareFiles(services, account, sandbox, workplace, desk, signal);
       // What was started during the setup still holds them.
       if (environment?.secrets.some(({ buildOnly }) => buildOnly)) {
         await sandbox.close();
         sandbox = await open(false);
       }
-    } else await takeOverPushes(services, account, sandbox, workplace, desk, signal);
+    } else conflicts = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
     signal.throwIfAborted();
     desk.keep({ state: "running" });
     const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
-    const { base } = desk.run().progress;
+    const git = gitAt(sandbox, place);
     // Looks share an index file, which git locks.
     const serial = createSerial();
-    const look = () => serial(place, async () => (base ? readChanges(sandbox, place, base) : null));
-    desk.show(look);
-    const outcome = await converse(
-      services,
-      sandbox,
-      place,
-      desk,
-      environment,
-      AbortSignal.any([signal, turnEnd.signal]),
-    ).catch((error: unknown): Outcome => {
-      if (!turnEnd.signal.aborted || signal.aborted) throw error;
-      desk.tell("budget_exhausted");
-      return { isDone: false, text: messageOf(error) };
-    });
-    desk.show(null);
-    if (request.mode !== "ask") {
+    const look = () =>
+      serial(place, async () => {
+        const { base, ground } = desk.run().progress;
+        return base && ground ? readChanges(git, ground, base) : null;
+      });
+    for (let isDone = false; ; isDone = true) {
+      desk.show(look);
+      const outcome = await converse(
+        services,
+        sandbox,
+        place,
+        desk,
+        environment,
+        AbortSignal.any([signal, turnEnd.signal]),
+        { conflicts, isDone },
+      ).catch((error: unknown): Outcome => {
+        if (!turnEnd.signal.aborted || signal.aborted) throw error;
+        desk.tell("budget_exhausted");
+        return { isDone: false, text: messageOf(error) };
+      });
+      desk.show(null);
+      if (request.mode === "ask") return outcome;
       const site: Site = { sandbox, place, folder, secrets: environment?.secrets ?? [], signal };
-      await publish(services, account, site, desk, outcome);
+      await requireResolved(git, conflicts);
+      conflicts = await publish(services, account, site, desk, outcome);
+      if (conflicts.length > 0) continue;
       desk.keep({ changes: await look() });
       if (request.record && outcome.isDone) await showResult(services, account, environment, site, desk);
+      return outcome;
     }
-    return outcome;
   } finally {
     desk.show(null);
     await sandbox.close();
   }
 }
 
+/** Nobody wants both versions of a file pushed. */
+async function requireResolved(git: Git, files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
+  const left = await git(["grep", "--files-with-matches", "-E", "^(<{7}|>{7}) ", "--", ...files], {
+    answers: [0, 1],
+  });
+  if (left)
+    throw failure(409, `Others have changed the same as this run. Both versions still stand in: ${left}`);
+}
+
+/** Answers the files in which the agent has to resolve conflicts first. */
 async function publish(
   services: RunServices,
   account: Account,
   site: Site,
   desk: RunDesk,
   outcome: Outcome,
-): Promise<void> {
+): Promise<string[]> {
   const { tell } = desk;
   const { request, progress } = desk.run();
-  const title = titleOf(request.prompt);
-  await commitWork(site, title);
-  if (await pushWork(services, account, desk.run(), site)) {
+  // A further pull request is about what was said last.
+  const title = titleOf((progress.earlier && progress.task) || request.prompt);
+  const { isDone, conflicts } = await pushWork(services, account, desk, site, title);
+  if (conflicts.length > 0) return conflicts;
+  if (isDone) {
     tell("pushed", { branch: progress.branch });
     desk.keep({ branch: progress.branch ?? null });
   }
   const { branch, prUrl: opened } = desk.run();
   const target = progress.base?.branch;
-  if (!branch || opened || request.ownBranch === false || !target) return;
+  const { formerPull } = progress;
+  const isOpen = opened !== null && opened !== formerPull;
+  if (!branch || isOpen || request.ownBranch === false || !target || (formerPull && !isDone)) return [];
   try {
     const source = await openSource(services, account, request.repoUrl, site.secrets);
     const body = outcome.isDone ? outcome.text : "";
@@ -142,10 +168,17 @@ async function publish(
       site.secrets,
     );
     if (prUrl) desk.keep({ prUrl });
+    if (prUrl && formerPull)
+      tell(
+        "message",
+        {},
+        `This is in a [new pull request](${prUrl}); the [earlier one](${formerPull}) is over.`,
+      );
   } catch (error) {
     site.signal.throwIfAborted();
     tell("no_pull_request", {}, messageOf(error));
   }
+  return [];
 }
 
 /** The change is there with or without pictures of it. */

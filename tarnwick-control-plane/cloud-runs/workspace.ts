@@ -12,6 +12,7 @@ import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandb
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
+import { beginAt, type Git, moveTo } from "./ground.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
 import { cloneSource, copiesIn, copyOf, defaultBranchOf, openSource, type SourceServices } from "./source.ts";
 
@@ -124,15 +125,21 @@ export async function gitInside(
   cwd: string,
   args: readonly string[],
   signal?: AbortSignal,
-  environment: Record<string, string> = {},
+  { environment = {}, answers = [0] }: Parameters<Git>[1] = {},
 ): Promise<string> {
   const options = { cwd, environment, ...(signal && { signal }) };
   const { code, output, stdout } = await sandbox.run("git", [...WITHOUT_HOOKS, ...args], options);
-  if (code !== 0) throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
+  if (!answers.includes(code))
+    throw failure(500, `git ${args[0]} failed: ${output.trim() || `it ended with ${code}`}`);
   return stdout.trim();
 }
 
-/** Brings a clone up to date that was prepared earlier; what was installed beside its files stays. */
+export const gitAt =
+  (sandbox: Sandbox, place: string, signal?: AbortSignal): Git =>
+  (args, options) =>
+    gitInside(sandbox, place, args, signal, options);
+
+/** Brings a clone up to date that was prepared earlier; what its setup has changed and installed stays. */
 async function refreshClone(
   sandbox: Sandbox,
   place: string,
@@ -140,9 +147,11 @@ async function refreshClone(
   branch: string,
   signal: AbortSignal,
 ): Promise<void> {
-  const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
-  await git("fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*");
-  await git("checkout", "--quiet", "--force", "-B", branch, `refs/remotes/origin/${branch}`);
+  const git = gitAt(sandbox, place, signal);
+  const known = await git(["rev-parse", "--verify", "HEAD"]);
+  await git(["fetch", "--quiet", "--prune", "--tags", copy, "+refs/heads/*:refs/remotes/origin/*"]);
+  const newest = await git(["rev-parse", "--verify", `refs/remotes/origin/${branch}`]);
+  await moveTo(git, await beginAt(git, known), newest, branch);
 }
 
 /** Lays out the files of every repository. `isPrepared`: they are there, if not as they are now. */

@@ -1,6 +1,6 @@
 /** Real builds of hosted repositories in a real sandbox. */
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { CloudEnvironment, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import type { CloudEnvironment, CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
@@ -63,9 +63,16 @@ const build = async (id: string, kind = "image") => {
 test.runIf(canClose())(
   "a run starts from what was prepared, with the repository as it is by now",
   async () => {
-    const { folder, url } = await makeProject("prepared", { "a.txt": "one", ".gitignore": "libraries\n" });
+    const { folder, url } = await makeProject("prepared", {
+      "a.txt": "one",
+      lock: "",
+      ".gitignore": "libraries\n",
+    });
     const id = await makeEnvironment(url, {
-      setup_commands: ['echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x'],
+      setup_commands: [
+        'echo "$NPM_TOKEN"; mkdir libraries && echo installed > libraries/x',
+        "echo set up | tee made > lock",
+      ],
     });
     const secret = { name: "NPM_TOKEN", value: "npm_very-secret-value", build_only: true };
     await ada.json(`/v1/environments/${id}/secrets`, secret, "PUT");
@@ -80,7 +87,7 @@ test.runIf(canClose())(
 
     await commitFiles(folder, "main", { "a.txt": "two" });
     const run = await ada.json<{ id: string }>("/v1/agent/sessions", {
-      prompt: "run `cat a.txt libraries/x`",
+      prompt: "run `cat a.txt libraries/x made lock`, then create b.txt with three",
       repo_url: url.replace("http://", "").replace(".git", ""),
       environment_id: id,
     });
@@ -92,7 +99,9 @@ test.runIf(canClose())(
     const steps = ended.steps?.map(({ step }) => step);
     expect(steps).toContain("snapshot_restored");
     expect(steps).not.toContain("setup_start");
-    expect(JSON.stringify(ended.steps)).toMatch(/two\s*installed/);
+    expect(JSON.stringify(ended.steps)).toMatch(/two\s*installed\\nset up\\nset up/);
+    const changes = await ada.json<CloudRunChanges>(`/v1/agent/sessions/${run.id}/changes`);
+    expect(changes.files.map(({ filename }) => filename)).toEqual(["b.txt"]);
 
     // Another setup needs another preparation.
     const spec = { repos: [{ url }], setup_commands: ["true"] };

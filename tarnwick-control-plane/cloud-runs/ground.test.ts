@@ -1,0 +1,137 @@
+/** With real git: what is pushed of a folder in which a setup and an agent have worked. */
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { beginAt, carryOver, type Git, type Ground, moveTo, publicHead, readFiles } from "./ground.ts";
+
+let folder: string;
+const shell = (script: string) =>
+  execFileSync("bash", ["-ec", script], { cwd: folder, encoding: "utf8" }).trim();
+const git: Git = async (args, { environment, answers = [0] } = {}) => {
+  const options = { cwd: folder, encoding: "utf8", env: { ...process.env, ...environment } } as const;
+  try {
+    return execFileSync("git", args, { ...options, stdio: "pipe" }).trim();
+  } catch (error) {
+    const { status, stdout } = error as { status: number; stdout: string };
+    if (answers.includes(status)) return stdout.trim();
+    throw error;
+  }
+};
+const PROJECT = "seq 9 > list; echo {} > package.json; git add .; git commit -qm Start";
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), "ground-"));
+  shell("git init -q -b main; git config user.name Ada; git config user.email ada@example.com");
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const head = () => git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
+/** As "A docs/b.md": every file that others get to see as changed. */
+const changesIn = async ({ known }: Ground, tree: string) => {
+  const before = known || (await git(["hash-object", "-t", "tree", "/dev/null"]));
+  const list = await git(["diff-tree", "-r", "--no-renames", "--name-status", before, tree]);
+  return list
+    .split("\n")
+    .filter(Boolean)
+    .map((line) => line.replace("\t", " "));
+};
+
+test.each([
+  { name: "a file", setup: "echo a > made", agent: "true", pushed: [] },
+  { name: "a file, the agent another one", setup: "echo a > made", agent: "echo b > own", pushed: ["A own"] },
+  { name: "a file, the agent the same", setup: "echo a > made", agent: "echo b >> made", pushed: ["A made"] },
+  {
+    name: "a folder, the agent a file in it",
+    setup: "mkdir docs; echo a > docs/a.md",
+    agent: "echo b > docs/b.md",
+    pushed: ["A docs/b.md"],
+  },
+  { name: "a file that the agent removes", setup: "echo a > made", agent: "rm made", pushed: [] },
+  {
+    name: "odd names",
+    setup: "mkdir '[id]'; touch '[id]/a' '*' 'a b' '!c'",
+    agent: "touch i",
+    pushed: ["A i"],
+  },
+  { name: "a tracked file", setup: "echo 10 >> list", agent: "true", pushed: [] },
+  {
+    name: "a tracked file, the agent another one",
+    setup: "echo 10 >> list",
+    agent: "echo b > own",
+    pushed: ["A own"],
+  },
+  {
+    name: "a lock file, which the agent writes anew",
+    setup: "echo '{\"a\":1}' > package.json",
+    agent: "echo '{\"b\":2}' > package.json",
+    pushed: ["M package.json"],
+    text: ["package.json", '{"b":2}'],
+  },
+  {
+    name: "the end of a file, the agent its beginning",
+    setup: "echo 10 >> list",
+    agent: "sed -i 1s/1/one/ list",
+    pushed: ["M list"],
+    text: ["list", "one\n2\n3\n4\n5\n6\n7\n8\n9"],
+  },
+  { name: "nothing", setup: "true", agent: "echo b > own; rm list", pushed: ["D list", "A own"] },
+  { name: "a tracked file away", setup: "rm list", agent: "echo b > own", pushed: ["A own"] },
+  {
+    name: "the first files of an empty repository",
+    project: "true",
+    setup: "echo '{}' > package.json",
+    agent: "echo '{\"a\":1}' > package.json; touch index.js",
+    pushed: ["A index.js", "A package.json"],
+  },
+])("the setup changes $name", async ({ project = PROJECT, setup, agent, pushed, text }) => {
+  shell(project);
+  const known = await head();
+  shell(setup);
+  const ground = await beginAt(git, known);
+  shell(agent);
+  expect(await changesIn(ground, await carryOver(git, ground, await readFiles(git)))).toEqual(
+    pushed.sort(byName),
+  );
+  shell("git add --all; git diff --cached --quiet || git commit -qm Work");
+  const result = await publicHead(git, ground);
+  if (pushed.length === 0) return expect(result).toBe(known);
+  expect(await changesIn(ground, result)).toEqual(pushed.sort(byName));
+  expect(await git(["log", "--format=%s %an", "-1", result])).toBe("Work Ada");
+  expect(await git(["rev-list", "--count", result])).toBe(known ? "2" : "1");
+  if (text) expect(await git(["show", `${result}:${text[0]}`])).toBe(text[1]);
+});
+const byName = (one: string, other: string) => (one.slice(2) < other.slice(2) ? -1 : 1);
+
+test("each commit of the agent goes over by itself, and so does its merge", async () => {
+  shell(
+    `${PROJECT}; git switch -qc other; echo x > theirs; git add .; git commit -qm Theirs; git switch -q main`,
+  );
+  const known = await head();
+  shell("echo 10 >> list");
+  const ground = await beginAt(git, known);
+  shell("echo a > a; git add .; git commit -qm One; git update-ref refs/remotes/origin/other other");
+  shell("git merge -q --no-edit other; echo b > b; git add .; git commit -qm Two");
+  const result = await publicHead(git, ground);
+  expect((await git(["log", "--format=%s", result])).split("\n").sort()).toEqual(
+    ["Merge branch 'other'", "One", "Start", "Theirs", "Two"].sort(),
+  );
+  expect(await changesIn(ground, result)).toEqual(["A a", "A b", "A theirs"]);
+  expect(await git(["merge-base", result, "other"])).toBe(await git(["rev-parse", "other"]));
+});
+
+test("what others have pushed comes in beneath; only where both have changed the same is there a conflict", async () => {
+  shell(PROJECT);
+  const known = await head();
+  shell("git switch -qc theirs; sed -i 's/5/five/' list; echo '{\"v\":2}' > package.json; echo t > t");
+  shell(
+    "git add .; git commit -qm Theirs; git switch -q main; echo '{\"setup\":1}' > package.json; echo s > s",
+  );
+  const ground = await beginAt(git, known);
+  shell("echo own > own; sed -i 's/5/FIVE/' list");
+  const moved = await moveTo(git, ground, await git(["rev-parse", "theirs"]), "main");
+  expect(moved.conflicts).toEqual(["list"]);
+  expect(shell("cat package.json t s own; grep -c '^<<<<' list")).toBe('{"v":2}\nt\ns\nown\n1');
+  shell("seq 3 > list; git add .; git commit -qm Mine");
+  expect(await changesIn(moved.ground, await publicHead(git, moved.ground))).toEqual(["M list", "A own"]);
+});

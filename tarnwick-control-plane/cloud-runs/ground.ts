@@ -1,0 +1,144 @@
+/**
+ * The agent's work apart from what the setup has changed in the same files: the state after the setup is a commit that
+ * stays in the sandbox, and only the difference to it is carried over to what others know.
+ */
+
+/** In the repository inside the sandbox. */
+export type Git = (
+  args: readonly string[],
+  options?: { environment?: Record<string, string>; answers?: readonly number[] },
+) => Promise<string>;
+
+/** Commits; empty in a repository that has none yet. */
+export interface Ground {
+  /** The newest one that others have, too. */
+  known: string;
+  /** On top of it, with what the setup has left; the same one where that is nothing. */
+  start: string;
+}
+
+export const EMPTY_TREE = "4b825dc642cb6eb9a060e54bf8d69288fbee4904";
+const SETUP = "What the environment's setup has changed";
+
+const treeOf = (commit: string) => (commit ? `${commit}^{tree}` : EMPTY_TREE);
+const idOf = (git: Git, name: string) => git(["rev-parse", "--verify", name]);
+const recordsIn = (text: string) => text.split("\0").filter(Boolean);
+
+function commitTree(
+  git: Git,
+  tree: string,
+  parents: readonly string[],
+  message = SETUP,
+  environment: Record<string, string> = {},
+): Promise<string> {
+  const on = parents.filter(Boolean).flatMap((parent) => ["-p", parent]);
+  return git(["commit-tree", tree, ...on, "-m", message], { environment });
+}
+
+/** Works in an index of its own: the agent's stays as it is. */
+const OWN_INDEX = { environment: { GIT_INDEX_FILE: ".git/run-index", GIT_LITERAL_PATHSPECS: "1" } };
+
+/** All files as they are, committed or not. */
+export async function readFiles(git: Git): Promise<string> {
+  await git(["read-tree", "HEAD"], OWN_INDEX).catch(() => git(["read-tree", "--empty"], OWN_INDEX));
+  await git(["add", "--all"], OWN_INDEX);
+  return git(["write-tree"], OWN_INDEX);
+}
+
+/** `tree` with some files as they are in another one, or gone as they are there. */
+async function withFilesOf(git: Git, tree: string, other: string, files: readonly string[]): Promise<string> {
+  if (files.length === 0) return tree;
+  await git(["read-tree", tree], OWN_INDEX);
+  await git(["reset", "--quiet", other, "--", ...files], OWN_INDEX);
+  return git(["write-tree"], OWN_INDEX);
+}
+
+/** Files with conflicts have both versions in them, between marks. */
+async function mergeTrees(
+  git: Git,
+  names: { base: string; ours: string; theirs: string },
+): Promise<{ tree: string; conflicts: string[] }> {
+  const [base, ours, theirs] = await Promise.all([
+    idOf(git, names.base),
+    idOf(git, names.ours),
+    idOf(git, names.theirs),
+  ]);
+  if (base === ours || ours === theirs) return { tree: theirs, conflicts: [] };
+  if (base === theirs) return { tree: ours, conflicts: [] };
+  const common = await commitTree(git, base, []);
+  const sides = [await commitTree(git, ours, [common]), await commitTree(git, theirs, [common])];
+  const merge = ["merge-tree", "--write-tree", "-z", "--name-only", "--no-messages", ...sides];
+  const [tree = "", ...conflicts] = recordsIn(await git(merge, { answers: [0, 1] }));
+  return { tree, conflicts };
+}
+
+/** What was changed since `start`, done to `known`. A file in which both have changed the same becomes the newer one. */
+export async function carryOver(git: Git, { known, start }: Ground, files: string): Promise<string> {
+  if (known === start) return idOf(git, files);
+  const merged = await mergeTrees(git, { base: treeOf(start), ours: treeOf(known), theirs: files });
+  return withFilesOf(git, merged.tree, files, merged.conflicts);
+}
+
+/** Takes the files as they are for the setup's work. */
+export async function beginAt(git: Git, known: string): Promise<Ground> {
+  await git(["add", "--all"]);
+  const tree = await git(["write-tree"]);
+  const start = tree === (await idOf(git, treeOf(known))) ? known : await commitTree(git, tree, [known]);
+  if (start) await git(["reset", "--soft", start]);
+  return { known, start };
+}
+
+/** The newest commit as others get it, on top of what they know. Empty: there is none. */
+export async function publicHead(git: Git, { known, start }: Ground): Promise<string> {
+  const head = await git(["rev-parse", "--verify", "--quiet", "HEAD"], { answers: [0, 1] });
+  if (known === start || !head) return head;
+  const isOnTop = (await git(["merge-base", start, head], { answers: [0, 1] })) === start;
+  const list = ["rev-list", "--reverse", "--topo-order", head, "--not", start, "--remotes=origin"];
+  const copies = new Map([[start, known]]);
+  for (const commit of isOnTop ? (await git(list)).split("\n").filter(Boolean) : [head]) {
+    const parents = isOnTop ? (await git(["log", "-1", "--format=%P", commit])).split(" ") : [start];
+    const from = parents.find((parent) => copies.has(parent)) ?? parents[0] ?? "";
+    const onto = copies.get(from) ?? from;
+    const tree = await carryOver(git, { known: onto, start: from }, treeOf(commit));
+    const isEmpty = parents.length === 1 && tree === (await idOf(git, treeOf(onto)));
+    const copied = parents.map((parent) => copies.get(parent) ?? parent);
+    copies.set(commit, isEmpty ? onto : await copyCommit(git, commit, tree, copied));
+  }
+  return copies.get(head) ?? known;
+}
+
+async function copyCommit(git: Git, commit: string, tree: string, parents: string[]): Promise<string> {
+  const [name = "", email = "", date = "", ...message] = (
+    await git(["log", "-1", "--format=%an%n%ae%n%aI%n%B", commit])
+  ).split("\n");
+  const author = { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date };
+  return commitTree(git, tree, parents, message.join("\n"), author);
+}
+
+/**
+ * Goes on from a commit of others, with what the agent and the setup have changed since the one that was known.
+ * `conflicts`: files that the agent has changed where others have, too; both versions stand in them.
+ */
+export async function moveTo(
+  git: Git,
+  { known, start }: Ground,
+  target: string,
+  branch: string,
+): Promise<{ ground: Ground; conflicts: string[] }> {
+  const files = await readFiles(git);
+  const merge = (theirs: string) => mergeTrees(git, { base: treeOf(known), ours: treeOf(target), theirs });
+  const own = new Set(recordsIn(await git(["diff-tree", "-r", "-z", "--name-only", treeOf(start), files])));
+  const setup = await merge(treeOf(start));
+  const all = await merge(files);
+  // The setup does its part anew when it is needed; what others have written counts.
+  const setupTree = await withFilesOf(git, setup.tree, treeOf(target), setup.conflicts);
+  const others = all.conflicts.filter((file) => !own.has(file));
+  const tree = await withFilesOf(git, all.tree, treeOf(target), others);
+  const isClean = setupTree === (await idOf(git, treeOf(target)));
+  const next = isClean ? target : await commitTree(git, setupTree, [target]);
+  // Files that nobody has committed would be in the way.
+  await git(["add", "--all"]);
+  await git(["checkout", "--quiet", "--force", "-B", branch, await commitTree(git, tree, [next])]);
+  await git(["reset", "--soft", next]);
+  return { ground: { known: target, start: next }, conflicts: all.conflicts.filter((file) => own.has(file)) };
+}

@@ -1,4 +1,6 @@
 import { describe, expect, it } from "vitest";
+import { readConversation } from "../../tarnwick-control-plane/practice-model/conversation.ts";
+import { answerJob } from "../../tarnwick-control-plane/practice-model/jobs/index.ts";
 import {
   describe as describeAction,
   isBlocked,
@@ -153,4 +155,19 @@ it("keeps only the newest screenshots and leaves the given conversation alone", 
   expect(kept).toEqual(["4", "5"]);
   expect(JSON.stringify(pruneImages(messages)).match(/earlier screenshot removed/g)).toHaveLength(3);
   expect(messages).toEqual(before);
+});
+
+it("is understood by the practice model, which goes one step at a time", () => {
+  const messages: { role: "system" | "user" | "assistant"; content: string }[] = [
+    { role: "system", content: systemPrompt(1000, 500, []) },
+    { role: "user", content: "Task: open Mail then press cmd+n" },
+  ];
+  const step = () => {
+    const reply = answerJob(readConversation(messages)) ?? "";
+    messages.push({ role: "assistant", content: reply }, { role: "user", content: "Next screenshot" });
+    return parse(reply)?.action;
+  };
+  expect(step()).toMatchObject({ type: "open_app", name: "Mail" });
+  expect(step()).toMatchObject({ type: "key" });
+  expect(step()).toMatchObject({ type: "done" });
 });

@@ -23,7 +23,7 @@ const PLAN_IDEA_PROMPT =
 /** The practice model can follow them as well. */
 const EXAMPLES = [
   "create hello.py that prints hi, then run `python3 hello.py`",
-  "search for TODO",
+  "list the files",
   "make a plan for the login page",
 ];
 

@@ -1,7 +1,9 @@
 import { lazy, useCallback, useEffect, useState } from "react";
 import { type AgentSession, useFleet } from "../agents/index.ts";
+import { loadSkills } from "../agents/rules/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
+import { useLatest } from "../app/popup/dismiss.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
@@ -202,7 +204,21 @@ interface FramePaletteProps {
 
 /** The lists are made when the palette opens: settings, themes and models may have changed since. */
 function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
-  const [commands] = useState(() => paletteCommands({ ...targets, sessionCount: sessions.length }));
+  const sessionCount = sessions.length;
+  const [commands, setCommands] = useState(() => paletteCommands({ ...targets, sessionCount, skills: [] }));
+  const latest = useLatest(targets);
+  useEffect(() => {
+    let isOpen = true;
+    const add = (skills: readonly string[]) =>
+      isOpen && setCommands(paletteCommands({ ...latest.current, sessionCount, skills }));
+    loadSkills(getSelectedRepo() ?? undefined).then(
+      (skills) => add(skills.map(({ name }) => name)),
+      () => {},
+    );
+    return () => {
+      isOpen = false;
+    };
+  }, [latest, sessionCount]);
   const [search] = useState(() => (query: string) => findConversations(sessions, query));
   return <CommandPalette commands={commands} search={search} onClose={onClose} />;
 }

@@ -45,6 +45,8 @@ import { recentWorkspaceCommands, workspaceCommands } from "./workspaceCommands.
 
 export interface PaletteTargets {
   frame: Frame;
+  /** Those that the user has installed. */
+  skills: readonly string[];
   sessionCount: number;
   repoCount: number;
   showAbout(): void;
@@ -105,6 +107,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       keywords: "update upgrade release version",
       run: () => void requestUpdateCheck(),
     },
+    ...skillCommands(targets),
     ...developerCommands,
     {
       id: "copy-diagnostics",
@@ -450,6 +453,33 @@ const settingsCommands = ({ showLanguageModels }: PaletteTargets): PaletteComman
     }),
   ),
 ];
+
+const MOST_SKILLS = 8;
+
+function skillCommands({ frame, skills }: PaletteTargets): PaletteCommand[] {
+  const section = "Skills & Commands";
+  const browse: PaletteCommand = {
+    id: "skills-more",
+    title: "Browse all skills…",
+    section,
+    icon: "settings",
+    run: () => openConnect({ kind: "skill" }),
+  };
+  return [
+    ...skills.slice(0, MOST_SKILLS).map(
+      (name): PaletteCommand => ({
+        id: `skill-${name}`,
+        title: name,
+        section,
+        icon: "book",
+        keywords: "slash command skill",
+        tip: `Insert /${name.replace(/\s+/g, "-").toLowerCase()} into the composer.`,
+        run: () => frame.tellComposer({ type: "skill", name }),
+      }),
+    ),
+    ...(isModuleVisible("connect") ? [browse] : []),
+  ];
+}
 
 const developerCommands: PaletteCommand[] = [
   {

@@ -7,6 +7,6 @@ export const HELP = `I didn't find an instruction that I can follow. Try one of 
 - [replace hi with hello in hello.py](tarnwick://say)
 - [run \`python3 hello.py\`](tarnwick://say)
 - [read README.md](tarnwick://say)
-- [search for TODO](tarnwick://say)
+- [list the files](tarnwick://say)
 - [ask me whether to use tabs or spaces](tarnwick://say)
 - [make a plan for the login page](tarnwick://say)`;

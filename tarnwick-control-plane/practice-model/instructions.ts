@@ -31,12 +31,23 @@ const BETWEEN = new RegExp(
   "gi",
 );
 
-type Rule = [RegExp, (...groups: string[]) => Instruction];
+/** The last member tells apart what only looks like the instruction. It gets quoted texts as marks. */
+type Rule = [RegExp, (...groups: string[]) => Instruction, ((...groups: string[]) => boolean)?];
+
+/** Commands that nobody puts in quotes. "the tests" is none. */
+const COMMAND =
+  /^(?:\.{0,2}\/|\w+=)|^(?:awk|bash|bun|cargo|cat|cd|chmod|cp|curl|date|deno|docker|dotnet|du|echo|env|find|gcc|gh|git|go|gradle|grep|head|java|kubectl|ls|make|mkdir|mv|mvn|node|npm|npx|php|pip3?|pnpm|printf|psql|pwd|pytest|python3?|rg|rm|ruby|sed|sh|sleep|sort|tail|tar|touch|tsc|uname|uv|wc|which|whoami|yarn)(?:\s|$)/;
+
+/** A word that stands in code rather than in a question: TODO, getUser, user_id, a.b(). */
+const CODE_WORD = /^(?=\S*[A-Z\d_.()<>=/-])\S+$/;
+const isQuoted = (text: string) => /^⟪\d+⟫$/.test(text);
+const THAT = /^(?:it|this|that|the (?:file|program|script|page))$/i;
 
 const rules: Rule[] = [
   [
     /^(?:create|write|make) (?:an? |the )?(?:new |empty )?(?:file )?(?:called |named )?([^\s,:]*[./][^\s,:]*|⟪\d+⟫)(?::? (?:that |which |to |and )?(.+))?$/i,
     (path, rest = "") => ({ do: "create", path, content: contentOf(path, rest) }),
+    (path, rest = "") => (HEADING.test(rest) ? /\.html?$/i.test(path) : !DESCRIPTION.test(rest)),
   ],
   [/^in (\S+),? replace (.+?) (?:with|by) (.+)$/i, (path, from, to) => ({ do: "replace", path, from, to })],
   [
@@ -47,15 +58,28 @@ const rules: Rule[] = [
     /^(?:append|add(?= (?:the )?(?:line |text )?⟪)) (?:the )?(?:line |text )?(.+) to (?:the )?(?:end of )?(?:file )?(\S+)$/i,
     (text, path) => ({ do: "append", path, text }),
   ],
-  [/^(?:read|show|open|look at)(?: me)?(?: the)?(?: file)? (\S+)$/i, (path) => ({ do: "read", path })],
+  [
+    /^(?:read|show|open|look at)(?: me)?(?: the)?(?: file)? (\S+)$/i,
+    (path) => ({ do: "read", path }),
+    (path) => isQuoted(path) || /[./]|^[A-Z]/.test(path) || THAT.test(path),
+  ],
   [
     /^(?:list|show)(?: me)?(?: all)?(?: the)? (?:files|folder|directory)(?: (?:in|of) (?:the )?(?:folder )?(\S+))?$/i,
     (path = ".") => ({ do: "list", path: /^(this|here|project)$/i.test(path) ? "." : path }),
   ],
-  [/^(?:run|execute) (?:the command )?(.+)$/i, (command) => ({ do: "run", command })],
   [
-    /^(?:search|grep|look|find)(?: for)? (.+?)(?: in (\S+))?$/i,
+    /^(?:run|execute) (?:the command )?(.+)$/i,
+    (command) => ({ do: "run", command: forScript(command) ?? command }),
+    (command) =>
+      command.startsWith("⟪") ||
+      COMMAND.test(command) ||
+      THAT.test(command) ||
+      forScript(command) !== undefined,
+  ],
+  [
+    /^(?:search for|search|grep|look for|find) (\S+)(?: in (?:the )?(?:file |folder )?(\S+))?$/i,
     (pattern, path = ".") => ({ do: "search", pattern, path }),
+    (pattern) => isQuoted(pattern) || CODE_WORD.test(pattern),
   ],
   [/^ask(?: me)?:? (.+)$/i, (question) => toQuestion(question)],
   [/^remember(?: that)?:? (.+)$/i, (text) => ({ do: "remember", text })],
@@ -91,17 +115,24 @@ export function parseInstructions(text: string): Instruction[] {
         .trim(),
     )
     .flatMap((clause) => {
-      for (const [pattern, build] of rules) {
-        const match = pattern.exec(clause.replace(/[.!?]$/, ""));
-        if (match) return [build(...match.slice(1).map((group) => group && unquote(unmask(group))))];
+      for (const [pattern, build, isSure = () => true] of rules) {
+        const groups = pattern.exec(clause.replace(/[.!?]$/, ""))?.slice(1);
+        if (groups && isSure(...groups))
+          return [build(...groups.map((group) => group && unquote(unmask(group))))];
       }
       return [];
     });
-  return found.map((instruction, index) =>
-    instruction.do === "run" && /^(?:it|this|that|the (?:file|program|script))$/i.test(instruction.command)
-      ? { do: "run", command: commandFor(found.slice(0, index)) ?? instruction.command }
-      : instruction,
-  );
+  return found.flatMap((instruction, index) => resolveThat(instruction, found.slice(0, index)) ?? []);
+}
+
+/** "run it" and "open it" mean the file that was written last; null without one. */
+function resolveThat(instruction: Instruction, earlier: readonly Instruction[]): Instruction | null {
+  const file = earlier.findLast((other) => other.do === "create")?.path;
+  if (instruction.do === "read" && THAT.test(instruction.path))
+    return file ? { do: "read", path: file } : null;
+  if (instruction.do !== "run" || !THAT.test(instruction.command)) return instruction;
+  const command = file && programFor(file);
+  return command ? { do: "run", command } : null;
 }
 
 const PROGRAMS: Record<string, string> = {
@@ -115,11 +146,14 @@ const PROGRAMS: Record<string, string> = {
   go: "go run",
 };
 
-/** Runs the file that was written last. */
-function commandFor(earlier: readonly Instruction[]): string | undefined {
-  const file = earlier.findLast((instruction) => instruction.do === "create")?.path;
-  const program = file && PROGRAMS[file.split(".").pop() ?? ""];
-  return program && `${program} ${/^[\w./-]+$/.test(file) ? file : `'${file.replaceAll("'", "'\\''")}'`}`;
+/** "run hello.py" */
+const forScript = (command: string) => (/^[^\s./]\S*$/.test(command) ? programFor(command) : undefined);
+
+/** How a file is run; undefined for what is none, or none that runs. */
+function programFor(file: string): string | undefined {
+  const program = /^[^\s/][^\n]*\.(\w+)$/.exec(file)?.[1];
+  const name = program && Object.hasOwn(PROGRAMS, program) && PROGRAMS[program];
+  return name ? `${name} ${/^[\w./-]+$/.test(file) ? file : quoteShellArg(file)}` : undefined;
 }
 
 const FILLERS = /^\s*(?:(?:please|now|first|then|finally|also|can you|could you|i want you to)[, ]+)+/i;
@@ -139,7 +173,16 @@ function parseArguments(json: string | undefined): Record<string, unknown> {
   }
 }
 
+/** Words about a file rather than the words in it: "with a form and two buttons". */
+const DESCRIPTION = /^(?:with|containing|has|have|that has|for|about) (?:an?|some|several|all) \w/i;
+const HEADING = /^(?:with|that has|has) (?:an?|the) (?:heading|title|headline) (.+)$/i;
+
 function contentOf(path: string, rest: string): string {
+  const heading = HEADING.exec(rest)?.[1];
+  if (heading) {
+    const text = unquote(heading);
+    return `<!doctype html>\n<title>${text}</title>\n<h1>${text}</h1>\n`;
+  }
   const printed = /^(?:just )?(?:prints?|says?|outputs?|logs?|shows?) ([\s\S]+)$/i.exec(rest)?.[1];
   if (printed !== undefined) return programThatPrints(path, unquote(printed));
   const content = unquote(

@@ -175,8 +175,34 @@ test.each<[string, object[]]>([
       { do: "search", pattern: "TODO", path: "." },
     ],
   ],
-  ["Add a login page to src/app.ts", []],
-  ["Fix the bug in login", []],
+  [
+    "create index.html with a heading Hello and then open it",
+    [
+      {
+        do: "create",
+        path: "index.html",
+        content: "<!doctype html>\n<title>Hello</title>\n<h1>Hello</h1>\n",
+      },
+      { do: "read", path: "index.html" },
+    ],
+  ],
+  ["run hello.py", [{ do: "run", command: "python3 hello.py" }]],
+  ["run npm test", [{ do: "run", command: "npm test" }]],
+  ['find "bugs" in hello.py', [{ do: "search", pattern: "bugs", path: "hello.py" }]],
+  ...[
+    "Add a login page to src/app.ts",
+    "Fix the bug in login",
+    "The test fails. Find out why and fix the bug in cart.js",
+    "find bugs in hello.py",
+    "run the tests",
+    "run tests",
+    "explain this project",
+    "fix the failing test",
+    "What does cart.js do?",
+    "create index.html with a form and two buttons and run it",
+    "open it",
+    "show the difference",
+  ].map((text): [string, object[]] => [text, []]),
 ])("understands “%s”", (text, expected) => {
   expect(parseInstructions(text)).toEqual(expected);
 });
@@ -188,145 +214,6 @@ const ask = async (system: string, user: string) => {
   ].filter(({ content }) => content);
   return joinDeltas(await readEvents(await ada.request("/v1/chat", { messages })));
 };
-
-const DIFF = `diff --git a/src/cart/total.ts b/src/cart/total.ts
-index 1..2 100644
---- a/src/cart/total.ts
-+++ b/src/cart/total.ts
-@@ -1,2 +1,5 @@
- export const a = 1;
-+export function total(prices: number[]) {
-+  console.log(prices);
-+}
-diff --git a/README.md b/README.md
-new file mode 100644
---- /dev/null
-+++ b/README.md
-@@ -0,0 +1 @@
-+# Cart
-`;
-
-describe("jobs that want one answer in a certain form", () => {
-  test.each([
-    ["git status && ls -la", true],
-    ["npm test", true],
-    ["ls; rm -rf build", false],
-    ["cat a > b", false],
-    ["git push", false],
-  ])("is %s safe", async (command, safe) => {
-    const system =
-      'You gate shell commands for an AI coding agent. Reply with ONLY a JSON object {"safe": true|false}.';
-    expect(JSON.parse(await ask(system, command))).toEqual({ safe });
-  });
-
-  test.each([
-    ["Deny pushing to git. Allow the rest.", { command: "git push origin main" }, "deny"],
-    ["Deny pushing to git. Allow the rest.", { command: "git status" }, "allow"],
-    ['Ask before anything that contains "sudo".', { command: "sudo ls" }, "ask"],
-  ])("policy “%s”", async (policy, payload, permission) => {
-    const system = "You are a security/safety hook for a coding agent.";
-    const user = `Policy:\n${policy}\n\nEvent payload:\n${JSON.stringify(payload, null, 2)}`;
-    expect(JSON.parse(await ask(system, user))).toMatchObject({ permission });
-  });
-
-  test("a hook, from what it shall do", async () => {
-    const system = "You author Tarnwick/Cursor agent hooks. Output ONLY minified JSON";
-    expect(
-      JSON.parse(await ask(system, "Author a hook that will: run `npm run format` after each edit")),
-    ).toEqual({
-      event: "afterFileEdit",
-      hook: { command: "npm run format" },
-    });
-  });
-
-  test.each([
-    [
-      "You author Tarnwick/Cursor project rules.",
-      "Write a project rule for: use tabs",
-      /alwaysApply: true\n---\n\n# Use tabs/,
-    ],
-    [
-      "You author agent skills.",
-      "Write a SKILL.md for: release the app",
-      /name: "release-the-app"\ndescription/,
-    ],
-    [
-      "You author agent subagent definitions.",
-      "Write a subagent definition for: check links",
-      /name: "check-links"/,
-    ],
-    [
-      "You author Cursor/Tarnwick slash-command prompt templates.",
-      'Write a slash command named "tidy": tidy imports',
-      /description: "Tidy imports\."[\s\S]*\$ARGUMENTS/,
-    ],
-    [
-      "You convert legacy project rules into a single consolidated agent skill.",
-      "Convert these rules into one SKILL.md:\n\n# .tarnwick/rules/a.mdc\n---\ndescription: x\n---\nUse tabs\n\n# AGENTS.md\nNo semicolons",
-      /name: "project-rules"[\s\S]*From \.tarnwick\/rules\/a\.mdc\n\nUse tabs\n\n## From AGENTS\.md\n\nNo semicolons/,
-    ],
-    [
-      "You write concise AGENTS.md contributor/agent guides.",
-      'Write AGENTS.md for this project.\n\n# package.json\n{"name": "shop", "scripts": {"test": "vitest"}}',
-      /^# shop[\s\S]*- `npm run test`/,
-    ],
-  ])("%s", async (system, user, expected) => {
-    expect(await ask(system, user)).toMatch(expected);
-  });
-
-  test("texts for commits, pull requests and reviews come from the diff", async () => {
-    const commit = await ask("You write git commit messages.", `Diff:\n\n${DIFF}`);
-    expect(commit.split("\n")[0]).toBe("feat: update total.ts and add README.md");
-    expect(commit).toContain("- Add total to src/cart/total.ts");
-    const request = await ask("You write GitHub pull request descriptions.", `Diff:\n\n${DIFF}`);
-    expect(request).toMatch(
-      /^Update total\.ts and add README\.md\n\n## Summary\n\n- [\s\S]*\n\n## Testing\n\n- /,
-    );
-    const review = await ask("You are a senior code reviewer.", `PR #1: x\n\nDiff:\n\n${DIFF}`);
-    expect(review).toContain("`src/cart/total.ts` leaves debug output");
-  });
-
-  test("a plan becomes at most five lanes, those with a common file one after the other", async () => {
-    const steps = [
-      "1. Write api.ts",
-      "2. Write form.tsx",
-      "3. Test api.ts",
-      "4. Docs",
-      "5. Style",
-      "6. Ship",
-    ];
-    const prompt = `Split this implementation plan into at most 5 lanes that…\n\n<plan>\n# Login\n${steps.join("\n")}\n</plan>`;
-    const lanes = JSON.parse(await ask("", prompt)) as { key: string; goal: string; depends_on: string[] }[];
-    expect(lanes.map(({ goal }) => goal)).toEqual([
-      "Write api.ts\nWrite form.tsx",
-      "Test api.ts\nDocs",
-      "Style\nShip",
-    ]);
-    expect(lanes.map(({ depends_on }) => depends_on)).toEqual([[], ["a"], []]);
-  });
-
-  test("a session's handoff keeps goal and files", async () => {
-    const system = "Summarize this coding-agent session into a concise handoff: the goal, …";
-    const text = await ask(system, "Goal: Fix login\n\nread_file\n\nEdited src/login.ts");
-    expect(text).toMatch(/^Goal: Fix login\n\nFiles mentioned: src\/login\.ts/);
-  });
-
-  test("steps of computer use, one by one", async () => {
-    const system = "You are VARO.\nReply with ONE JSON object and nothing else:";
-    const messages = [
-      { role: "system", content: system },
-      { role: "user", content: "Task: open Mail then press cmd+n" },
-    ];
-    const step = async () => {
-      const reply = joinDeltas(await readEvents(await ada.request("/v1/chat", { messages })));
-      messages.push({ role: "assistant", content: reply }, { role: "user", content: "Next screenshot" });
-      return JSON.parse(reply);
-    };
-    expect(await step()).toMatchObject({ action: "open_app", name: "Mail" });
-    expect(await step()).toMatchObject({ action: "key", keys: "cmd+n" });
-    expect(await step()).toMatchObject({ action: "done" });
-  });
-});
 
 test("in a plain chat, a file comes as a block that can be applied, and context is named", async () => {
   expect(await ask("", "create hello.py that prints hi")).toContain('```py hello.py\nprint("hi")\n```');

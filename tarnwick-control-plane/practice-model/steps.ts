@@ -49,6 +49,8 @@ export function* perform(instruction: Instruction, tools: readonly Tool[]): Step
     }
     case "search": {
       const hits = yield* use(tools, "search", { pattern: instruction.pattern, path: instruction.path });
+      if (/^(?:Nothing found|No matches)/i.test(hits))
+        return `The text “${instruction.pattern}” stands in none of the files there.`;
       return `Found for “${instruction.pattern}”:\n\n${quoted(hits)}`;
     }
     case "run": {

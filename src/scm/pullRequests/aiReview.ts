@@ -3,7 +3,7 @@ import { getPullRequestDiff } from "../../services/git/pullRequests.ts";
 
 const MAX_DIFF = 18_000;
 
-const INSTRUCTION =
+export const REVIEW_INSTRUCTION =
   "You are a senior code reviewer. Give concise, actionable Markdown feedback on the pull request diff: a one-line summary, then bullet points on correctness, security and style concerns, each referring to its file path and line context. Be specific, and don't restate the diff.";
 
 /** A review for the user to edit and submit. */
@@ -14,7 +14,7 @@ export async function draftAiReview(
   const diff = (await getPullRequestDiff(number, root)).slice(0, MAX_DIFF);
   if (!diff.trim()) throw new Error("The diff of this pull request could not be read.");
   return chatOnce([
-    { role: "system", content: INSTRUCTION },
+    { role: "system", content: REVIEW_INSTRUCTION },
     { role: "user", content: `PR #${number}: ${title}\n\nDiff:\n\n${diff}` },
   ]);
 }

@@ -22,6 +22,7 @@ export function readWork(db: Database, taskId: string): FinishedWork | null {
   notify(db, account_id, {
     title: `${name} has no answer to “${title}”`,
     body: error ?? "A reviewer rejected the work.",
+    target: { module: "run", kind: "task", id: taskId },
   });
   return null;
 }

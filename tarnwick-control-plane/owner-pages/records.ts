@@ -1,5 +1,4 @@
 /** What the application shows about records of the business suites, but has no field for. */
-
 import { html } from "hono/html";
 import type { SalesAccount } from "../../src/lib/manage/sales.ts";
 import type { Account } from "../accounts/accounts.ts";

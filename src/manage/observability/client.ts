@@ -1,5 +1,4 @@
 /** What the systems of the workspace report, and the incidents that come of it. */
-
 import type {
   Aggregation,
   ApmService,

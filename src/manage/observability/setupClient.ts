@@ -1,5 +1,4 @@
 /** What decides who is called when something breaks, and who may send telemetry. */
-
 import type {
   AlertRule,
   IngestKey,

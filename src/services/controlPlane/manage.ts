@@ -1,5 +1,4 @@
 /** Calls of the business suites that other modules make as well. */
-
 import type { ItProject, NewItIssue } from "../../lib/manage/it.ts";
 import type { CapturedEmail, CaptureResult } from "../../lib/manage/sales.ts";
 import { moduleRequest } from "./client.ts";

@@ -1,5 +1,4 @@
 /** A dashboard from a sentence: the user's model chooses among the metrics that the user may see. */
-
 import { z } from "zod";
 import { type DashboardDraft, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";

@@ -1,5 +1,4 @@
 /** Dashboards by mail, each morning or each Monday, with what the reader may see on that day. */
-
 import { formatMetricValue } from "../../../src/lib/format/metric.ts";
 import type { Cadence, Dashboard, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
@@ -86,7 +85,11 @@ export function defineReports(services: Services): void {
       onFailure: ({ dashboardId, accountId }, reason) => {
         const report = findReport(db, { dashboardId, accountId });
         if (report)
-          notify(db, accountId, { title: `“${report.dashboard.title}” wasn't mailed`, body: reason });
+          notify(db, accountId, {
+            title: `“${report.dashboard.title}” wasn't mailed`,
+            body: reason,
+            target: { module: "manage", kind: "dashboard", id: dashboardId },
+          });
       },
     },
   );

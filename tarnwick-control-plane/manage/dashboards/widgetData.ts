@@ -1,5 +1,4 @@
 /** The numbers behind a widget, for whoever looks at it. */
-
 import type { SQLInputValue } from "node:sqlite";
 import type { NewWidget, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";

@@ -1,6 +1,7 @@
 /** What people of the workspace want to spend, from the request to the payment. */
 import { formatUsd } from "../../../src/lib/format/money.ts";
 import type { SpendKind, SpendRequest } from "../../../src/lib/manage/finance.ts";
+import type { Target } from "../../../src/lib/target.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { can, mayDecide } from "../../rights/roles.ts";
@@ -100,6 +101,8 @@ export function requireSpend(db: Database, account: Account, id: string): Spend 
   throw failure(404, "This request doesn't exist any more.");
 }
 
+const targetOf = (id: string): Target => ({ module: "manage", kind: "spend-request", id });
+
 export function createSpend(db: Database, account: Account, spend: NewSpend): Spend {
   const id = newId("spend");
   const now = new Date().toISOString();
@@ -122,7 +125,8 @@ export function createSpend(db: Database, account: Account, spend: NewSpend): Sp
     );
     const title = `${account.name} asks for ${formatUsd(spend.amount)}`;
     for (const approver of listApprovers(db, account.tenantId)) {
-      if (approver.id !== account.id) notify(db, approver.id, { title, body: spend.title });
+      if (approver.id !== account.id)
+        notify(db, approver.id, { title, body: spend.title, target: targetOf(id) });
     }
   });
   return requireSpend(db, account, id);
@@ -143,7 +147,7 @@ function tellRequester(db: Database, account: Account, spend: Spend, outcome: st
   audit(db, account, outcome, `the request “${spend.title}”`, formatUsd(spend.amount));
   if (spend.requester_id === account.id) return;
   const title = `${account.name} ${outcome} “${spend.title}”`;
-  notify(db, spend.requester_id, { title, body: note });
+  notify(db, spend.requester_id, { title, body: note, target: targetOf(spend.id) });
 }
 
 export const decideSpend = (

@@ -99,6 +99,7 @@ export const startChecklist = (db: Database, account: Account, checklist: NewChe
       notify(db, managerId, {
         title,
         body: `${kind === "onboarding" ? "Onboarding" : "Offboarding"}: ${name}`,
+        target: { module: "manage", kind: "checklist", id },
       });
     }
     return id;

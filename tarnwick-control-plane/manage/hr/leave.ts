@@ -1,7 +1,7 @@
 /** Time off: asked for, decided by somebody else, and counted against the year's vacation. */
-
 import { z } from "zod";
 import type { LeaveBalance, LeaveRequest, NewLeave } from "../../../src/lib/manage/hr.ts";
+import type { Target } from "../../../src/lib/target.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import { tenantSetting } from "../../org/tenantSettings.ts";
@@ -146,16 +146,17 @@ function checkLeave(db: Database, account: Account, leave: NewLeave): void {
 const periodOf = ({ starts_on, ends_on }: Period) =>
   starts_on === ends_on ? starts_on : `${starts_on} to ${ends_on}`;
 
+const targetOf = ({ id }: { id: string }): Target => ({ module: "manage", kind: "leave", id });
+
 function tellDeciders(
   db: Database,
   account: Account,
   title: string,
-  leave: NewLeave,
+  leave: NewLeave & { id: string },
   deciders = listDeciders(db, account.tenantId, account.id),
 ): void {
-  for (const { id } of deciders) {
-    if (id !== account.id) notify(db, id, { title, body: `${leave.type}, ${periodOf(leave)}` });
-  }
+  const notice = { title, body: `${leave.type}, ${periodOf(leave)}`, target: targetOf(leave) };
+  for (const { id } of deciders) if (id !== account.id) notify(db, id, notice);
 }
 
 export const requestLeave = (db: Database, account: Account, leave: NewLeave): string =>
@@ -174,7 +175,7 @@ export const requestLeave = (db: Database, account: Account, leave: NewLeave): s
       leave.half_day,
       leave.note,
     );
-    tellDeciders(db, account, `${account.name} asks for time off`, leave);
+    tellDeciders(db, account, `${account.name} asks for time off`, { ...leave, id });
     return id;
   });
 
@@ -209,7 +210,7 @@ export const decideLeave = (db: Database, account: Account, id: string, approve:
     );
     if (leave.account_id === account.id) return;
     const title = `${account.name} ${did} your time off, ${periodOf(leave)}`;
-    notify(db, leave.account_id, { title, body: note });
+    notify(db, leave.account_id, { title, body: note, target: targetOf(leave) });
   });
 
 export const cancelLeave = (db: Database, account: Account, id: string) =>

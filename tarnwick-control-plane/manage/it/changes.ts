@@ -75,7 +75,11 @@ export const changeIssue = (db: Database, account: Account, id: string, changes:
       db.run("UPDATE it_issues SET assignee_user_id = ? WHERE id = ?", assignee, id);
       record("assignee", person ? person.name : null);
       if (person && person.id !== account.id) {
-        notify(db, person.id, { title: `${account.name} gave you ${issue.key}`, body: issue.title });
+        notify(db, person.id, {
+          title: `${account.name} gave you ${issue.key}`,
+          body: issue.title,
+          target: { module: "manage", kind: "issue", id },
+        });
       }
     }
     if (sprint !== undefined && sprint !== issue.sprint_id) {

@@ -1,5 +1,6 @@
 /** Rules over telemetry: checked each minute; one that begins to fire opens one incident and pages somebody. */
 import type { AlertRule } from "../../../src/lib/manage/alerts.ts";
+import type { Target } from "../../../src/lib/target.ts";
 import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -198,8 +199,14 @@ export function defineAlerts(services: Services): void {
   });
 }
 
+const targetOf = (id: string): Target => ({ module: "manage", kind: "incident", id });
+
 function page(db: Database, incidentId: string, userId: string, title: string): void {
-  notify(db, userId, { title, body: "Acknowledge it in Manage › Observability › Incidents." });
+  notify(db, userId, {
+    title,
+    body: "Acknowledge it in Manage › Observability › Incidents.",
+    target: targetOf(incidentId),
+  });
   db.run("UPDATE obs_incidents SET assignee_user_id = ? WHERE id = ?", userId, incidentId);
   const name = findAccount(db, userId)?.name ?? "somebody";
   addEntry(db, incidentId, { kind: "page", by: null, text: `Paged ${name}` });
@@ -246,7 +253,8 @@ async function checkRule(services: Services, rule: Rule): Promise<void> {
       members.find(({ role }) => role === "owner");
     if (first) page(db, id, first.id, notice);
     for (const userId of rule.notify_user_ids) {
-      if (userId !== first?.id && findAccount(db, userId)) notify(db, userId, { title: notice, body: text });
+      if (userId !== first?.id && findAccount(db, userId))
+        notify(db, userId, { title: notice, body: text, target: targetOf(id) });
     }
     if (!rotation) return;
     const due = new Date(Date.now() + rotation.escalate_after_minutes * MINUTE);

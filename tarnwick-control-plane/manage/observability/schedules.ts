@@ -1,5 +1,4 @@
 /** Rotations: who is on call, and when the next person takes over. */
-
 import { Temporal } from "temporal-polyfill";
 import type { NewRotation, OnCallSchedule, OnCallShift } from "../../../src/lib/manage/alerts.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";

@@ -1,5 +1,4 @@
 /** Companies and their people. */
-
 import { parse } from "tldts";
 import type { SalesAccount, SalesContact } from "../../../src/lib/manage/sales.ts";
 import type { Account } from "../../accounts/accounts.ts";

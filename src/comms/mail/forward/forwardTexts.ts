@@ -1,5 +1,4 @@
 /** What a mail becomes where it is handed on to. */
-
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import type { NewItIssue } from "../../../lib/manage/it.ts";

@@ -196,6 +196,7 @@ export function decideRun(services: Services, account: Account, id: string, isAp
     notify(db, requester.id, {
       title: `${account.name} ${isApproved ? "approved" : "rejected"}: ${action.name}`,
       body: title || key,
+      target: { module: "manage", kind: "data-object", id: objectId },
     });
   });
 }

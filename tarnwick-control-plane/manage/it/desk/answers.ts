@@ -62,7 +62,11 @@ export function defineReceipts(services: Services): void {
     onFailure({ issueId }, body, { accountId }) {
       const issue = getIssue(db, issueId);
       if (issue)
-        notify(db, accountId, { title: `${issue.requester_email} got no receipt for ${issue.key}`, body });
+        notify(db, accountId, {
+          title: `${issue.requester_email} got no receipt for ${issue.key}`,
+          body,
+          target: { module: "manage", kind: "issue", id: issueId },
+        });
     },
   });
 }

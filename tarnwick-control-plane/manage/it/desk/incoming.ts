@@ -140,6 +140,10 @@ function tellWorkers(db: Database, issueId: string, what: string, author: Accoun
     assignee_user_id ? member.id === assignee_user_id : can(db, member, "manager");
   for (const member of listMembers(db, ownerOf(db, project_id).tenantId)) {
     if (member.id !== author?.id && isTold(member))
-      notify(db, member.id, { title: `${what}: ${key}`, body: title });
+      notify(db, member.id, {
+        title: `${what}: ${key}`,
+        body: title,
+        target: { module: "manage", kind: "issue", id: issueId },
+      });
   }
 }

@@ -1,5 +1,4 @@
 /** Reads what OpenTelemetry senders deliver, by the project's own definitions, into plain rows. */
-
 import { gunzipSync } from "node:zlib";
 // The package has these definitions, but offers only their sending half at its front door.
 import definitions from "@opentelemetry/otlp-transformer/build/src/generated/root.js";

@@ -6,6 +6,7 @@ import type { GithubEvent } from "./github/events.ts";
 import { reactToGithub } from "./github/react.ts";
 import { type Automation, findAutomation } from "./records.ts";
 import { reactToSlack, type SlackCallback } from "./slackEvents.ts";
+import { targetOf } from "./start.ts";
 
 type Told =
   { from: "github"; repository: string; event: GithubEvent } | { from: "slack"; event: SlackCallback };
@@ -41,7 +42,8 @@ export function defineIncoming(services: Services): void {
       onFailure({ automationId }, reason) {
         const automation = findAutomation(db, automationId);
         if (!automation) return;
-        notify(db, automation.accountId, { title: `“${automation.name}” couldn't start`, body: reason });
+        const title = `“${automation.name}” couldn't start`;
+        notify(db, automation.accountId, { title, body: reason, target: targetOf(automationId) });
       },
     },
   );

@@ -1,6 +1,7 @@
 /** Starts the runs of automations, each once for what happened, and brings their results to who waits for them. */
 
 import { messageOf } from "../../src/lib/messageOf.ts";
+import type { Target } from "../../src/lib/target.ts";
 import { findAccount } from "../accounts/accounts.ts";
 import { RETRY_SOON, sendInTurn } from "../jobs/jobs.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
@@ -35,6 +36,8 @@ const KEPT_MS = 60 * 24 * HOUR_MS;
 const CAUSE = "automation";
 const DELIVERY = "automation-delivery";
 
+export const targetOf = (id: string): Target => ({ module: "automations", kind: "automation", id });
+
 export function startAutomation(services: Services, automation: Automation, occasion: Occasion): void {
   const { db } = services;
   const { key, subject, data = [], branch, answers = [], howToAnswer, source } = occasion;
@@ -67,7 +70,7 @@ export function startAutomation(services: Services, automation: Automation, occa
     if (started >= MOST_AN_HOUR) {
       if (refused > 0) return;
       const body = `It has started ${MOST_AN_HOUR} times within an hour for the same thing.`;
-      notify(db, accountId, { title: `“${name}” pauses for a while`, body });
+      notify(db, accountId, { title: `“${name}” pauses for a while`, body, target: targetOf(id) });
       return;
     }
     const runId = services.runs.launch(account, {
@@ -92,8 +95,9 @@ export function startUnwatched(services: Services, automation: Automation, occas
   try {
     startAutomation(services, automation, occasion);
   } catch (error) {
-    const { accountId, name } = automation;
-    notify(services.db, accountId, { title: `“${name}” couldn't start`, body: messageOf(error) });
+    const { id, accountId, name } = automation;
+    const title = `“${name}” couldn't start`;
+    notify(services.db, accountId, { title, body: messageOf(error), target: targetOf(id) });
   }
 }
 
@@ -143,7 +147,7 @@ export function defineDelivery(services: Services): void {
         const automation = findAutomation(db, automationId);
         if (!automation) return;
         const title = `The result of “${automation.name}” couldn't be delivered`;
-        notify(db, automation.accountId, { title, body: reason });
+        notify(db, automation.accountId, { title, body: reason, target: targetOf(automationId) });
       },
     },
   );

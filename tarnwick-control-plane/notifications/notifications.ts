@@ -1,5 +1,6 @@
 import { type Target, targetLink } from "../../src/lib/target.ts";
 import { listMembers } from "../accounts/accounts.ts";
+import { membersWith, type Role } from "../rights/roles.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { newId } from "../shared/ids.ts";
 
@@ -42,6 +43,10 @@ export function notify(db: Database, accountId: string, { title, body = "", targ
 
 export function notifyOwners(db: Database, tenantId: string, notice: Notice): void {
   for (const { id, role } of listMembers(db, tenantId)) if (role === "owner") notify(db, id, notice);
+}
+
+export function notifyRole(db: Database, tenantId: string, role: Role, notice: Notice): void {
+  for (const { id } of membersWith(db, tenantId, role)) notify(db, id, notice);
 }
 
 export function listNotifications(db: Database, accountId: string, limit: number) {

@@ -1,4 +1,4 @@
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 
@@ -20,6 +20,10 @@ export type Role = keyof typeof ROLES;
 /** The owner of a workspace may do what any role may. */
 export const can = (db: Database, account: Account, role: Role): boolean =>
   account.role === "owner" || rolesOf(db, account.id).includes(role);
+
+/** Everybody who may do what any of the roles may, the owner among them. */
+export const membersWith = (db: Database, tenantId: string, ...roles: Role[]): Account[] =>
+  listMembers(db, tenantId).filter((member) => roles.some((role) => can(db, member, role)));
 
 export function requireRole(db: Database, account: Account, role: Role): void {
   if (can(db, account, role)) return;

@@ -35,6 +35,7 @@ export function defineAgentAnswers(services: Services): void {
       notify(db, task.account_id, {
         title: `${agent.name} answered you in ${input.place}`,
         body: body.slice(0, 300),
+        target: { module: "spaces", kind: "message", id: String(input.root_id) },
       });
       return true;
     });

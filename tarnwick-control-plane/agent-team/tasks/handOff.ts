@@ -1,8 +1,7 @@
 /** How work comes to an agent and where it goes when it is done. */
-import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
+import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { notify } from "../../notifications/notifications.ts";
-import { can } from "../../rights/roles.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
@@ -117,12 +116,8 @@ function tellOwner(db: Database, task: Task, status: keyof typeof ENDINGS): void
   notify(db, task.account_id, {
     title: `${name} ${ENDINGS[status]} “${task.title}”`,
     body: ((status === "done" ? result : error) ?? "").slice(0, 300),
+    target: { module: "run", kind: "task", id: task.id },
   });
-}
-
-export function tellManagers(db: Database, tenantId: string, notice: { title: string; body?: string }): void {
-  for (const member of listMembers(db, tenantId))
-    if (can(db, member, "manager")) notify(db, member.id, notice);
 }
 
 /** Who pays for the task. */

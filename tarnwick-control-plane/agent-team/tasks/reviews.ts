@@ -1,11 +1,12 @@
 /** Finished work that a person looks at before it counts. */
 import type { Account } from "../../accounts/accounts.ts";
+import { notifyRole } from "../../notifications/notifications.ts";
 import { requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import type { Agent } from "../agents.ts";
-import { endTask, startWork, tellManagers } from "./handOff.ts";
+import { endTask, startWork } from "./handOff.ts";
 import { changeTask, findTask, requireTask, type Task, withStage } from "./tasks.ts";
 
 export const reviewMigrations: Migrations = {
@@ -31,7 +32,10 @@ export function defineReviews({ db, clock }: Services): void {
     const task = findTask(db, key);
     if (task?.status !== "in_review") return;
     changeTask(db, key, { escalated: true });
-    tellManagers(db, task.tenant_id, { title: `The review of “${task.title}” is overdue` });
+    notifyRole(db, task.tenant_id, "manager", {
+      title: `The review of “${task.title}” is overdue`,
+      target: { module: "run", kind: "task", id: key },
+    });
   });
 }
 
@@ -52,7 +56,10 @@ function askForReview({ db, clock }: Services, task: Task, agent: Agent, result:
     review_due_at: due.toISOString(),
   });
   clock.at(OVERDUE, task.id, due);
-  tellManagers(db, task.tenant_id, { title: `${agent.name} asks for a review of “${task.title}”` });
+  notifyRole(db, task.tenant_id, "manager", {
+    title: `${agent.name} asks for a review of “${task.title}”`,
+    target: { module: "run", kind: "task", id: task.id },
+  });
 }
 
 export interface Review {

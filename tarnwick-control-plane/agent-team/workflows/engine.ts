@@ -5,13 +5,13 @@
 
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
-import { notify } from "../../notifications/notifications.ts";
+import { notify, notifyRole } from "../../notifications/notifications.ts";
 import { requireRole } from "../../rights/roles.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
-import { handOff, stopTask, tellManagers } from "../tasks/handOff.ts";
+import { handOff, stopTask } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
 import {
   END,
@@ -143,8 +143,11 @@ function doStep(services: Services, run: WorkflowRun, step: WorkflowStep): strin
   markStep(run, "waiting", { due_at: due.toISOString() });
   services.clock.at(DUE, run.id, due);
   if (step.type === "approval") {
-    const notice = { title: `“${nameOfStep(step)}” needs an approval`, body: step.message.slice(0, 300) };
-    tellManagers(services.db, run.tenant_id, notice);
+    notifyRole(services.db, run.tenant_id, "manager", {
+      title: `“${nameOfStep(step)}” needs an approval`,
+      body: step.message.slice(0, 300),
+      target: { module: "run", kind: "workflow-run", id: run.id },
+    });
   }
   return null;
 }
@@ -186,9 +189,13 @@ function fail(db: Database, run: WorkflowRun, error: string, output?: string): v
   tellStarter(db, run);
 }
 
-function tellStarter(db: Database, { workflow_id, account_id, error }: WorkflowRun): void {
+function tellStarter(db: Database, { id, workflow_id, account_id, error }: WorkflowRun): void {
   const name = findWorkflow(db, workflow_id)?.name ?? "Your workflow";
-  notify(db, account_id, { title: `“${name}” failed`, body: error ?? "" });
+  notify(db, account_id, {
+    title: `“${name}” failed`,
+    body: error ?? "",
+    target: { module: "run", kind: "workflow-run", id },
+  });
 }
 
 function nextAfter({ definition: { steps }, current_step }: WorkflowRun): string {

@@ -2,9 +2,9 @@
 import { formatUsd } from "../../../src/lib/format/money.ts";
 import type { SpendKind, SpendRequest } from "../../../src/lib/manage/finance.ts";
 import type { Target } from "../../../src/lib/target.ts";
-import { type Account, listMembers } from "../../accounts/accounts.ts";
+import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
-import { can, mayDecide } from "../../rights/roles.ts";
+import { can, mayDecide, membersWith } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -81,8 +81,7 @@ export const listOwnSpend = (db: Database, { tenantId, id }: Account): Spend[] =
 
 const canApprove = (db: Database, account: Account) =>
   can(db, account, "manager") || can(db, account, "finance");
-const listApprovers = (db: Database, tenantId: string) =>
-  listMembers(db, tenantId).filter((member) => canApprove(db, member));
+const listApprovers = (db: Database, tenantId: string) => membersWith(db, tenantId, "manager", "finance");
 
 function deciderOf(db: Database, account: Account): (spend: Spend) => boolean {
   const approvers = listApprovers(db, account.tenantId);

@@ -1,8 +1,8 @@
 /** What was done to objects, and what waits until a manager has approved it. */
-import { type Account, findAccount, listMembers } from "../../../accounts/accounts.ts";
-import { handOff, tellManagers } from "../../../agent-team/tasks/handOff.ts";
-import { notify } from "../../../notifications/notifications.ts";
-import { can, mayDecide } from "../../../rights/roles.ts";
+import { type Account, findAccount } from "../../../accounts/accounts.ts";
+import { handOff } from "../../../agent-team/tasks/handOff.ts";
+import { notify, notifyRole } from "../../../notifications/notifications.ts";
+import { mayDecide, membersWith } from "../../../rights/roles.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
@@ -72,9 +72,10 @@ export function runAction(
       new Date().toISOString(),
     );
     if (!waits) return;
-    tellManagers(db, account.tenantId, {
+    notifyRole(db, account.tenantId, "manager", {
       title: `${account.name} asks for approval: ${action.name}`,
       body: object.title || object.key,
+      target: { module: "manage", kind: "data-object", id: objectId },
     });
   });
 }
@@ -175,7 +176,7 @@ export function decideRun(services: Services, account: Account, id: string, isAp
     const run = db.get<Row>("SELECT * FROM data_action_runs WHERE tenant_id = ? AND id = ?", tenantId, id);
     if (!run) throw failure(404, "This request doesn't exist any more.");
     if (run.status !== "pending") throw failure(409, "Somebody has decided about this already.");
-    const managers = listMembers(db, tenantId).filter((member) => can(db, member, "manager"));
+    const managers = membersWith(db, tenantId, "manager");
     if (isApproved && !mayDecide(account, run.account_id, managers)) {
       throw failure(403, "Nobody approves their own request. Another manager can.");
     }

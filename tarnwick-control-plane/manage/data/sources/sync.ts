@@ -2,7 +2,7 @@
 import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { listMembers } from "../../../accounts/accounts.ts";
-import { tellManagers } from "../../../agent-team/tasks/handOff.ts";
+import { notifyRole } from "../../../notifications/notifications.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
@@ -68,7 +68,7 @@ export function defineSyncs(services: Services): void {
       } catch (error) {
         // Once, not every day anew.
         if (before.last_status !== "failed")
-          tellManagers(db, tenantId, {
+          notifyRole(db, tenantId, "manager", {
             title: `“${before.name}” couldn't be synced`,
             body: messageOf(error),
           });

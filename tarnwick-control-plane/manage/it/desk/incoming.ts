@@ -2,7 +2,7 @@
 import { type Account, findMember, listMembers } from "../../../accounts/accounts.ts";
 import type { IncomingMail } from "../../../mail/incoming.ts";
 import { notify } from "../../../notifications/notifications.ts";
-import { can } from "../../../rights/roles.ts";
+import { membersWith } from "../../../rights/roles.ts";
 import type { Database } from "../../../shared/database.ts";
 import type { Services } from "../../../shared/group.ts";
 import { askFirstResponder } from "../agentHelp.ts";
@@ -136,14 +136,12 @@ async function takeOnce(
 /** Whoever works on the issue, else the managers; not who has written. */
 function tellWorkers(db: Database, issueId: string, what: string, author: Account | null): void {
   const { project_id, key, title, assignee_user_id } = getIssue(db, issueId) as Issue;
-  const isTold = (member: Account) =>
-    assignee_user_id ? member.id === assignee_user_id : can(db, member, "manager");
-  for (const member of listMembers(db, ownerOf(db, project_id).tenantId)) {
-    if (member.id !== author?.id && isTold(member))
-      notify(db, member.id, {
-        title: `${what}: ${key}`,
-        body: title,
-        target: { module: "manage", kind: "issue", id: issueId },
-      });
+  const { tenantId } = ownerOf(db, project_id);
+  const told = assignee_user_id
+    ? listMembers(db, tenantId).filter(({ id }) => id === assignee_user_id)
+    : membersWith(db, tenantId, "manager");
+  const target = { module: "manage", kind: "issue", id: issueId } as const;
+  for (const { id } of told) {
+    if (id !== author?.id) notify(db, id, { title: `${what}: ${key}`, body: title, target });
   }
 }

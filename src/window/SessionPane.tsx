@@ -6,6 +6,7 @@ import { cloudRunIdOf, isCloudSessionId } from "../home/cloudRuns/cloudRunSessio
 import { type CloudRunMarks, setCloudRunMarks } from "../home/cloudRuns/marks.ts";
 import { useCloudRuns } from "../home/cloudRuns/useCloudRuns.ts";
 import { SessionList } from "../home/sessions/SessionList.tsx";
+import { hasCloudToken } from "../services/cloudRuns/index.ts";
 import { selectRepo } from "../services/repos/index.ts";
 import { collapseAllSessionGroups, markAllSessionsRead } from "../services/sessionView.ts";
 import { openToSide, selectThread } from "./tiles.ts";
@@ -42,7 +43,8 @@ export function SessionPane({ frame, onOpened, hasOneThread = false }: SessionPa
       agents={agents}
       selected={frame.tiles.sel}
       homeActive={frame.view === "home"}
-      tools={<FilterButton agents={agents} />}
+      // Who has no session yet may want to see the team's.
+      tools={(agents.length > 0 || hasCloudToken()) && <FilterButton agents={agents} />}
       onSelect={open(selectThread)}
       onOpenToSide={hasOneThread ? undefined : open(openToSide)}
       onRename={mark("name", fleet.rename)}

@@ -12,6 +12,7 @@ import type { Job } from "../jobs/jobs.ts";
 import { cloudSettingsOf } from "../org/routes.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
+import { removeLeftDoors } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
@@ -189,7 +190,10 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   });
 
   return {
-    begin: () => clock.every(SWEEP, "", "0 3 * * *"),
+    begin() {
+      clock.every(SWEEP, "", "0 3 * * *");
+      void removeLeftDoors().catch(() => {});
+    },
     async pause() {
       if (!settings.dataFolder) await removeFolder(top);
     },

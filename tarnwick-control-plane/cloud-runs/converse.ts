@@ -99,6 +99,7 @@ async function turnOptions(
   const rules = [
     "You work alone on a fresh clone, on a machine that is there for this task only. Nobody can answer questions.",
     "When you are done, what stands in the files is committed, pushed to a branch and proposed as a pull request for you: don't push, and don't switch branches.",
+    "There is no access to the project's host: no `gh`, and no push, whatever a skill says. Failed checks and what reviewers write reach you as messages.",
     isClosed &&
       "Only some hosts can be reached: those of package registries and those that the user has listed.",
     test_command && `Prove that your change works with \`${test_command}\`.`,

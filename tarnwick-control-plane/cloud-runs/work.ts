@@ -115,7 +115,9 @@ export async function workOnRun(
       conflicts = await publish(services, account, site, desk, outcome);
       if (conflicts.length > 0) continue;
       desk.keep({ changes: await look() });
-      if (request.record && outcome.isDone) await showResult(services, account, environment, site, desk);
+      // The switch stays on for runs that have no environment, which nobody expects to be shown.
+      if (request.record && environment && outcome.isDone)
+        await showResult(services, account, environment, site, desk);
       return outcome;
     }
   } finally {
@@ -185,12 +187,12 @@ async function publish(
 async function showResult(
   services: RunServices,
   account: Account,
-  environment: RunEnvironment | null,
+  environment: RunEnvironment,
   site: Site,
   desk: RunDesk,
 ): Promise<void> {
   try {
-    const artifacts = environment && (await takePictures(services, account, environment, site));
+    const artifacts = await takePictures(services, account, environment, site);
     if (!artifacts) {
       desk.tell("not_recorded", {}, "It takes an environment with a start command and a preview address.");
       return;

@@ -5,13 +5,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import http, { type Server } from "node:http";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { MachineSize } from "../../src/lib/cloudRuns/records.ts";
 import { roomIn } from "../shared/disk.ts";
+import { isAlive } from "../shared/lease.ts";
 import { createEgressProxy, type EgressRules } from "./egress.ts";
 import { CHANNEL_FD, DOORS_VARIABLE, MARK_VARIABLE } from "./keeperMessages.ts";
 import { canLimit, limitCommand } from "./machine.ts";
@@ -57,8 +58,17 @@ const END_MS = 1000;
 const LOOK_AT_DISK_MS = 1000;
 const KEEP_FREE = 2 * 1024 ** 3;
 const NETWORK = "network";
+const DOORS = "tarnwick-doors-";
 /** At each door. This process can hold only so many, for everybody. */
 const MOST_CONNECTIONS = 256;
+
+/** Of processes that were killed. */
+export async function removeLeftDoors(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const pid = name.startsWith(DOORS) && Number.parseInt(name.slice(DOORS.length), 10);
+    if (pid && !isAlive(pid)) await rm(path.join(tmpdir(), name), { recursive: true, force: true });
+  }
+}
 
 export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const { folder, egress, doors = {}, readable = [], hidden = [], environment = {} } = options;
@@ -70,7 +80,7 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
   const tmp = placeOf("tmp", path.join(folder, "tmp"));
 
   // Not below the folder: the name of a socket can't be long.
-  const sockets = mkdtempSync(path.join(tmpdir(), "tarnwick-doors-"));
+  const sockets = mkdtempSync(path.join(tmpdir(), `${DOORS}${process.pid}-`));
   const servers: Record<string, Server> = { ...(isClosed && { [NETWORK]: createEgressProxy(egress) }) };
   for (const [name, listener] of Object.entries(doors)) servers[name] = http.createServer(listener);
   for (const server of Object.values(servers)) server.maxConnections = MOST_CONNECTIONS;

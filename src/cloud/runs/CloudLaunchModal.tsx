@@ -112,6 +112,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
             <small>
               Uses a few extra minutes of cloud machine time, charged to your credit (no extra model tokens).
               Seeing the change work catches mistakes before you review the code and gets you feedback faster.
+              {!environment && " It takes an environment that says how the app starts."}
             </small>
           )}
         </CheckField>

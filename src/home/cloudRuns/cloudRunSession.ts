@@ -1,5 +1,4 @@
 /** Cloud runs as entries of the session list. */
-import { titleFromGoal } from "../../agents/session/record.ts";
 import type { AgentSession, AgentStatus } from "../../agents/types.ts";
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
 import { pathTail } from "../../lib/paths.ts";
@@ -43,7 +42,7 @@ export function cloudRunToSession(run: CloudRunRecord, marks: CloudRunMarks = {}
   const finishedAt = Date.parse(run.finished_at ?? "");
   return {
     id: toCloudSessionId(run.id),
-    title: titleFromGoal(goal),
+    title: goal,
     goal,
     displayGoal: goal,
     worktree: toCloudSessionId(run.id),

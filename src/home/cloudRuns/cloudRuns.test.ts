@@ -16,7 +16,7 @@ test("a run is an entry of the session list, with the user's marks", () => {
   const run = { id: "r", state: "queued", repo_url: "https://example.org/acme/site", steps };
   expect(cloudRunToSession(run, { pinned: true })).toMatchObject({
     id: "cloud:r",
-    title: "Fix the login",
+    title: "Fix the login\nIt fails.",
     worktree: "cloud:r",
     workspaceRoot: "cloud://acme/site",
     status: "starting",

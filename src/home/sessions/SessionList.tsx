@@ -85,7 +85,7 @@ export function SessionList(props: SessionListProps) {
   const prefs = getSessionViewPrefs();
   const groups = shownGroups(agents, prefs, folders);
   const [collapsed, toggleGroup] = useCollapsedGroups(groups);
-  if (agents.length === 0) return null;
+  if (agents.length === 0 && !tools) return null;
 
   const watermark = getReadWatermark();
   const open = groups.filter(({ key }) => !collapsed.has(key)).flatMap((group) => group.agents);
@@ -120,7 +120,11 @@ export function SessionList(props: SessionListProps) {
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: keys move between the buttons inside */}
       <div className="sl-groups" onKeyDown={moveByArrows} onScroll={() => setMenu(null)}>
-        {groups.length === 0 && <p className="sl-none">No session matches the filters.</p>}
+        {groups.length === 0 && (
+          <p className="sl-none">
+            {agents.length === 0 ? "No sessions yet." : "No session matches the filters."}
+          </p>
+        )}
         {groups.map((group) => (
           <div key={group.key} className="sl-group">
             <SessionGroupHeader

@@ -5,6 +5,10 @@ import { controlPlaneToken } from "../account.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 
 export const controlPlaneBase = (): string => buildSettings.controlPlaneBase.replace(/\/$/, "");
+
+/** One that this computer runs for itself: it ends with the application. */
+export const isOwnControlPlane = (): boolean =>
+  /^(localhost|127\.0\.0\.1|\[::1\])$/.test(URL.parse(controlPlaneBase())?.hostname ?? "");
 export const webAppBase = (): string => buildSettings.webAppBase.replace(/\/$/, "");
 
 export function controlPlaneHeaders(contentType: string | null = "application/json"): Record<string, string> {

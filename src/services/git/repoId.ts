@@ -5,6 +5,8 @@ import { readGit } from "./run.ts";
 const AZURE_SSH = /^git@ssh\.(dev\.azure\.com):v3\/([^/]+)\/([^/]+)\/(.+)$/;
 
 function repoIdOfRemote(url: string): string {
+  // A folder "x.git" may lie beside another one "x".
+  if (url.startsWith("/")) return url;
   const [, azureHost, organization, project, repository] = AZURE_SSH.exec(url) ?? [];
   if (azureHost) return `${azureHost}/${organization}/${project}/_git/${repository}`;
   const plain = url.replace(/\.git$/, "");

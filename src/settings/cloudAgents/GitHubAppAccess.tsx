@@ -42,10 +42,7 @@ export function GitHubAppAccess({ onError }: CloudSectionProps) {
   return (
     <SettingsSection title="Repository access">
       {status.installations.length === 0 && (
-        <SettingsRow
-          label="No repositories connected yet."
-          description="Runs fall back to whatever credential the environment carries, which reaches more than it needs to."
-        />
+        <SettingsRow label="No repositories connected yet. Runs fall back to whatever credential the environment carries, which reaches more than it needs to." />
       )}
       {status.installations.map((installation) => {
         const { installation_id: id, account_login: name = String(id) } = installation;

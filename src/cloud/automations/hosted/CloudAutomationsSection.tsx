@@ -5,6 +5,7 @@ import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { hasCloudToken } from "../../../services/cloudRuns/index.ts";
+import { isOwnControlPlane } from "../../../services/controlPlane/client.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { CloudAutomationForm } from "./CloudAutomationForm.tsx";
 import {
@@ -49,7 +50,11 @@ function Section() {
     <section className="automations-section">
       <div ref={head}>
         <h3>Runs in the cloud</h3>
-        <p className="suite-hint">These fire on the server, so they keep working with this app closed.</p>
+        <p className="suite-hint">
+          {isOwnControlPlane()
+            ? "Your server is this computer: these fire while Tarnwick is open, and what was missed runs once at its next start."
+            : "These fire on the server, so they keep working with this app closed."}
+        </p>
       </div>
       <SuiteError text={problem ?? (error && `Error: ${error}`)} />
       <div className="suite-bar">

@@ -39,25 +39,4 @@ export const CLOUD_AUTOMATION_TEMPLATES: readonly CloudAutomationTemplate[] = [
     prompt:
       "A reviewer left a comment on this pull request. Make the change that they asked for on the pull request's branch, run the relevant tests, and push. If you disagree with the comment, explain why instead of changing the code.",
   },
-  {
-    name: "Weekly team digest",
-    trigger: "schedule",
-    cron: "0 8 * * 1",
-    prompt:
-      "Write last week's digest for the team from the connected tools: what shipped, what is blocked and on whom, which decisions were made, and the three things most worth attention now. Link each item to its source. Stay under 300 words.",
-  },
-  {
-    name: "Support FAQ refresh",
-    trigger: "schedule",
-    cron: "0 7 * * 5",
-    prompt:
-      "Go through this week's support questions and group those that repeat. Draft an FAQ entry for each group: the question, a short answer, and the threads that it comes from. Flag the answers that you are unsure of.",
-  },
-  {
-    name: "Customer health check",
-    trigger: "schedule",
-    cron: "0 9 * * 1",
-    prompt:
-      "List the accounts whose health changed this week: usage drops, failed payments, spikes in tickets, renewals with open issues. Give the signal, the numbers behind it and a next step for each. Change nothing in those systems.",
-  },
 ];

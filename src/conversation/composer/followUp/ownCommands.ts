@@ -13,7 +13,7 @@ import { parseLoopArgs } from "./loopArgs.ts";
 
 interface Session {
   agentId: string;
-  input: Pick<PromptInput, "clear">;
+  input: Pick<PromptInput, "clear" | "writeAndFocus">;
   report(notice: string): void;
   /** Without these their commands are messages like any other. */
   onQueue?(text: string): void;
@@ -88,7 +88,11 @@ async function goOnInCloud(
   onInCloud: (prompt: string) => Promise<string>,
   { input, report }: Session,
 ): Promise<void> {
-  if (!task) return report("Say what the cloud agent should do: /in-cloud fix the flaky test");
+  if (!task) {
+    // Behind the blank the suggestions close, which would hide the notice.
+    input.writeAndFocus("/in-cloud ");
+    return report("Say what the cloud agent should do: /in-cloud fix the flaky test");
+  }
   input.clear();
   report("Starting a cloud agent…");
   report(await onInCloud(task).catch((error: unknown) => messageOf(error)));

@@ -1,13 +1,12 @@
 /** What calls of tools, their diffs and their terminals change in the rows. */
 
 import { countDiffLines, isNewFileDiff } from "../../app/diff/diffText.ts";
-import { parentPath } from "../../lib/paths.ts";
 import type { SessionEventOf } from "../../lib/sessionEvents.ts";
 import { appendTerminalChunk } from "../../lib/terminalChunks.ts";
 import { addFileRow, findFileRow } from "./fileRows.ts";
 import { addRow, cardRow, flush, type Speaker, type ThreadFold } from "./foldState.ts";
 import { appendRow, editCard, editRow, type RowNode, removeRow } from "./rowList.ts";
-import { hasExtension, pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
+import { pathOfArgs, presentToolCall, shortenPath } from "./toolCall.ts";
 import { classifyToolName } from "./toolNames.ts";
 import type { TerminalCard, ThreadRow } from "./types.ts";
 
@@ -122,8 +121,8 @@ export function foldTerminal(fold: ThreadFold, event: SessionEventOf<"terminal">
   if (done) card.done = true;
 }
 
-/** Folder of the first file that the agent created, or what it created itself. */
+/** The first thing that the agent created. */
 export function readyPathOf({ created }: ThreadFold): string | undefined {
   const first = created.find(({ node: { row } }) => row.kind === "create" && row.ok !== false);
-  return first && ((hasExtension(first.path) && parentPath(first.path)) || first.path);
+  return first?.path;
 }

@@ -9,10 +9,10 @@ import { sessionStatusDot } from "./activity.ts";
 import { countSessionDiff } from "./changes.ts";
 import {
   GIT_BADGE_ICONS,
-  gitBadgeFor,
   gitBadgeTooltip,
   type PullRequestStatus,
   sessionEnvironment,
+  sessionGitBadge,
 } from "./checkout.ts";
 import { machineLabel, rootFolderName } from "./labels.ts";
 
@@ -110,7 +110,7 @@ function StatusDot({ session }: { session: AgentSession }) {
 function RowBody(props: SessionRowProps) {
   const { session, isActive, isTabStop, display, diffStat, age, repo, pullRequest, actions } = props;
   const counts = diffStat === "off" ? null : countSessionDiff(session, diffStat);
-  const badge = gitBadgeFor(repo, pullRequest);
+  const badge = sessionGitBadge(session);
   return (
     <button
       type="button"

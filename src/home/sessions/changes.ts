@@ -3,7 +3,7 @@ import { incrementalFold } from "../../agents/session/incremental.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { countDiffLines, type LineCounts } from "../../app/diff/diffText.ts";
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
-import { withoutTrailingSeparators } from "../../lib/paths.ts";
+import { joinPath, pathWithin, withoutTrailingSeparators } from "../../lib/paths.ts";
 
 const countsByPath = incrementalFold(
   () => new Map<string, LineCounts>(),
@@ -24,6 +24,22 @@ export function countSessionDiff(session: AgentSession, mode: "total" | "unrevie
     total.del += del;
   }
   return total;
+}
+
+/** Whether a file that the session's agent has changed is one of these, which are relative to a folder. */
+export function hasChangesAmong(session: AgentSession, folder: string, changed: readonly string[]): boolean {
+  const { events, reverted = {}, worktree, workspaceRoot = "" } = session;
+  const root = pathOnHost(worktree || workspaceRoot);
+  const files = new Set(changed);
+  // "./" and "../" stand for a new folder around the files.
+  const newFolders = changed
+    .filter((path) => path.endsWith("/"))
+    .map((path) => path.replace(/^(?:\.{1,2}\/)+$/, ""));
+  return [...countsByPath(events).keys()].some((path) => {
+    const absolute = path.startsWith("/") ? path : joinPath(root, path);
+    const own = !Object.hasOwn(reverted, path) && pathWithin(pathOnHost(folder), absolute);
+    return own && (files.has(own) || newFolders.some((start) => own.startsWith(start)));
+  });
 }
 
 const segmentsOf = (path: string) => path.split("/").filter(Boolean);

@@ -4,7 +4,7 @@ import type { IconName } from "../../app/icons/Icon.tsx";
 import { createListeners } from "../../lib/listeners.ts";
 import { getCurrentPullRequest } from "../../services/git/pullRequests.ts";
 import { getRepoStatus, type RepoStatus } from "../../services/repos/index.ts";
-import { commonChangedDir } from "./changes.ts";
+import { commonChangedDir, hasChangesAmong } from "./changes.ts";
 
 export const sessionEnvironment = ({ worktree }: Pick<AgentSession, "worktree">): "cloud" | "local" =>
   worktree?.startsWith("cloud:") ? "cloud" : "local";
@@ -97,9 +97,13 @@ export function gitBadgeFor(
   return pullRequest.isDraft ? "pr-draft" : "pr-open";
 }
 
+/** What others have left uncommitted in the same folder says nothing about this session. */
 export function sessionGitBadge(session: AgentSession): GitBadge | undefined {
   const path = sessionCheckoutPath(session);
-  return path ? gitBadgeFor(getRepoStatus(path), getPullRequestStatus(path)) : undefined;
+  const status = path ? getRepoStatus(path) : undefined;
+  if (!path || !status) return undefined;
+  const dirty = status.dirty && hasChangesAmong(session, path, status.changed);
+  return gitBadgeFor({ ...status, dirty }, getPullRequestStatus(path));
 }
 
 export const prStateFilterValue = (badge: GitBadge | undefined): string =>

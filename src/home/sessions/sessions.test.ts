@@ -5,7 +5,7 @@ import type { RepoStatus } from "../../services/repos/index.ts";
 import { DEFAULT_SESSION_VIEW_PREFS, markAllSessionsRead } from "../../services/sessionView.ts";
 import { event, session } from "../testing/sessions.ts";
 import { isSessionUnread, markSessionRead, relativeAge, sessionBucket } from "./activity.ts";
-import { commonChangedDir, countSessionDiff } from "./changes.ts";
+import { commonChangedDir, countSessionDiff, hasChangesAmong } from "./changes.ts";
 import { gitBadgeFor, gitBadgeTooltip, type PullRequestStatus } from "./checkout.ts";
 import { repoSlugFromRemote, shownGroups } from "./grouping.ts";
 
@@ -133,6 +133,7 @@ const pushed: RepoStatus = {
   ahead: 0,
   behind: 0,
   dirty: false,
+  changed: [],
   loading: false,
 };
 const pullRequest: PullRequestStatus = { exists: true, number: 7, state: "OPEN", loading: false };
@@ -149,6 +150,21 @@ test.each<[string, Partial<RepoStatus>, PullRequestStatus?]>([
   const repo = { ...pushed, ...status };
   const badge = gitBadgeFor(repo, pr);
   expect(badge && gitBadgeTooltip(badge, repo, pr)).toBe(tooltip);
+});
+
+test("only a session whose own files aren't committed is marked so", () => {
+  const session = (path: string, more: Partial<AgentSession> = {}) =>
+    ({ workspaceRoot: "/p", events: [{ type: "diff", path, unified: "+a" }], ...more }) as AgentSession;
+  const isMarked = (other: AgentSession, folder = "/p") =>
+    hasChangesAmong(other, folder, ["a.ts", "new/", "../b.ts"]);
+  expect([
+    isMarked(session("a.ts")),
+    isMarked(session("new/deep/c.ts")),
+    isMarked(session("src/a.ts"), "/p/src"),
+    hasChangesAmong(session("src/a.ts"), "/p/src", ["./"]),
+    isMarked(session("b.ts")),
+    isMarked(session("a.ts", { reverted: { "a.ts": "1/0" } })),
+  ]).toEqual([true, true, true, true, false, false]);
 });
 
 test("a folder without a repository or remote has no badge", () => {

@@ -1,5 +1,6 @@
 /** What git says of each listed repository, kept for the views that show many of them. */
 import { createListeners } from "../../lib/listeners.ts";
+import { changedPath } from "../git/paths.ts";
 import { getOriginUrl } from "../git/remotes.ts";
 import { getGitStatus } from "../git/status.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
@@ -13,6 +14,8 @@ export interface RepoStatus {
   ahead: number;
   behind: number;
   dirty: boolean;
+  /** What has changed, relative to the folder; a new folder ends with "/" and stands for all in it. */
+  changed: readonly string[];
   /** A refresh is running. */
   loading: boolean;
 }
@@ -25,6 +28,7 @@ const UNKNOWN: RepoStatus = {
   ahead: 0,
   behind: 0,
   dirty: false,
+  changed: [],
   loading: false,
 };
 
@@ -44,7 +48,18 @@ export async function refreshRepoStatus(root: string): Promise<RepoStatus> {
 async function readStatus(root: string): Promise<RepoStatus> {
   const [status, remoteUrl] = await Promise.all([getGitStatus(root), getOriginUrl(root)]);
   const { isRepo, branch, upstream, ahead, behind, changes } = status;
-  return { isRepo, branch, upstream, remoteUrl, ahead, behind, dirty: changes.length > 0, loading: false };
+  const changed = changes.map(({ path }) => changedPath(path));
+  return {
+    isRepo,
+    branch,
+    upstream,
+    remoteUrl,
+    ahead,
+    behind,
+    dirty: changed.length > 0,
+    changed,
+    loading: false,
+  };
 }
 
 function store(root: string, status: RepoStatus): void {

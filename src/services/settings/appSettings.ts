@@ -130,11 +130,11 @@ export const RETIRED_SETTINGS: Record<number, readonly (keyof AppSettings)[]> = 
 
 export const PRIVACY_MODE_DESCRIPTIONS: Record<PrivacyMode, string> = {
   standard:
-    "Standard — normal routing and retention. Requests may be served by third-party model providers; prompts and code are retained for your plan's data-retention window and are never used for training without your consent.",
+    "Standard — whatever agents, chats and Tab read goes to the model server that you have connected, and only there. Tarnwick counts how its features are used; code around Tab suggestions is shared only if you switch that on below.",
   privacy:
-    "Privacy Mode — every request (chat, inline edit, agent, and Tab autocomplete) is flagged privacy-strict: routed only to first-party models, never shared with third-party aggregators, and never retained for training.",
+    "Privacy Mode — code around Tab suggestions is never shared for training. Requests go to the model server that you have connected, as before: what that server keeps is up to its operator.",
   ghost:
-    "Ghost Mode — everything Privacy Mode does, plus a no-trace local session: Tab autocomplete telemetry is never sent, so no raw code leaves your machine for analytics.",
+    "Ghost Mode — everything Privacy Mode does, and nothing about your use of Tab and of other features is reported. Your phone can't watch agents. Requests still go to the model server that you have connected.",
 };
 
 const store = createLocalStore<AppSettings>({

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useCallback, useState } from "react";
 import {
   applySkillMode,
+  findSlashCommand,
   getSkillMode,
   listSkillCommandNames,
   parseSkillInvocation,
@@ -8,6 +9,7 @@ import {
 } from "../../../agents/commands/index.ts";
 import { runMemoryCommand } from "../../../agents/rules/index.ts";
 import { useLatest } from "../../../app/popup/dismiss.ts";
+import { withKeyNames } from "../../../lib/keyNames.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { foldImagesIntoMessage } from "../../../services/controlPlane/index.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
@@ -24,6 +26,14 @@ import { runOwnCommand, threadCommands } from "./ownCommands.ts";
 import { usePushToTalk } from "./usePushToTalk.ts";
 
 const STILL_WORKING = "The agent is still working. Your message stays here until you send it again.";
+
+/** As a message, the name of a command would cost a call and lead to nothing. */
+function refuseOtherCommand(message: string): void {
+  const name = /^\/([\w-]+)(?=\s|$)/.exec(message)?.[1];
+  const command = name && findSlashCommand(name);
+  if (command)
+    throw new Error(`/${command.name} works in the field for a new agent (${withKeyNames("⌘N")}).`);
+}
 
 /** What the user writes to a session, and how it gets there. */
 export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLElement | null>) {
@@ -52,7 +62,9 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
 
   /** `now`: without waiting for the agent to be done. */
   const deliver = async (message: string, now: boolean) => {
-    const command = await expandCommand(applySkillMode(message, getSkillMode(agent.id)), root);
+    const asked = applySkillMode(message, getSkillMode(agent.id));
+    const command = await expandCommand(asked, root);
+    if (command === asked) refuseOtherCommand(message);
     const expanded = command + (await mentionedContext(command, root));
     // The agent may have come to its end meanwhile.
     const { running, onAnswer, onQueue, onSend } = latest.current;

@@ -1,4 +1,5 @@
 import { html } from "hono/html";
+import { formatUsd } from "../../src/lib/format/money.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import { listGrants } from "../accounts/tokens.ts";
 import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
@@ -38,7 +39,7 @@ export function modelUseSection(db: Database, account: Account): Html | "" {
   if (sums.length === 0) return "";
   const figures = ({ answers, input_tokens, output_tokens, used_usd }: ModelUse) => {
     const tokens = (input_tokens + output_tokens).toLocaleString("en-US");
-    const price = used_usd > 0 ? `, $${used_usd.toFixed(2)}` : "";
+    const price = used_usd > 0 ? `, ${formatUsd(used_usd)}` : "";
     return `${answers.toLocaleString("en-US")} answer${answers === 1 ? "" : "s"}, ${tokens} tokens${price}`;
   };
   return html`<section class="card">

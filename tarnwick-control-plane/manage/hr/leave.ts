@@ -75,7 +75,7 @@ export function listLeave(db: Database, account: Account, scope: "mine" | "team"
     .map(({ is_cancelling, ...leave }) => ({
       ...leave,
       note: is_cancelling
-        ? ["To be cancelled, though it has begun", leave.note].filter(Boolean).join(" · ")
+        ? ["Wants to cancel this, though it has begun", leave.note].filter(Boolean).join(" · ")
         : leave.note,
       days: countWorkingDays(leave, free),
     }));

@@ -40,8 +40,20 @@ export function aggregate(samples: Sample[], how: Aggregation): number | null {
   }
 }
 
+/** Most distributions of a metric have the same edges. */
+function joinAlike(buckets: Bucket[]): Bucket[] {
+  const joined = new Map<string, Bucket>();
+  for (const [from, to, count] of buckets) {
+    const found = joined.get(`${from} ${to}`);
+    if (found) found[2] += count;
+    else joined.set(`${from} ${to}`, [from, to, count]);
+  }
+  return [...joined.values()];
+}
+
 /** Buckets of several senders may overlap; within one, values are taken to lie evenly. */
-function spreadPercentile(buckets: Bucket[], share: number): number {
+function spreadPercentile(all: Bucket[], share: number): number {
+  const buckets = joinAlike(all);
   const wanted = total(buckets, ([, , count]) => count) * share;
   const countUpTo = (value: number) =>
     total(buckets, ([from, to, count]) =>
@@ -54,5 +66,6 @@ function spreadPercentile(buckets: Bucket[], share: number): number {
     if (countUpTo(middle) < wanted) low = middle;
     else high = middle;
   }
-  return high;
+  // Without the last digits, which the search leaves inexact.
+  return Number(high.toPrecision(9));
 }

@@ -1,17 +1,31 @@
 /** A repository from its first push to a merged pull request, with what the page gives to copy. */
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
 beforeAll(async () => {
-  app = await startTarnwick();
   client = createGitClient();
+  app = await startTarnwick({
+    prepare,
+    env: { PATH: `${client.folder}:${process.env.PATH}` },
+  });
   await signIn(app);
   await runCommand(app.page, "open core");
 });
+/** ssh looks for keys and known hosts in the home of whoever runs the tests: this one is told otherwise. */
+async function prepare(home: string): Promise<void> {
+  const place = (name: string) => path.join(client.folder, name);
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", place("key")]);
+  const options = `-F none -i ${place("key")} -o IdentitiesOnly=yes -o UserKnownHostsFile=${place("known_hosts")}`;
+  writeFileSync(place("ssh"), `#!/bin/sh\nexec /usr/bin/ssh ${options} "$@"\n`, { mode: 0o755 });
+  writeFileSync(path.join(home, ".gitconfig"), "[user]\nname = Ada\nemail = ada@example.org\n");
+}
 afterAll(async () => {
   client?.remove();
   await app?.stop();
@@ -34,17 +48,22 @@ async function copied(selector: string): Promise<string> {
   return app.page.evaluate(() => document.body.dataset.copied ?? "");
 }
 
+/** With the command of the page, as in a terminal. */
+async function cloneByHand(folder: string): Promise<void> {
+  const token = await copied(".core-link");
+  const [command = "", ...args] = (await copied(".core-copy button")).split(" ");
+  expect(command).toBe("git");
+  const withToken = args.map((part) => part.replace("://", `://ada:${token}@`));
+  await client.git("", ...withToken, folder);
+}
+
 it("takes a project, shows it, and tells of a conflict before it is merged", async () => {
   await press("New repository");
   await fill("Name", "payments-api");
   await press("Create repository");
   await shows("This repository is empty");
 
-  const token = await copied(".core-link");
-  const [command = "", ...args] = (await copied(".core-copy button")).split(" ");
-  expect(command).toBe("git");
-  const withToken = args.map((part) => part.replace("://", `://ada:${token}@`));
-  await client.git("", ...withToken, "work");
+  await cloneByHand("work");
   await client.push("work", "main", { "src/total.js": "exports.total = 0;\n" });
   for (const branch of ["cents", "euros"]) {
     await client.git("work", "checkout", "-q", "main");
@@ -110,4 +129,55 @@ it("finds the merged code, and deletes the repository once its address is typed"
   await fill("Address of the repository to delete", "payments-api");
   await press("Delete repository");
   await shows("No repositories yet.");
+});
+
+it("is cloned, pushed to and pulled from by the application's own buttons", {
+  timeout: 120_000,
+}, async () => {
+  await press("SSH keys");
+  await press("Add key");
+  await fill("Name", "Test");
+  await fill("Public key", readFileSync(path.join(client.folder, "key.pub"), "utf8"));
+  await app.page.locator('.core form button[type="submit"]').click();
+  await shows("never used");
+  await press("All repositories");
+  await press("New repository");
+  await fill("Name", "ledger");
+  await press("Create repository");
+  await shows("This repository is empty");
+  await cloneByHand("ledger");
+  await client.push("ledger", "main", { "readme.md": "Hello\n" });
+  const commands = await app.page.$$eval(".core-copy code", (codes) => codes.map((code) => code.textContent));
+  const scmShows = (text: string) =>
+    expect
+      .poll(() => app.page.$eval(".scm", (panel) => panel.textContent), { timeout: 30_000 })
+      .toContain(text);
+
+  for (const way of ["https", "ssh"]) {
+    const folder = path.join(app.home, way);
+    const clone = path.join(folder, "ledger");
+    mkdirSync(folder);
+    await runCommand(app.page, "clone from github");
+    await press("Or paste a clone URL");
+    const command = commands[way === "ssh" ? 1 : 0] ?? "";
+    await app.page.locator(".modal input").fill(command.replace("git clone ", ""));
+    await press("Clone");
+    await chooseFolder(app.page, folder);
+    await expect
+      .poll(() => app.page.$eval(".aw-folder", (name) => name.getAttribute("data-tip")))
+      .toContain(way);
+    await runCommand(app.page, "source control");
+    writeFileSync(path.join(clone, `${way}.txt`), "1\n");
+    await scmShows(`${way}.txt`);
+    await fill("Commit message", `By ${way}`);
+    await press("More commit actions");
+    await choose('[role="menuitem"]', "Commit on main");
+    await scmShows("Committed & pushed.");
+    execFileSync("git", ["-C", clone, "reset", "-q", "--hard", "HEAD~1"]);
+    await press("More actions");
+    await choose('[role="menuitem"]', "Pull");
+    await expect.poll(() => existsSync(path.join(clone, `${way}.txt`))).toBe(true);
+    expect(readFileSync(path.join(clone, ".git/config"), "utf8")).not.toMatch(/header|:[^/]+@/i);
+  }
+  expect(readFileSync(path.join(client.folder, "known_hosts"), "utf8")).toContain("ssh-ed25519");
 });

@@ -14,6 +14,10 @@ const ADVICE: [RegExp, string][] = [
     "The remote has commits that are missing here. “Sync Changes” brings them in and then pushes.",
   ],
   [
+    /REMOTE HOST IDENTIFICATION HAS CHANGED/,
+    "The remote shows another key than before. Ask who runs it whether that is right; then remove the old key with “ssh-keygen -R” and the host’s name.",
+  ],
+  [
     /Authentication failed|could not read (?:Username|Password)|Permission denied \(publickey|Repository not found/i,
     "git could not sign in to the remote. Connect GitHub, or check the remote’s address and your SSH key.",
   ],

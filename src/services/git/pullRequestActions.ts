@@ -1,6 +1,7 @@
 /** Changes to pull requests. Each answers what `gh` said. */
-import { gitTokenPrefix } from "../github/gitToken.ts";
+
 import { repeatedFlag } from "./ghJson.ts";
+import { remoteAccess } from "./remoteAccess.ts";
 import { type GitActionResult, quoteShellArg, runAction, runGh } from "./run.ts";
 
 export type MergeMethod = "merge" | "rebase" | "squash";
@@ -44,7 +45,7 @@ export const setPullRequestMilestone = (
 export async function checkoutPullRequest(number: number, root?: string): Promise<GitActionResult> {
   const byGh = await runGh(`pr checkout ${number}`, root);
   if (byGh.ok) return byGh;
-  const fetchRef = `${await gitTokenPrefix()}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
+  const fetchRef = `${await remoteAccess()}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
   const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
   return { ok: byGit.ok, output: byGh.output + byGit.output };
 }

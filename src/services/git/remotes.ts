@@ -1,4 +1,4 @@
-import { gitTokenPrefix } from "../github/gitToken.ts";
+import { remoteAccess } from "./remoteAccess.ts";
 import { type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
 
 export interface RemoteEntry {
@@ -7,11 +7,11 @@ export interface RemoteEntry {
 }
 
 /**
- * Runs a git command that talks to a remote, with the user's GitHub token if there is one. Its messages come
- * in English: what went wrong is read from them.
+ * Runs a git command that talks to a remote, with the user's tokens. Its messages come in English: what went wrong
+ * is read from them.
  */
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
-  return runAction(`${await gitTokenPrefix()}LC_ALL=C git ${args} 2>&1`, root);
+  return runAction(`${await remoteAccess()}LC_ALL=C git ${args} 2>&1`, root);
 }
 
 export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>

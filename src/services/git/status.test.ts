@@ -184,6 +184,10 @@ it.each([
     { branch: "main", upstream: "origin/main", ahead: 2, behind: 1 },
   ],
   ["No commits yet on dev", { branch: "dev", upstream: "", ahead: 0, behind: 0 }],
+  [
+    "No commits yet on dev...origin/dev [gone]",
+    { branch: "dev", upstream: "origin/dev", ahead: 0, behind: 0 },
+  ],
   ["HEAD (no branch)", { branch: "HEAD", upstream: "" }],
 ])("reads the branch header %s", (header, expected) => {
   expect(parseStatus(`## ${header}\nwarning: could not open directory 'x/'`, {}, null)).toMatchObject({

@@ -53,9 +53,7 @@ export function parseOperation(text: string): GitOperation | null {
 
 /** "main...origin/main [ahead 2, behind 1]" */
 function parseBranchHeader(header: string): Pick<GitStatus, "branch" | "upstream" | "ahead" | "behind"> {
-  const unborn = /^No commits yet on (.*)$/.exec(header)?.[1];
-  if (unborn !== undefined) return { branch: unborn.trim(), upstream: "", ahead: 0, behind: 0 };
-  const [name = "", upstream = ""] = header.split("...", 2);
+  const [name = "", upstream = ""] = header.replace(/^No commits yet on /, "").split("...", 2);
   const count = (word: string) => Number(new RegExp(`${word} (\\d+)`).exec(header)?.[1] ?? 0);
   return {
     branch: name.split(" ", 1)[0] ?? "",

@@ -79,11 +79,12 @@ it("verifies a pasted token, without a shell too, and sends it to its own host o
   expect(github.getGitHubHost()).toBe(fake.host);
   expect(await github.signInWithToken(" good ", fake.url)).toBe("ada");
   expect(await github.getGitHubToken()).toBe("good");
-  expect(await github.gitTokenPrefix()).toContain(`http.${fake.url}/.extraheader`);
+  const { remoteAccess } = await import("../git/remoteAccess.ts");
+  expect(await remoteAccess()).toContain(`http.${fake.url}/.extraheader`);
   expect(JSON.stringify({ ...localStorage })).not.toContain("good");
   github.setGitHubHost("elsewhere.example.org");
   expect(await github.getGitHubToken()).toBeNull();
-  expect(await github.gitTokenPrefix()).toBe("");
+  expect(await remoteAccess()).not.toContain("extraheader");
 });
 
 it("keeps the token in the secret store, and moves an older copy there", async () => {

@@ -5,7 +5,6 @@ export * from "./commitPending.ts";
 export * from "./connection.ts";
 export * from "./createRepository.ts";
 export * from "./files.ts";
-export * from "./gitToken.ts";
 export * from "./host.ts";
 export {
   discardAllPendingChanges,

@@ -3,11 +3,11 @@ import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
+import { remoteAccess } from "../git/remoteAccess.ts";
 import { updateSubmodules } from "../git/remotes.ts";
 import { quoteShellArg, runAction, toActionResult } from "../git/run.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { forkGitHubRepo } from "../github/createRepository.ts";
-import { gitTokenPrefix } from "../github/gitToken.ts";
 import { githubWebBase } from "../github/host.ts";
 import { exec, registerRoot } from "../orchestrator/workspace.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
@@ -33,7 +33,7 @@ export async function cloneFromUrl(url: string, options: CloneOptions = {}): Pro
   return cloneWith(address, options, async (folder) => {
     const flags = cloneFlags(options);
     // After "--" no address is taken for an option: links from outside lead here.
-    return `${await gitTokenPrefix()}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
+    return `${await remoteAccess()}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
   });
 }
 

@@ -1,8 +1,9 @@
 import { useMemo } from "react";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
+import type { TeamMember } from "../lib/agentTeam/records.ts";
 import { personName } from "../lib/format/person.ts";
 import { listPeople, type WorkspacePerson } from "../services/controlPlane/people.ts";
-import { listTeamMembers, type TeamMember } from "../services/controlPlane/teamMembers.ts";
+import { listTeamMembers } from "../services/controlPlane/teamMembers.ts";
 
 export interface Colleagues {
   people: readonly WorkspacePerson[];

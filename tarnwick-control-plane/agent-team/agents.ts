@@ -1,4 +1,5 @@
 /** The members of a team that are agents: who was hired, as what, and on which terms. */
+import type { MemberVersion, TeamMember } from "../../src/lib/agentTeam/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { can } from "../rights/roles.ts";
 import type { Database, Migrations } from "../shared/database.ts";
@@ -91,7 +92,7 @@ export function requireOwnAgent(db: Database, account: Account, id: string): Age
 }
 
 /** As the application shows it. */
-export const describeAgent = (db: Database, agent: Agent) => ({
+export const describeAgent = (db: Database, agent: Agent): TeamMember => ({
   ...agent,
   spent_this_month_usd: spentThisMonth(db, { agentId: agent.id }),
 });
@@ -138,10 +139,12 @@ export const changeAgent = (
 
 /** Newest first; the first one is in force. */
 export const listAgentVersions = (db: Database, id: string) =>
-  listVersions(db, VERSIONS, id).map((version) => ({
-    ...version,
-    snapshot: readVersion<AgentTerms>(db, VERSIONS, id, version.version),
-  }));
+  listVersions(db, VERSIONS, id).map(
+    (version): MemberVersion => ({
+      ...version,
+      snapshot: readVersion<AgentTerms>(db, VERSIONS, id, version.version) as AgentTerms,
+    }),
+  );
 
 export function restoreAgent(db: Database, account: Account, id: string, version: number): Agent {
   requireOwnAgent(db, account, id);

@@ -1,4 +1,5 @@
 /** What people and agents say to each other. Everybody has a conversation of their own with each agent. */
+import type { MemberMessage } from "../../src/lib/agentTeam/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { type Question, streamAnswer } from "../models/ask.ts";
 import type { Database, Migrations } from "../shared/database.ts";
@@ -23,19 +24,12 @@ export const chatMigrations: Migrations = {
   ],
 };
 
-export interface AgentMessage {
-  id: number;
-  author: "user" | "agent";
-  content: string;
-  created_at: string;
-}
-
 const MOST_LISTED = 500;
 
 /** The last ones, the oldest of them first. */
 export const listMessages = (db: Database, account: Account, agentId: string, limit = MOST_LISTED) =>
   db
-    .all<AgentMessage>(
+    .all<MemberMessage>(
       `SELECT id, author, content, created_at FROM run_messages
        WHERE agent_id = ? AND account_id = ? ORDER BY id DESC LIMIT ?`,
       agentId,
@@ -48,7 +42,7 @@ const addMessage = (
   db: Database,
   account: Account,
   agentId: string,
-  author: AgentMessage["author"],
+  author: MemberMessage["author"],
   content: string,
 ) =>
   db.run(
@@ -67,7 +61,7 @@ You can only write here. Larger work is handed to you as a task, on the page “
 const REMEMBERED = 30;
 
 /** Many models take only a question and an answer in turn. */
-const answeredMessages = (messages: AgentMessage[]): NonNullable<Question["history"]> =>
+const answeredMessages = (messages: MemberMessage[]): NonNullable<Question["history"]> =>
   messages.flatMap(({ author, content }, index) => {
     const answer = messages[index + 1];
     if (author !== "user" || answer?.author !== "agent") return [];

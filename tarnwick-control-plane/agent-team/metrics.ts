@@ -1,4 +1,5 @@
 /** What the team did in the last days, and what that is worth. */
+import type { RunMetrics } from "../../src/lib/agentTeam/records.ts";
 import type { Database } from "../shared/database.ts";
 import { listAllAgents } from "./agents.ts";
 import { runSettingsOf } from "./settings.ts";
@@ -9,7 +10,7 @@ const DAYS_OF_MONTH = 30;
 const round = (value: number) => Math.round(value * 10) / 10;
 const share = (part: number, whole: number) => (whole > 0 ? part / whole : null);
 
-export function readMetrics(db: Database, tenantId: string, days: number) {
+export function readMetrics(db: Database, tenantId: string, days: number): RunMetrics {
   const settings = runSettingsOf.read(db, tenantId);
   const dates = Array.from({ length: days }, (_, back) =>
     new Date(Date.now() - (days - 1 - back) * DAY).toISOString().slice(0, 10),

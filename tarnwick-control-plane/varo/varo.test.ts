@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { VaroAction } from "../../src/lib/varo/records.ts";
 import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import { hire } from "../testing/team.ts";
@@ -9,7 +10,6 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import type { Action } from "./answers/actions.ts";
 import type { Source } from "./answers/answer.ts";
 import { settleMarks } from "./answers/citations.ts";
 
@@ -35,7 +35,7 @@ async function ask(who: TestAccount, question: string, history: object[] = []) {
   return {
     text: joinDeltas(events),
     titles: (last<{ sources: Source[] }>("sources")?.sources ?? []).map(({ title }) => title),
-    action: last<{ action: Action }>("action")?.action,
+    action: last<{ action: VaroAction }>("action")?.action,
     error: last<{ error: string }>("error")?.error,
   };
 }

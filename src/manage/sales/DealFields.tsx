@@ -1,7 +1,7 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { SavedField } from "../../app/controls/SavedField.tsx";
+import type { TeamMember } from "../../lib/agentTeam/records.ts";
 import { DEAL_STAGES, type Deal, type DealChange, type DealStage } from "../../lib/manage/sales.ts";
-import type { TeamMember } from "../../services/controlPlane/teamMembers.ts";
 import { askWhyLost } from "./askWhyLost.ts";
 
 interface DealFieldsProps {

@@ -1,5 +1,5 @@
+import type { Workflow } from "../../lib/agentTeam/records.ts";
 import { createPlace } from "../../services/places.ts";
-import type { Workflow } from "./client.ts";
 
 export const runTabPlace = createPlace<"team" | "hire" | "workflows" | "insights">("team");
 export const memberPlace = createPlace<{ id: string; view: "chat" | "tasks" } | null>(null);

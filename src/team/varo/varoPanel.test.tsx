@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
+
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { VaroStatus } from "../../lib/varo/records.ts";
 import { saveDeviceModelSettings } from "../../services/localModels/index.ts";
 import { splitCitations } from "./ask/citations.ts";
-import type { VaroStatus } from "./client.ts";
 import { VaroPanel } from "./VaroPanel.tsx";
 
 Element.prototype.scrollIntoView = () => {};

@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { ConnectorKind } from "../../../src/lib/agentTeam/records.ts";
 import { splitText } from "../../shared/splitText.ts";
 import { hire, listTasksOf } from "../../testing/team.ts";
 import {
@@ -10,7 +11,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../../testing/testControlPlane.ts";
-import { CHAT_APPS, type ConnectorKind } from "./connectors.ts";
+import { CHAT_APPS } from "./connectors.ts";
 import { slack } from "./slack.ts";
 import { sms } from "./sms.ts";
 import { telegram } from "./telegram.ts";

@@ -1,5 +1,6 @@
 /** Links through which people write to an agent from the chat apps that they use anyway. */
 
+import type { ConnectorKind, NewConnector, RunConnector } from "../../../src/lib/agentTeam/records.ts";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAccount } from "../../accounts/accounts.ts";
@@ -13,7 +14,7 @@ import { newId } from "../../shared/ids.ts";
 import { requireActive, requireOwnAgent } from "../agents.ts";
 import { handOff } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
-import type { ChatApp, Credentials, HookRequest, IncomingMessage } from "./chatApp.ts";
+import type { ChatApp, HookRequest, IncomingMessage } from "./chatApp.ts";
 import { slack } from "./slack.ts";
 import { sms } from "./sms.ts";
 import { telegram } from "./telegram.ts";
@@ -46,11 +47,7 @@ export const connectorMigrations: Migrations = {
 };
 
 /** A table, so that tests can put their own servers in the place of the real ones. */
-export const CHAT_APPS = { slack: slack(), telegram: telegram(), sms: sms() } satisfies Record<
-  string,
-  ChatApp
->;
-export type ConnectorKind = keyof typeof CHAT_APPS;
+export const CHAT_APPS: Record<ConnectorKind, ChatApp> = { slack: slack(), telegram: telegram(), sms: sms() };
 
 interface Connector {
   id: string;
@@ -68,7 +65,7 @@ interface Connector {
 const findConnector = (db: Database, id: string) =>
   db.get<Connector>("SELECT * FROM run_connectors WHERE id = ?", id);
 
-const describe = ({ id, kind, label, enabled, last_error }: Connector) => ({
+const describe = ({ id, kind, label, enabled, last_error }: Connector): RunConnector => ({
   id,
   kind,
   label,
@@ -86,12 +83,6 @@ const hookOf = ({ settings, vault }: Services, id: string) => ({
   secret: vault.sign(`run-connector ${id}`),
 });
 
-export interface NewConnector {
-  kind: ConnectorKind;
-  credentials: Credentials;
-  allowed_senders: string[];
-}
-
 export async function addConnector(
   services: Services,
   account: Account,
@@ -101,7 +92,7 @@ export async function addConnector(
   const { db, settings, vault } = services;
   const agent = requireOwnAgent(db, account, agentId);
   requireActive(agent);
-  const app: ChatApp = CHAT_APPS[kind];
+  const app = CHAT_APPS[kind];
   if (!isReachable(settings)) {
     throw failure(409, `${app.name} can't reach this control plane: it has no public address.`);
   }
@@ -148,7 +139,7 @@ export function switchConnector(db: Database, account: Account, id: string, enab
 export async function removeConnector({ db, vault }: Services, account: Account, id: string): Promise<void> {
   const { kind, credentials } = requireOwnConnector(db, account, id);
   db.run("DELETE FROM run_connectors WHERE id = ?", id);
-  const app: ChatApp = CHAT_APPS[kind];
+  const app = CHAT_APPS[kind];
   // The service may be gone; here it is disconnected all the same.
   await app.disconnect?.(JSON.parse(vault.open(credentials))).catch(() => {});
 }
@@ -235,7 +226,7 @@ export function defineReplies(services: Services): void {
       const [connector, task] = [findConnector(db, connector_id), findTask(db, task_id)];
       if (!connector || !task) return;
       const text = task.status === "done" ? task.result : "I couldn't answer this. Please try again later.";
-      const app: ChatApp = CHAT_APPS[connector.kind];
+      const app = CHAT_APPS[connector.kind];
       const credentials = JSON.parse(vault.open(connector.credentials));
       await sendInTurn(app.split(text ?? ""), { state, save }, (part) =>
         app.send(credentials, reply_to, part),

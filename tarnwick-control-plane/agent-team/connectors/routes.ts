@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { ConnectorKind, Connectors } from "../../../src/lib/agentTeam/records.ts";
 import { isReachable } from "../../settings.ts";
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
@@ -6,7 +7,6 @@ import { requireAgent } from "../agents.ts";
 import {
   addConnector,
   CHAT_APPS,
-  type ConnectorKind,
   defineReplies,
   listConnectors,
   receiveMessage,
@@ -26,7 +26,10 @@ export function mountConnectors(app: App, services: Services): void {
 
   app.get("/v1/run/agents/:id/connectors", (c) => {
     const { id } = requireAgent(db, c.var.account, c.req.param("id"));
-    return c.json({ connectors: listConnectors(db, id), reachable: isReachable(settings) });
+    return c.json({
+      connectors: listConnectors(db, id),
+      reachable: isReachable(settings),
+    } satisfies Connectors);
   });
   app.post("/v1/run/agents/:id/connectors", valid("json", newConnector), async (c) =>
     c.json(await addConnector(services, c.var.account, c.req.param("id"), c.req.valid("json")), 201),

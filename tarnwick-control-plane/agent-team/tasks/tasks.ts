@@ -1,5 +1,7 @@
 /** Work that was handed to agents, as it stands. */
+
 import type { SQLInputValue } from "node:sqlite";
+import type { RunTask, TaskProgressEntry } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { can } from "../../rights/roles.ts";
@@ -57,15 +59,6 @@ export const taskMigrations: Migrations = {
   ],
 };
 
-export type TaskStatus =
-  "queued" | "running" | "delegated" | "building" | "in_review" | "done" | "failed" | "rejected";
-
-export interface ProgressEntry {
-  at: string;
-  stage: string;
-  note?: string;
-}
-
 export interface Task {
   id: string;
   tenant_id: string;
@@ -78,10 +71,10 @@ export interface Task {
   for_outsiders: boolean;
   next_job: string | null;
   next_input: object | null;
-  status: TaskStatus;
+  status: RunTask["status"];
   job_id: string | null;
   phase: "synthesis" | null;
-  progress: ProgressEntry[];
+  progress: TaskProgressEntry[];
   partial_result: string | null;
   result: string | null;
   error: string | null;
@@ -166,7 +159,7 @@ export const describeTask = ({
   build_run_id: _run,
   build_cost_usd: _runCost,
   ...task
-}: Task) => task;
+}: Task): RunTask => task;
 
 export function changeTask(db: Database, id: string, change: Partial<Task>): void {
   const entries = Object.entries(change).map(([name, value]): [string, SQLInputValue] => [
@@ -185,7 +178,7 @@ export function changeTask(db: Database, id: string, change: Partial<Task>): voi
 }
 
 /** A step that begins anew after an interruption is noted once. */
-export function withStage(task: Task, stage: string, note?: string): ProgressEntry[] {
+export function withStage(task: Task, stage: string, note?: string): TaskProgressEntry[] {
   if (task.progress.at(-1)?.stage === stage) return task.progress;
   return [...task.progress, { at: new Date().toISOString(), stage, ...(note && { note }) }];
 }

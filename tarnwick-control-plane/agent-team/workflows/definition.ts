@@ -1,5 +1,7 @@
 /** What a workflow consists of, and what keeps one from running. */
+
 import { z } from "zod";
+import type { WorkflowDefinition, WorkflowStep } from "../../../src/lib/agentTeam/records.ts";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { nextTime } from "../../clock/clock.ts";
 import type { Database } from "../../shared/database.ts";
@@ -37,15 +39,13 @@ const step = z.discriminatedUnion("type", [
 ]);
 
 /** A draft may be incomplete. */
-export const workflowDefinition = z.object({
+export const workflowDefinition: z.ZodType<WorkflowDefinition> = z.object({
   trigger: z.object({
     kind: z.enum(["manual", "schedule", "webhook"]),
     cron: z.string().max(200).optional(),
   }),
   steps: z.array(step).max(100, "A workflow takes 100 steps at most."),
 });
-export type WorkflowDefinition = z.output<typeof workflowDefinition>;
-export type WorkflowStep = WorkflowDefinition["steps"][number];
 
 /** Where a condition may lead to besides steps. */
 export const END = "end";

@@ -3,6 +3,7 @@
  * them goes on with the run when it is done.
  */
 
+import type { WorkflowDefinition, WorkflowStep } from "../../../src/lib/agentTeam/records.ts";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { notify, notifyRole } from "../../notifications/notifications.ts";
@@ -13,15 +14,7 @@ import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { handOff, stopTask } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
-import {
-  END,
-  fillIn,
-  nameOfStep,
-  nameValues,
-  type RunValues,
-  type WorkflowDefinition,
-  type WorkflowStep,
-} from "./definition.ts";
+import { END, fillIn, nameOfStep, nameValues, type RunValues } from "./definition.ts";
 import { findRun, type RunStep, requireRun, storeRun, type WorkflowRun } from "./runs.ts";
 import { findWorkflow, isLive, publishedDefinition, SCHEDULE, type Workflow } from "./workflows.ts";
 

@@ -1,9 +1,13 @@
 /** Runs of workflows. Each keeps the steps that it began with, whatever is published later. */
+import type {
+  WorkflowRun as DescribedRun,
+  WorkflowDefinition,
+  WorkflowStep,
+} from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { WorkflowDefinition, WorkflowStep } from "./definition.ts";
 
 export const workflowRunMigrations: Migrations = {
   group: "run-workflow-runs",
@@ -131,7 +135,7 @@ export const describeRun = ({
   cost_usd,
   error,
   steps,
-}: WorkflowRun) => ({
+}: WorkflowRun): DescribedRun => ({
   id,
   status,
   current_step,

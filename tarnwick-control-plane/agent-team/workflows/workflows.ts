@@ -1,4 +1,8 @@
 /** Procedures of a workspace: a draft that is edited, and the version that runs. */
+import type {
+  Workflow as DescribedWorkflow,
+  WorkflowDefinition,
+} from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { nextTime } from "../../clock/clock.ts";
 import { requireRole } from "../../rights/roles.ts";
@@ -7,7 +11,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { hashSecret, newId, newSecret } from "../../shared/ids.ts";
 import { readVersion, saveVersion } from "../../shared/versions.ts";
-import { findProblems, type WorkflowDefinition } from "./definition.ts";
+import { findProblems } from "./definition.ts";
 
 export const workflowMigrations: Migrations = {
   group: "run-workflows",
@@ -85,7 +89,7 @@ export const publishedDefinition = (db: Database, { id, published_version }: Wor
     : readVersion<WorkflowDefinition>(db, VERSIONS, id, published_version);
 
 /** As the application shows it. */
-export function describeWorkflow(db: Database, workflow: Workflow) {
+export function describeWorkflow(db: Database, workflow: Workflow): DescribedWorkflow {
   const { id, name, description, status, enabled, definition, published_version } = workflow;
   const cron = isLive(workflow) && scheduleOf(db, workflow);
   const live_trigger = publishedDefinition(db, workflow)?.trigger.kind;

@@ -1,3 +1,4 @@
+import type { VaroAction } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
 import { audit } from "../../shared/audit.ts";
@@ -26,13 +27,6 @@ export const actionMigrations: Migrations = {
   ],
 };
 
-export interface Action {
-  id: string;
-  kind: "run_task" | "post_message";
-  summary: string;
-  status: "pending" | "done" | "canceled";
-}
-
 interface Input {
   /** Of the agent or the channel. */
   to: string;
@@ -44,7 +38,12 @@ interface Input {
 const MOST_TEXT = 8000;
 
 /** `answered`: what is posted when the person left the words to VARO. */
-export function proposeAction(db: Database, account: Account, proposal: Proposal, answered: string): Action {
+export function proposeAction(
+  db: Database,
+  account: Account,
+  proposal: Proposal,
+  answered: string,
+): VaroAction {
   const id = newId("action");
   const { kind } = proposal;
   let summary: string;
@@ -74,7 +73,7 @@ export function proposeAction(db: Database, account: Account, proposal: Proposal
 }
 
 /** Does it once, however often it is confirmed. What fails leaves it to be tried again. */
-export function confirmAction(services: Services, account: Account, id: string): Action {
+export function confirmAction(services: Services, account: Account, id: string): VaroAction {
   const { db } = services;
   return db.transaction(() => {
     const isFirst = decide(db, account, id, "done");
@@ -92,13 +91,13 @@ export function confirmAction(services: Services, account: Account, id: string):
   });
 }
 
-export function cancelAction(db: Database, account: Account, id: string): Action {
+export function cancelAction(db: Database, account: Account, id: string): VaroAction {
   decide(db, account, id, "canceled");
   const { input: _input, ...action } = requireAction(db, account, id);
   return action;
 }
 
-const decide = (db: Database, account: Account, id: string, status: Action["status"]): boolean =>
+const decide = (db: Database, account: Account, id: string, status: VaroAction["status"]): boolean =>
   db.run(
     "UPDATE varo_actions SET status = ? WHERE id = ? AND account_id = ? AND status = 'pending'",
     status,
@@ -106,8 +105,8 @@ const decide = (db: Database, account: Account, id: string, status: Action["stat
     account.id,
   ) === 1;
 
-function requireAction(db: Database, account: Account, id: string): Action & { input: string } {
-  const action = db.get<Action & { input: string }>(
+function requireAction(db: Database, account: Account, id: string): VaroAction & { input: string } {
+  const action = db.get<VaroAction & { input: string }>(
     "SELECT id, kind, summary, status, input FROM varo_actions WHERE id = ? AND account_id = ?",
     id,
     account.id,

@@ -1,4 +1,5 @@
 /** Answers questions from what the asking person may open. Nothing that stands in a text can make VARO act. */
+import type { VaroSource } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
@@ -16,10 +17,7 @@ const MOST_PASSAGES = 6;
 
 export type Turn = NonNullable<Question["history"]>[number];
 
-export interface Source extends Omit<Passage, "text"> {
-  n: number;
-  snippet: string;
-}
+export type Source = Omit<Passage, "text"> & VaroSource;
 
 export type AnswerEvent = { kind: "sources"; sources: Source[] } | { delta: string };
 

@@ -1,6 +1,7 @@
+import type { VaroAction } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../shared/group.ts";
-import { type Action, proposeAction } from "./actions.ts";
+import { proposeAction } from "./actions.ts";
 import { type AnswerEvent, answer, NOTHING_FOUND, type Turn } from "./answer.ts";
 import { withoutMarks } from "./citations.ts";
 import { findProposal } from "./proposals.ts";
@@ -16,7 +17,7 @@ export async function* ask(
   services: Services,
   account: Account,
   asked: Asked,
-): AsyncGenerator<AnswerEvent | { kind: "action"; action: Action }> {
+): AsyncGenerator<AnswerEvent | { kind: "action"; action: VaroAction }> {
   const { db } = services;
   // A small model may fail at this and still answer.
   const proposal = await findProposal(services, account, asked.question, asked.signal).catch(() => null);

@@ -1,3 +1,9 @@
+import type {
+  CourseAttempt,
+  CourseResultsReport,
+  CourseSummary,
+  VaroCourse,
+} from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -56,7 +62,7 @@ const selectCourses = (db: Database, account: Account, condition = "", ...values
     )
     .map(({ text, ...course }) => ({ ...course, ...(JSON.parse(text) as CourseText) }));
 
-export const listCourses = (db: Database, account: Account) =>
+export const listCourses = (db: Database, account: Account): CourseSummary[] =>
   selectCourses(db, account).map(({ id, title, status, lessons, quiz, my_score }) => ({
     id,
     title,
@@ -80,7 +86,7 @@ export function requireEditable(db: Database, account: Account, id: string): Cou
 }
 
 /** Who sits the quiz doesn't get the answers with it. */
-export function describeCourse(db: Database, account: Account, id: string) {
+export function describeCourse(db: Database, account: Account, id: string): VaroCourse {
   const course = requireCourse(db, account, id);
   const can_edit = canEdit(db, account);
   const quiz = course.quiz.map(({ question, options, answer }) => ({
@@ -103,7 +109,12 @@ export const setCourseStatus = (db: Database, id: string, status: Course["status
 
 export const deleteCourse = (db: Database, id: string) => db.run("DELETE FROM varo_courses WHERE id = ?", id);
 
-export function takeQuiz(db: Database, account: Account, id: string, answers: readonly number[]) {
+export function takeQuiz(
+  db: Database,
+  account: Account,
+  id: string,
+  answers: readonly number[],
+): CourseAttempt {
   const { quiz } = requireCourse(db, account, id);
   if (answers.length !== quiz.length) throw failure(422, "The quiz has changed. Open the course again.");
   const results = quiz.map(({ answer, explain, cites }, index) => ({
@@ -124,7 +135,7 @@ export function takeQuiz(db: Database, account: Account, id: string, answers: re
 }
 
 /** The last attempt of each person counts. */
-export function listResults(db: Database, id: string) {
+export function listResults(db: Database, id: string): CourseResultsReport {
   const people = db
     .all<{ email: string; score: number; attempts: number }>(
       // With max(), SQLite takes the other columns from the same row.

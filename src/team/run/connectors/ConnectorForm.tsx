@@ -3,8 +3,9 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import type { ConnectorKind, RunConnector, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { addConnector, type ConnectorKind, type RunConnector, type TeamMember } from "../client.ts";
+import { addConnector } from "../client.ts";
 import { CHAT_APPS, parseSenderList } from "./chatApps.ts";
 
 interface ConnectorFormProps {

@@ -2,15 +2,9 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { Connectors, RunConnector, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { AddressField } from "../AddressField.tsx";
-import {
-  type Connectors,
-  listConnectors,
-  type RunConnector,
-  removeConnector,
-  type TeamMember,
-  updateConnector,
-} from "../client.ts";
+import { listConnectors, removeConnector, updateConnector } from "../client.ts";
 import { ConnectorForm } from "./ConnectorForm.tsx";
 import { CHAT_APPS } from "./chatApps.ts";
 

@@ -1,4 +1,4 @@
-import type { ConnectorKind } from "../client.ts";
+import type { ConnectorKind } from "../../../lib/agentTeam/records.ts";
 
 interface CredentialField {
   key: string;

@@ -5,8 +5,9 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
+import type { RunRole, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { hireTeamMember, type RunRole, type TeamMember } from "../client.ts";
+import { hireTeamMember } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
 
 const REVIEW_TIMES = [

@@ -5,7 +5,7 @@ import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import type { RunRole } from "../client.ts";
+import type { RunRole } from "../../../lib/agentTeam/records.ts";
 
 const MOST_SHOWN = 200;
 

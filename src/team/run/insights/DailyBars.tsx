@@ -1,5 +1,5 @@
+import type { RunMetrics } from "../../../lib/agentTeam/records.ts";
 import { formatUsd } from "../../../lib/format/money.ts";
-import type { RunMetrics } from "../client.ts";
 
 /** Done below, failed above it, on one scale for all days. */
 export function DailyBars({ days }: { days: RunMetrics["daily"] }) {

@@ -2,8 +2,9 @@ import { useEffect, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import type { RunSettings } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { getRunSettings, type RunSettings, saveRunSettings } from "../client.ts";
+import { getRunSettings, saveRunSettings } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
 import { readTools, writeTools } from "./replacedTools.ts";
 

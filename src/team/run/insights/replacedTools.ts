@@ -1,4 +1,4 @@
-import type { RunSettings } from "../client.ts";
+import type { RunSettings } from "../../../lib/agentTeam/records.ts";
 
 type Tools = RunSettings["replaced_tools"];
 

@@ -7,7 +7,7 @@ import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
-import type { TeamMember } from "../client.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { useMemberChat } from "./useMemberChat.ts";
 

@@ -1,8 +1,9 @@
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { VersionHistory } from "../../../app/suite/VersionHistory.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { listMemberHistory, restoreMemberVersion, type TeamMember } from "../client.ts";
+import { listMemberHistory, restoreMemberVersion } from "../client.ts";
 
 const MOST_SHOWN = 240;
 

@@ -4,7 +4,8 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
-import { type MemberChange, type TeamMember, updateTeamMember } from "../client.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { type MemberChange, updateTeamMember } from "../client.ts";
 import { MemberHistory } from "./MemberHistory.tsx";
 
 interface MemberSettingsProps {

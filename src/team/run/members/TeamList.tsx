@@ -2,7 +2,8 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { listArchivedMembers, type TeamMember } from "../client.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { listArchivedMembers } from "../client.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { orderTeamTree } from "./teamTree.ts";
 

@@ -1,5 +1,4 @@
-import type { TeamMember } from "../client.ts";
-
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 export interface TeamRow<Member> {
   member: Member;
   /** 0 at the top of the team. */

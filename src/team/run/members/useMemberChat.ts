@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
+import type { MemberMessage } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { listMemberMessages, type MemberMessage, streamAgentChat } from "../client.ts";
+import { listMemberMessages, streamAgentChat } from "../client.ts";
 
 /** The conversation with one member. Closing the view stops an answer that is being written. */
 export function useMemberChat(memberId: string) {

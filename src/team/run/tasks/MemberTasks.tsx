@@ -1,7 +1,8 @@
 import { useState } from "react";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { handOffTask, listRunTasks, type TeamMember } from "../client.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { handOffTask, listRunTasks } from "../client.ts";
 import { ConnectorSettings } from "../connectors/ConnectorSettings.tsx";
 import { MemberSettings } from "../members/MemberSettings.tsx";
 import { HandOffForm } from "./HandOffForm.tsx";

@@ -1,7 +1,8 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
-import { listSubtasks, type TeamMember } from "../client.ts";
+import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { listSubtasks } from "../client.ts";
 import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";
 
 /** The parts of a task that others do. */

@@ -1,6 +1,6 @@
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
-import type { RunTask, TeamMember } from "../client.ts";
+import type { RunTask, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { formatBudgetAmount } from "../figures.ts";
 import { SubtaskList } from "./SubtaskList.tsx";
 import { TASK_STATUS_WORDS, taskStateLook } from "./stages.ts";

@@ -3,9 +3,10 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
+import type { ReviewDecision, RunTask } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { type ReviewDecision, type RunTask, reviewTask } from "../client.ts";
+import { reviewTask } from "../client.ts";
 
 interface TaskReviewFormProps {
   task: RunTask;

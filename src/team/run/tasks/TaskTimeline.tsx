@@ -1,4 +1,4 @@
-import type { RunTask } from "../client.ts";
+import type { RunTask } from "../../../lib/agentTeam/records.ts";
 import { TASK_STAGE_LABELS } from "./stages.ts";
 
 const clock = new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" });

@@ -1,5 +1,4 @@
-import type { RunTask } from "../client.ts";
-
+import type { RunTask } from "../../../lib/agentTeam/records.ts";
 /** Tasks are looked at again after so long while one is at work. */
 export const TASK_POLL_MS = 5000;
 

@@ -4,23 +4,18 @@ import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
+import type {
+  StepType,
+  TeamMember,
+  Workflow,
+  WorkflowDefinition,
+  WorkflowRun,
+  WorkflowStep,
+} from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import {
-  publishWorkflow,
-  saveWorkflow,
-  startWorkflowRun,
-  type TeamMember,
-  type Workflow,
-  type WorkflowRun,
-} from "../client.ts";
+import { publishWorkflow, saveWorkflow, startWorkflowRun } from "../client.ts";
 import { HookAddress } from "./HookAddress.tsx";
-import {
-  newWorkflowStep,
-  STEP_TYPE_LABELS,
-  type StepType,
-  type WorkflowDefinition,
-  type WorkflowStep,
-} from "./steps.ts";
+import { newWorkflowStep, STEP_TYPE_LABELS } from "./steps.ts";
 import { WorkflowStepCard } from "./WorkflowStepCard.tsx";
 
 const TRIGGERS = [

@@ -4,9 +4,10 @@ import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
+import type { WorkflowRun } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { cancelWorkflowRun, decideWorkflowApproval, type WorkflowRun } from "../client.ts";
+import { cancelWorkflowRun, decideWorkflowApproval } from "../client.ts";
 import { isFinal, pendingApprovalStep } from "./runs.ts";
 
 interface WorkflowRunDetailProps {

@@ -6,9 +6,10 @@ import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
+import type { Workflow, WorkflowRun } from "../../../lib/agentTeam/records.ts";
 import { formatUsd } from "../../../lib/format/money.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { listWorkflowRuns, startWorkflowRun, type Workflow, type WorkflowRun } from "../client.ts";
+import { listWorkflowRuns, startWorkflowRun } from "../client.ts";
 import { isFinal, pendingApprovalStep, runStateLook, versionText, WORKFLOW_RUN_POLL_MS } from "./runs.ts";
 import { WorkflowRunDetail } from "./WorkflowRunDetail.tsx";
 

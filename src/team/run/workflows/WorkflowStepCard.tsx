@@ -2,18 +2,15 @@ import { IconButton } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
-import type { TeamMember } from "../client.ts";
-import {
-  type AgentStep,
-  type ApprovalStep,
-  CONDITION_OPS,
-  type ConditionStep,
-  STEP_TYPE_LABELS,
-  stepName,
-  takesValue,
-  type WaitStep,
-  type WorkflowStep,
-} from "./steps.ts";
+import type {
+  AgentStep,
+  ApprovalStep,
+  ConditionStep,
+  TeamMember,
+  WaitStep,
+  WorkflowStep,
+} from "../../../lib/agentTeam/records.ts";
+import { CONDITION_OPS, STEP_TYPE_LABELS, stepName, takesValue } from "./steps.ts";
 
 interface WorkflowStepCardProps {
   step: WorkflowStep;
@@ -173,7 +170,7 @@ function ConditionFields({
         label="Comparison"
         value={step.op}
         choices={CONDITION_OPS}
-        onChange={(op) => onChange({ ...step, op })}
+        onChange={(op) => onChange({ ...step, op: op as ConditionStep["op"] })}
       />
       {takesValue(step.op) && (
         <TextField

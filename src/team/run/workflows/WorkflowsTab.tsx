@@ -7,15 +7,9 @@ import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { usePlace } from "../../../app/usePlace.ts";
+import type { TeamMember, Workflow } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import {
-  getRunSettings,
-  listWorkflows,
-  patchWorkflow,
-  renewWorkflowHook,
-  type TeamMember,
-  type Workflow,
-} from "../client.ts";
+import { getRunSettings, listWorkflows, patchWorkflow, renewWorkflowHook } from "../client.ts";
 import { editorPlace, workflowPlace } from "../places.ts";
 import { HookAddress } from "./HookAddress.tsx";
 import { versionText } from "./runs.ts";

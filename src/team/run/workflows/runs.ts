@@ -1,5 +1,4 @@
-import type { WorkflowRun, WorkflowRunStep } from "../client.ts";
-
+import type { WorkflowRun, WorkflowRunStep } from "../../../lib/agentTeam/records.ts";
 /** Runs are looked at again after so long while one goes on. */
 export const WORKFLOW_RUN_POLL_MS = 5000;
 

@@ -1,30 +1,5 @@
 /** What a workflow consists of. */
-
-interface StepBase {
-  /** "<type>_<n>"; never changes. */
-  id: string;
-  name?: string;
-}
-export type AgentStep = StepBase & { type: "agent"; agent_id: string; title: string; instructions: string };
-export type ApprovalStep = StepBase & { type: "approval"; message: string; timeout_hours: number };
-export type WaitStep = StepBase & { type: "wait"; minutes: number };
-export type ConditionStep = StepBase & {
-  type: "condition";
-  /** Id of the step whose result is looked at. */
-  source: string;
-  op: string;
-  value: string;
-  /** Id of a step, or "end". */
-  then: string;
-  else: string;
-};
-export type WorkflowStep = AgentStep | ApprovalStep | WaitStep | ConditionStep;
-export type StepType = WorkflowStep["type"];
-
-export interface WorkflowDefinition {
-  trigger: { kind: "manual" | "schedule" | "webhook"; cron?: string };
-  steps: WorkflowStep[];
-}
+import type { StepType, WorkflowStep } from "../../../lib/agentTeam/records.ts";
 
 /** In the order of the buttons that add them. */
 export const STEP_TYPE_LABELS: Record<StepType, string> = {

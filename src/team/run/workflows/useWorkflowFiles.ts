@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { CloudQuery } from "../../../app/useCloudQuery.ts";
+import type { Workflow } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import type { Workflow } from "../client.ts";
 import {
   exportWorkflowFiles,
   importWorkflowFiles,

@@ -1,9 +1,10 @@
 /** Workflows as files of the workspace, so that a team can review them like code. */
+import type { Workflow, WorkflowContent } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { slug } from "../../../lib/slug.ts";
 import { isNotFound, listTree, readFile, writeFile } from "../../../services/orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
-import { listWorkflows, saveWorkflow, type Workflow, type WorkflowContent } from "../client.ts";
+import { listWorkflows, saveWorkflow } from "../client.ts";
 
 export const WORKFLOW_FOLDER = ".tarnwick/workflows";
 const WORKFLOW_FILE_FORMAT = "tarnwick-workflow/1";

@@ -3,7 +3,8 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { cancelVaroAction, confirmVaroAction, type VaroAction } from "../client.ts";
+import type { VaroAction } from "../../../lib/varo/records.ts";
+import { cancelVaroAction, confirmVaroAction } from "../client.ts";
 
 interface ProposedActionCardProps {
   action: VaroAction;

@@ -1,7 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../lib/messageOf.ts";
+import type { VaroAction, VaroSource, VaroTurn } from "../../../lib/varo/records.ts";
 import { answerFromWorkspace, loadDeviceModelSettings } from "../../../services/localModels/index.ts";
-import { streamVaroAnswer, type VaroAction, type VaroSource, type VaroTurn } from "../client.ts";
+import { streamVaroAnswer } from "../client.ts";
 
 /** One question and its answer. They live as long as the view. */
 export interface VaroExchange {

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useStored } from "../../../app/useStored.ts";
+import type { VaroStatus } from "../../../lib/varo/records.ts";
 import { loadDeviceModelSettings, onDeviceModelSettingsChange } from "../../../services/localModels/index.ts";
-import { getVaroStatus, type VaroStatus } from "../client.ts";
+import { getVaroStatus } from "../client.ts";
 
 /** What the workspace wants, and where the next question is answered. */
 export function useVaroStatus() {

@@ -1,4 +1,4 @@
-import type { VaroCourse } from "../client.ts";
+import type { VaroCourse } from "../../../lib/varo/records.ts";
 
 interface CourseCitationsProps {
   numbers: readonly number[];

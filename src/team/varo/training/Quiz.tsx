@@ -3,7 +3,8 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { RadioField } from "../../../app/controls/CheckField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { type CourseAttempt, submitCourseAttempt, type VaroCourse } from "../client.ts";
+import type { CourseAttempt, VaroCourse } from "../../../lib/varo/records.ts";
+import { submitCourseAttempt } from "../client.ts";
 import { CourseCitations } from "./CourseCitations.tsx";
 
 const NONE = -1;

@@ -53,6 +53,9 @@ export function createZoom(platform: Platform, getWindow: () => HostWindow | nul
     });
   }
   handle(platform.ipc, "window:resetZoom", resetZoom);
+  handle(platform.ipc, "window:zoom", (_event, direction) =>
+    zoomBy(direction === "out" ? -ZOOM_STEP : ZOOM_STEP),
+  );
   return { wireZoom, setZoom, zoomBy, resetZoom };
 }
 

@@ -29,7 +29,8 @@ const STANDARD: Record<MenuAction, StandardItem> = {
   about: { label: "About Tarnwick" },
   quit: { label: "Quit", accelerator: "CmdOrCtrl+Q" },
   close: { label: "Close Window", accelerator: "CmdOrCtrl+Shift+W" },
-  minimize: { label: "Minimize", accelerator: "CmdOrCtrl+M" },
+  // Elsewhere the key lets Tab leave the code editor.
+  minimize: { label: "Minimize", ...(isMac && { accelerator: "Command+M" }) },
   reload: { label: "Reload", accelerator: "CmdOrCtrl+R" },
   forceReload: { label: "Force Reload", accelerator: "CmdOrCtrl+Shift+R" },
   toggleDevTools: {

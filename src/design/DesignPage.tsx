@@ -43,7 +43,7 @@ export function DesignPage() {
       </Suspense>
     );
   return (
-    <main className={`design ${isWide ? "is-wide" : ""}`}>
+    <div className={`design ${isWide ? "is-wide" : ""}`}>
       <SuiteHeader
         title="Design"
         summary="Generate, edit, finish and animate images with the model you choose, add voice-overs, music and 3D, build flows together, and lay out on-brand boards."
@@ -58,6 +58,6 @@ export function DesignPage() {
       <Suspense>
         <Content onOpen={setBoardId} />
       </Suspense>
-    </main>
+    </div>
   );
 }

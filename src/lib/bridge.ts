@@ -105,6 +105,7 @@ export const bridgeTable = {
     toggleDevTools: request("window:toggleDevTools").as<() => void>(),
     forceReload: request("window:forceReload").as<() => void>(),
     resetZoom: request("window:resetZoom").as<() => void>(),
+    zoom: request("window:zoom").as<(direction: "in" | "out") => void>(),
     /** Awaited before a frame shows a web page under its own address. */
     prepareWebPages: request("window:prepareWebPages").as<() => void>(),
     setTitle: request("window:setTitle").as<(title: string) => void>(),

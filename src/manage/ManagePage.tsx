@@ -69,9 +69,9 @@ export function ManagePage() {
 function SuitePane({ suite: { id, name, summary } }: { suite: Suite }) {
   const Page = SUITE_VIEWS[id]?.Page;
   return (
-    <main className="manage-suite">
+    <div className="manage-suite">
       <SuiteHeader title={name} summary={summary} />
       <Suspense>{Page && <Page />}</Suspense>
-    </main>
+    </div>
   );
 }

@@ -111,7 +111,12 @@ export function AgentsWindow(props: AgentsWindowProps) {
       <main className="aw-main">
         <div className="aw-strip window-drag">
           {frame.collapsed && (
-            <IconButton icon="panel-left" label="Show sidebar" onClick={frame.toggleCollapsed} />
+            <IconButton
+              data-toggles="sidebar"
+              icon="panel-left"
+              label="Show sidebar"
+              onClick={frame.toggleCollapsed}
+            />
           )}
           <Button
             variant="quiet"

@@ -35,7 +35,12 @@ export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }:
   return (
     <aside className="aw-side" aria-label="Sidebar">
       <div className="aw-side-top window-drag">
-        <IconButton icon="panel-left" label="Hide sidebar" onClick={frame.toggleCollapsed} />
+        <IconButton
+          data-toggles="sidebar"
+          icon="panel-left"
+          label="Hide sidebar"
+          onClick={frame.toggleCollapsed}
+        />
         <NotificationBell />
         <IconButton
           icon="arrow-left"

@@ -2,8 +2,6 @@
 
 import { AGENT_MODE_IDS, AGENT_MODES } from "../agents/modes/index.ts";
 import type { PaletteCommand } from "../app/palette/CommandPalette.tsx";
-import { importThemesFromDialog } from "../app/theme/importThemeFiles.ts";
-import { setTheme } from "../app/theme/theme.ts";
 import { resetZoom, zoomIn, zoomOut } from "../app/theme/zoom.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { setDiffPrefs } from "../conversation/diffEditor/diffPrefs.ts";
@@ -25,12 +23,12 @@ import {
 } from "../services/modules/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
 import { getSelectedRepo } from "../services/repos/index.ts";
-import { listCustomThemes } from "../services/themes/customThemes.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_ENTRIES } from "../settings/navigation.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
 import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
+import { themeCommands } from "./themeCommands.ts";
 import type { Frame } from "./useFrame.ts";
 import { PAGES } from "./views.tsx";
 import {
@@ -316,49 +314,6 @@ const viewCommands: PaletteCommand[] = [
     },
   },
 ];
-
-function themeCommands(): PaletteCommand[] {
-  const section = "Appearance";
-  return [
-    { id: "theme-light", title: "Light Theme", section, icon: "sun", run: () => setTheme("light") },
-    { id: "theme-dark", title: "Dark Theme", section, icon: "moon", run: () => setTheme("dark") },
-    {
-      id: "theme-grey",
-      title: "Grey Theme",
-      section,
-      icon: "moon",
-      keywords: "gray neutral",
-      run: () => setTheme("grey"),
-    },
-    {
-      id: "theme-system",
-      title: "System Theme",
-      section,
-      icon: "monitor",
-      keywords: "auto os follow",
-      run: () => setTheme("system"),
-    },
-    ...listCustomThemes().map(
-      (theme): PaletteCommand => ({
-        id: `theme-custom-${theme.id}`,
-        title: `${theme.name} Theme`,
-        section,
-        icon: "sparkles",
-        keywords: "custom imported vscode",
-        run: () => setTheme(`custom:${theme.id}`),
-      }),
-    ),
-    {
-      id: "theme-import",
-      title: "Import Colour Theme…",
-      section,
-      icon: "palette",
-      keywords: "vsix json vscode color custom",
-      tip: "Bring the colours of your editor: a .vsix package or a theme's .json file.",
-      run: importThemesFromDialog,
-    },
-  ];
-}
 
 const diffCommands: PaletteCommand[] = [
   {

@@ -142,13 +142,19 @@ export function useFrame(options: FrameOptions): Frame {
     modules,
     tools,
     collapsed,
-    toggleCollapsed: () => (isNarrow ? setOpenedNarrow(collapsed) : navCollapsed.set(!collapsed)),
+    toggleCollapsed() {
+      flushSync(() => (isNarrow ? setOpenedNarrow(collapsed) : navCollapsed.set(!collapsed)));
+      // The button that was pressed has given way to the other one.
+      document.querySelector<HTMLElement>("[data-toggles=sidebar]")?.focus();
+    },
     show: setShown,
     setTiles: tilesStore.set,
     openModule(id) {
       // What was asked for at an earlier visit doesn't narrow this one.
       setMarketplaceFilter({});
-      return openModule(id);
+      const isOpen = openModule(id);
+      if (id === "build") setTimeout(() => publishComposerCommand({ type: "focus" }));
+      return isOpen;
     },
     newAgent: () => tellComposer({ type: "focus" }),
     tellComposer,

@@ -74,7 +74,10 @@ function takePalette({ editor }: CodeEditor): void {
     "editorGutter.background": ground,
     "minimap.background": ground,
   };
-  editor.defineTheme(base, { base, inherit: true, rules: [], colors });
+  // The base's green is made for a darker ground.
+  const rules =
+    document.documentElement.dataset.theme === "grey" ? [{ token: "comment", foreground: "7cab68" }] : [];
+  editor.defineTheme(base, { base, inherit: true, rules, colors });
 }
 
 function defineCustomEditorThemes({ editor }: CodeEditor): void {

@@ -81,7 +81,7 @@ export function Dropdown(props: DropdownProps) {
         className={`dd-trigger ${open ? "is-open" : ""}`}
         disabled={props.disabled}
         data-tip={title ?? selected?.hint ?? selected?.label}
-        aria-label={label && `${label}: ${selected?.label ?? props.placeholder ?? "none"}`}
+        aria-label={label && `${subject ?? label}: ${selected?.label ?? props.placeholder ?? "none"}`}
         aria-haspopup="listbox"
         aria-expanded={open}
         aria-controls={open ? id : undefined}

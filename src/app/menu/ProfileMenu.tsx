@@ -44,7 +44,7 @@ export function ProfileMenu(props: ProfileMenuProps) {
         data-tip={`${shownName} · ${secondLine}`}
         onClick={() => setOpen(!open)}
       >
-        <span className="pm-avatar">{initials}</span>
+        <span className="pm-avatar" data-initials={initials} />
         {props.label && <span className="pm-label">{props.label}</span>}
       </button>
       {open && (

@@ -43,12 +43,13 @@ test.each(Object.entries(palettes))("text of the %s palette", (_name, palette) =
   const pairs: [string, Rgb, string[]][] = [
     ["--text", text, ["--bg", "--panel", "--panel-2", "--panel-3"]],
     ["--accent-text", mix(ACCENT, text, 0.5), ["--bg", "--panel", "--panel-2", "--panel-3"]],
-    ["--muted", color("--muted"), ["--bg", "--panel", "--panel-2"]],
-    ...["--ok", "--warn", "--fail", "--merged"].map((name): [string, Rgb, string[]] => [
+    ["--muted", color("--muted"), ["--bg", "--panel", "--panel-2", "--panel-3"]],
+    ...["--ok", "--warn", "--fail"].map((name): [string, Rgb, string[]] => [
       name,
       color(name),
-      ["--bg", "--panel"],
+      ["--bg", "--panel", "--panel-2", "--panel-3"],
     ]),
+    ["--merged", color("--merged"), ["--bg", "--panel"]],
     ["--term-stderr-fg", color("--term-stderr-fg"), ["--term-bg"]],
     ["--term-prompt-fg", color("--term-prompt-fg"), ["--term-bg"]],
     ["--code-fg", color("--code-fg"), ["--code-bg"]],

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import "./suite.css";
 
 interface SuiteHeaderProps {
@@ -9,12 +9,21 @@ interface SuiteHeaderProps {
 }
 
 /** Head of a module's page or pane. */
-export const SuiteHeader = ({ title, summary, children }: SuiteHeaderProps) => (
-  <header className="suite-head">
-    <div>
-      <h2>{title}</h2>
-      {summary && <p>{summary}</p>}
-    </div>
-    {children && <div className="suite-actions">{children}</div>}
-  </header>
-);
+export function SuiteHeader({ title, summary, children }: SuiteHeaderProps) {
+  const heading = useRef<HTMLHeadingElement>(null);
+  useEffect(() => {
+    // Whatever was pressed has gone with the page before: a screen reader goes on here.
+    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+  }, []);
+  return (
+    <header className="suite-head">
+      <div>
+        <h1 ref={heading} tabIndex={-1}>
+          {title}
+        </h1>
+        {summary && <p>{summary}</p>}
+      </div>
+      {children && <div className="suite-actions">{children}</div>}
+    </header>
+  );
+}

@@ -1,4 +1,5 @@
-/** The page's own zoom, changed from the command palette. The shell's window zoom applies besides it. */
+/** The window's zoom as the command palette changes it: the shell's, and the page's own where there is no shell. */
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 
 const MIN = 0.6;
@@ -17,6 +18,8 @@ const zoom = createLocalStore<number>({
 });
 
 export function initZoom(): void {
+  // The shell's zoom lets the page fold as in a smaller window; this one only makes it larger.
+  if (getDesktopBridge()) return;
   zoom.subscribe(apply);
   apply(zoom.get());
 }
@@ -24,8 +27,12 @@ const apply = (value: number) => {
   document.documentElement.style.zoom = String(value);
 };
 
-const changeBy = (delta: number) =>
-  zoom.set((value) => Math.min(MAX, Math.max(MIN, Math.round((value + delta) * 100) / 100)));
-export const zoomIn = (): void => changeBy(STEP);
-export const zoomOut = (): void => changeBy(-STEP);
+function change(direction: "in" | "out"): void {
+  const shell = getDesktopBridge();
+  if (shell) return void shell.window.zoom(direction);
+  const step = direction === "in" ? STEP : -STEP;
+  zoom.set((value) => Math.min(MAX, Math.max(MIN, Math.round((value + step) * 100) / 100)));
+}
+export const zoomIn = (): void => change("in");
+export const zoomOut = (): void => change("out");
 export const resetZoom = (): void => zoom.set(1);

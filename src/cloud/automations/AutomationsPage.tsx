@@ -48,7 +48,7 @@ export function AutomationsPage() {
   const [formOpen, setFormOpen] = useState(false);
   const stats = automationStats(automations);
   return (
-    <main className="automations">
+    <div className="automations">
       <div className="automations-page">
         <SuiteHeader
           title="Automations"
@@ -115,7 +115,7 @@ export function AutomationsPage() {
         </section>
         <CloudAutomationsSection />
       </div>
-    </main>
+    </div>
   );
 }
 

@@ -78,7 +78,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
           <Pane />
         </section>
       )}
-      <main className="spaces-main" hidden={pane !== null}>
+      <div className="spaces-main" hidden={pane !== null}>
         {error && (
           <p className="spaces-error" role="alert">
             {error}
@@ -111,7 +111,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
             </p>
           </EmptyState>
         )}
-      </main>
+      </div>
       {pane === null && channel && thread && (
         <ThreadPanel key={thread.key} spaces={spaces} channel={channel} feed={thread} />
       )}

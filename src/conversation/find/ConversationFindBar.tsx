@@ -14,7 +14,7 @@ const TOGGLES: [option: keyof FindOptions, icon: IconName, label: string][] = [
 ];
 
 /** Searches the whole conversation, also what is folded away. */
-export function ConversationFindBar({ find }: { find: ConversationFind }) {
+export function ConversationFindBar({ find, onEscape }: { find: ConversationFind; onEscape(): void }) {
   const { query, options, counter, isEmpty, total, focusToken } = find;
   const field = useRef<HTMLInputElement>(null);
   const bar = useFocusReturn();
@@ -35,7 +35,7 @@ export function ConversationFindBar({ find }: { find: ConversationFind }) {
           spellCheck={false}
           autoComplete="off"
           onChange={(event) => find.setQuery(event.target.value)}
-          onKeyDown={findKeys({ onStep: find.step, onClose: find.close })}
+          onKeyDown={findKeys({ onStep: find.step, onClose: onEscape })}
         />
         {TOGGLES.map(([option, icon, label]) => (
           <button

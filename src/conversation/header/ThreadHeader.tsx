@@ -39,7 +39,7 @@ export function ThreadHeader(props: Props) {
               <Icon name="cloud" size={14} />
             </span>
           )}
-          <h2>{title}</h2>
+          <h1>{title}</h1>
           {agent.archived && <span className="thread-badge">Archived</span>}
         </div>
       )}

@@ -76,7 +76,16 @@ export function ThreadStream(props: Props) {
           onClose={() => setHighlighting(false)}
         />
       )}
-      {find.isOpen && <ConversationFindBar find={find} />}
+      {find.isOpen && (
+        <ConversationFindBar
+          find={find}
+          onEscape={() => {
+            find.close();
+            // It lies below, where one Escape more would be needed for what one key has opened.
+            setHighlighting(false);
+          }}
+        />
+      )}
       {sticky.index >= 0 && (
         <StickyPrompt
           prompts={model.turns.map(({ prompt }) => prompt)}

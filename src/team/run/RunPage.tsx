@@ -39,7 +39,7 @@ export function RunPage() {
     };
     const show = (view: "chat" | "tasks") => setOpened({ id: member.id, view });
     return (
-      <main className="run">
+      <div className="run">
         {opened.view === "chat" ? (
           <MemberChat
             key={member.id}
@@ -57,7 +57,7 @@ export function RunPage() {
             onChat={() => show("chat")}
           />
         )}
-      </main>
+      </div>
     );
   }
 
@@ -68,7 +68,7 @@ export function RunPage() {
   };
   const count = roles.data?.length ? ` — from ${roles.data.length} roles` : "";
   return (
-    <main className="run">
+    <div className="run">
       <SuiteHeader
         title="Run"
         summary={`Hire VAROs — AI agents that work for your business${count}, and hand them work.`}
@@ -105,6 +105,6 @@ export function RunPage() {
         ))}
       {tab === "workflows" && <WorkflowsTab members={team.data ?? []} />}
       {tab === "insights" && <RunInsights />}
-    </main>
+    </div>
   );
 }

@@ -28,7 +28,7 @@ function Panel() {
   const field = useRef<HTMLTextAreaElement>(null);
   const { device, email_address: address } = status;
   return (
-    <main className="varo">
+    <div className="varo">
       <SuiteHeader
         title={
           <>
@@ -57,6 +57,6 @@ function Panel() {
       </div>
       {tab === "training" && <CourseList />}
       {tab === "computer" && <OperatorSetup />}
-    </main>
+    </div>
   );
 }

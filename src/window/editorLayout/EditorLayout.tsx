@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { AppErrorBoundary } from "../../app/errors/AppErrorBoundary.tsx";
-import { useFocusReturn } from "../../app/useFocusReturn.ts";
+import { useFocusBack } from "../../app/useFocusBack.ts";
 import { NARROW, useMatch } from "../../app/useMatch.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
@@ -45,7 +45,7 @@ export function EditorLayout(props: EditorLayoutProps) {
   const isNarrow = useMatch(NARROW);
   useEffect(() => fitPanes(isNarrow), [isNarrow]);
   const terminal = useRef<HTMLDivElement>(null);
-  useFocusReturn(terminal, panes.terminal);
+  useFocusBack(terminal, panes.terminal);
   const repositoryOf = useRepositories(refreshKey, active?.root);
   return (
     <div className="elayout" hidden={!shown}>

@@ -2,6 +2,7 @@
 import type { PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { requestSettings } from "../../services/buses.ts";
 import { showMainView } from "../mainView.ts";
+import { themeCommands } from "../themeCommands.ts";
 import { recentWorkspaceCommands, workspaceCommands } from "../workspaceCommands.ts";
 import { openActivity, togglePane } from "./editorPanes.ts";
 
@@ -105,5 +106,9 @@ export function editorCommands(targets: EditorCommandTargets): PaletteCommand[] 
     },
     { id: "sign-out", title: "Sign Out", icon: "log-out", run: targets.signOut },
   ];
-  return [...commands.map((command) => ({ ...command, section: SECTION })), ...recentWorkspaceCommands()];
+  return [
+    ...commands.map((command) => ({ ...command, section: SECTION })),
+    ...recentWorkspaceCommands(),
+    ...themeCommands(),
+  ];
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import { Splitter } from "../../app/controls/Splitter.tsx";
 import { usePaneSize } from "../../app/controls/usePaneSize.ts";
 import { showError } from "../../app/notices/notices.ts";
-import { useFocusReturn } from "../../app/useFocusReturn.ts";
+import { useFocusBack } from "../../app/useFocusBack.ts";
 import { useStored } from "../../app/useStored.ts";
 import { subscribeDockTool } from "../../services/buses.ts";
 import { onSshTerminalRequest, sshTerminalArgs } from "../../services/ssh.ts";
@@ -34,7 +34,7 @@ export function DockColumn({ shown, onRequest, ...provided }: DockColumnProps) {
   useFolderTerminal(open && shown && tool === "terminal", showFolderTerminal);
   const [width, splitter] = usePaneSize("agentBrowserW", WIDTH, -1);
   const column = useRef<HTMLDivElement>(null);
-  useFocusReturn(column, open && shown);
+  useFocusBack(column, open && shown);
   useEffect(() => {
     const stops = [
       subscribeDockTool((tool) => {

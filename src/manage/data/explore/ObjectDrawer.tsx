@@ -47,7 +47,7 @@ export function ObjectDrawer({ id, types, onOpen, onClose, onChange }: ObjectDra
       )}
       {object && object.actions.length > 0 && (
         <section>
-          <h4>Actions</h4>
+          <h3>Actions</h3>
           <div className="suite-bar">
             {object.actions.map((one) => (
               <Button
@@ -78,7 +78,7 @@ function tipOf({ allowed, min_role, requires_approval }: DataObject["actions"][n
 const Links = ({ links, onOpen }: Pick<DataObject, "links"> & { onOpen(id: string): void }) =>
   links.map(({ link_type_id, direction, name, objects }) => (
     <section key={link_type_id + direction}>
-      <h4>{direction === "out" ? name : `${name} (linked here)`}</h4>
+      <h3>{direction === "out" ? name : `${name} (linked here)`}</h3>
       {objects.length === 0 && <p className="suite-hint"> none</p>}
       {objects.map(({ id, key, title }) => (
         <button key={id} type="button" className="data-link" onClick={() => onOpen(id)}>
@@ -90,7 +90,7 @@ const Links = ({ links, onOpen }: Pick<DataObject, "links"> & { onOpen(id: strin
 
 const History = ({ object: { actions, history } }: { object: DataObject }) => (
   <section>
-    <h4>History</h4>
+    <h3>History</h3>
     <ul className="suite-activity selectable">
       {history.map(({ id, action_id, status, result, created_at }) => (
         <li key={id}>

@@ -24,7 +24,6 @@ export function SelectionMarks() {
           <rect
             className="board-handle"
             data-resizes={single.id}
-            aria-label="Resize"
             x={single.w - side / 2}
             y={single.h - side / 2}
             width={side}

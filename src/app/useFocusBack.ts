@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 
 /** When a part of the window is hidden with the focus in it, the focus goes back to where it came from. */
-export function useFocusReturn(part: RefObject<HTMLElement | null>, shown: boolean): void {
+export function useFocusBack(part: RefObject<HTMLElement | null>, shown: boolean): void {
   const before = useRef<HTMLElement | null>(null);
   useEffect(() => {
     const isInside = (target: EventTarget | null) =>

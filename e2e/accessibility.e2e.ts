@@ -1,0 +1,63 @@
+/** Whole pages before an independent judge, in every theme's colours: the rules of WCAG A and AA. */
+import { mkdir, readFile } from "node:fs/promises";
+import path from "node:path";
+import { fileURLToPath } from "node:url";
+import type { AxeResults } from "axe-core";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+
+declare global {
+  interface Window {
+    axe: { run(options: object): Promise<AxeResults> };
+  }
+}
+
+let app: Tarnwick;
+let judge: string;
+beforeAll(async () => {
+  judge = await readFile(fileURLToPath(import.meta.resolve("axe-core/axe.min.js")), "utf8");
+  app = await startTarnwick({
+    prepare: (home) => mkdir(path.join(home, "project")).then(() => {}),
+  });
+  await signIn(app);
+  await app.page.locator('aria/Open Folder…[role="button"]').click();
+  await chooseFolder(app.page, path.join(app.home, "project"));
+  await app.page.waitForSelector(".aw-folder");
+});
+afterAll(() => app?.stop());
+
+async function faults(): Promise<string[]> {
+  const { page } = app;
+  await page.evaluate(judge);
+  const { violations } = await page.evaluate(() =>
+    window.axe.run({ runOnly: ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa", "wcag22aa"] }),
+  );
+  return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(" ")}`));
+}
+
+const open = {
+  async "home with a thread"() {
+    const { page } = app;
+    await page.locator("textarea").click();
+    await page.keyboard.type("create hello.py that prints hi");
+    await page.keyboard.press("Enter");
+    await page.locator('aria/Yes, trust folder[role="button"]').click();
+    await page.waitForSelector(".commit-chip");
+  },
+  "a suite": () => app.page.locator(".aw-nav ::-p-text(Manage)").click(),
+  settings: () => runCommand(app.page, "settings: agents"),
+  async "Editor View"() {
+    await app.page.keyboard.press("Escape");
+    await app.page.locator(".aw-editor-view").click();
+  },
+};
+
+it.each(Object.entries(open))("%s", async (_name, show) => {
+  await show();
+  for (const theme of ["dark", "light", "grey"]) {
+    await app.page.evaluate((name) => document.documentElement.setAttribute("data-theme", name), theme);
+    // Colours take a moment to change, and lists to fill.
+    await expect.poll(faults, { message: theme }).toEqual([]);
+  }
+});

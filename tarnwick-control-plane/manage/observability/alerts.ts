@@ -147,7 +147,8 @@ export async function testRule({ telemetry }: Services, rule: Rule, after = 0) {
   };
   const now = Date.now();
   const current = await read(now);
-  if (current.would_fire) return current;
+  // What comes late only adds: it can't make a number too low.
+  if (current.would_fire || isBelow) return current;
   const complete = await read(now - MINUTE);
   return complete.would_fire ? complete : current;
 }

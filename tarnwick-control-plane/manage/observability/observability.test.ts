@@ -328,6 +328,8 @@ test("a service that fell silent counts as zero, one that never sent as nothing"
   };
   expect(await measure("fallen")).toEqual({ value: 0, would_fire: true });
   expect(await measure("unknown")).toEqual({ value: null, would_fire: false });
+  await deliver("logs", logsOf("starting", ["first words", "second words"]));
+  expect(await measure("starting")).toEqual({ value: 2, would_fire: false });
 });
 
 test("what is older than the retention goes, slice by slice", async () => {

@@ -18,3 +18,20 @@ export function rememberFor<T>(ms: number, ask: (key: string) => Promise<T>): Re
     forget: () => recent.clear(),
   };
 }
+
+/** Who asks while the answer is on its way gets the same one, unless `forget` was called since it began. */
+export function shareRunning<T>(ask: (key: string) => Promise<T>): RecentAnswers<T> {
+  const running = new Map<string, Promise<T>>();
+  return {
+    get(key) {
+      const known = running.get(key);
+      if (known) return known;
+      const answer = ask(key).finally(() => {
+        if (running.get(key) === answer) running.delete(key);
+      });
+      running.set(key, answer);
+      return answer;
+    },
+    forget: () => running.clear(),
+  };
+}

@@ -50,6 +50,14 @@ const look = (root: string, untrusted: boolean) =>
 const hook = (folder: string, program: string) =>
   writeFileSync(path.join(folder, "post-index-change"), `#!/bin/sh\n${program}\n`, { mode: 0o755 });
 
+function addInner(folder: string, program: string): void {
+  const inner = path.join(folder, "inner");
+  git(folder, "init", "-q", "inner");
+  git(inner, "commit", "-q", "--allow-empty", "-m", "first");
+  git(folder, "add", "inner");
+  git(inner, "config", "core.fsmonitor", program);
+}
+
 test.each<[string, (folder: string, program: string) => void]>([
   ["a monitor", (folder, program) => git(folder, "config", "core.fsmonitor", program)],
   [
@@ -75,14 +83,12 @@ test.each<[string, (folder: string, program: string) => void]>([
       git(folder, "config", "core.hooksPath", "own");
     },
   ],
+  ["the settings of a repository inside", addInner],
   [
-    "the settings of a repository inside",
+    "a repository inside, named in another part of the index",
     (folder, program) => {
-      const inner = path.join(folder, "inner");
-      git(folder, "init", "-q", "inner");
-      git(inner, "commit", "-q", "--allow-empty", "-m", "first");
-      git(folder, "add", "inner");
-      git(inner, "config", "core.fsmonitor", program);
+      addInner(folder, program);
+      git(folder, "update-index", "--split-index");
     },
   ],
   [

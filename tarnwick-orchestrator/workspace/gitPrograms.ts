@@ -4,6 +4,7 @@
  */
 import { execFile } from "node:child_process";
 import { accessSync, constants, realpathSync, statSync } from "node:fs";
+import { readdir, readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { promisify } from "node:util";
@@ -53,27 +54,33 @@ const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
 /** Views ask every second or two, and git takes a moment: an answer holds while the file stays as it is. */
 const answers = new Map<string, { state: string; entries: Promise<string[]> }>();
 
-async function askGit(file: string, args: string[], isWanted: (entry: string) => boolean): Promise<string[]> {
+async function answerFor(file: string, ask: () => Promise<string[]>): Promise<string[]> {
   const stats = statSync(file, { throwIfNoEntry: false });
   if (!stats) return [];
   const state = [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join();
   const known = answers.get(file);
   if (known?.state === state) return known.entries;
+  const entries = ask();
+  answers.set(file, { state, entries });
+  return entries;
+}
+
+function askGit(file: string, args: string[]): Promise<string[]> {
   const options = { cwd: path.parse(file).root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
-  const entries = run("git", args, options).then(
-    ({ stdout }) => stdout.split("\0").filter(isWanted),
+  return run("git", args, options).then(
+    ({ stdout }) => stdout.split("\0").filter(Boolean),
     // What git can't read keeps it from working there at all.
     () => [],
   );
-  answers.set(file, { state, entries });
-  return entries;
 }
 
 /** The settings in a file and in those that it includes, whatever their conditions. */
 async function readSettings(file: string, seen = new Set<string>()): Promise<Setting[]> {
   if (seen.has(file)) return [];
   seen.add(file);
-  const entries = await askGit(file, ["config", "--file", file, "--no-includes", "--list", "-z"], Boolean);
+  const entries = await answerFor(file, () =>
+    askGit(file, ["config", "--file", file, "--no-includes", "--list", "-z"]),
+  );
   const settings = entries.map((entry): Setting => {
     const end = entry.indexOf("\n");
     // A name alone means "true".
@@ -95,6 +102,20 @@ function isExecutable(file: string): boolean {
   }
 }
 
+/** The kind of a repository inside another, as every version of the index writes it. */
+const LINK_MODE = Buffer.from([0, 0, 0xe0, 0]);
+/** Entries may be left out that stand for whole folders. */
+const SPARSE = Buffer.from("sdir\0\0\0\0");
+
+/** Listing a large index takes git longer than most of what it is asked for. The bytes may also occur by chance. */
+async function mayHoldLinks(folder: string): Promise<boolean> {
+  const names = [...(await readdir(folder)), ...(await readdir(commonFolder(folder)))];
+  // The rest of the entries lies there.
+  if (names.some((name) => name.startsWith("sharedindex."))) return true;
+  const bytes = await readFile(path.join(folder, "index"));
+  return bytes.includes(LINK_MODE) || bytes.includes(SPARSE);
+}
+
 async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promise<string[]> {
   if (seen.has(folder)) return [];
   seen.add(folder);
@@ -113,8 +134,12 @@ async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promis
   if (programs.length > 0) return programs;
 
   // git looks into the repositories in this one as well. Nothing keeps it from naming them now.
+  const index = path.join(folder, "index");
   const list = [`--git-dir=${folder}`, `--work-tree=${workTree}`, "ls-files", "--stage", "-z"];
-  const links = await askGit(path.join(folder, "index"), list, (entry) => entry.startsWith("160000 "));
+  const links = await answerFor(index, async () => {
+    const entries = (await mayHoldLinks(folder)) ? await askGit(index, list) : [];
+    return entries.filter((entry) => entry.startsWith("160000 "));
+  });
   const inner = links.map((entry) => gitFolderIn(path.join(workTree, entry.slice(entry.indexOf("\t") + 1))));
   return programsOfAll([...inner.filter((found) => found !== null), ...submoduleFolders(common)], seen);
 }

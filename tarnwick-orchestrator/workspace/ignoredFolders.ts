@@ -32,7 +32,8 @@ function askGit(root: string, folders: readonly string[]): Promise<string[]> {
 
 export class IgnoredFolders {
   readonly #root: string;
-  readonly #ignored = new Set<string>();
+  /** By folder, whether it is. */
+  readonly #known = new Map<string, boolean>();
 
   constructor(root: string) {
     this.#root = root;
@@ -40,24 +41,23 @@ export class IgnoredFolders {
 
   /** To be told of each change before the next question. */
   noteChange(file: string): void {
-    if (DECIDES.test(file)) this.#ignored.clear();
+    if (DECIDES.test(file)) this.#known.clear();
   }
 
   /** The outermost known one that holds the file. */
   around(file: string): string | undefined {
-    return this.#ignored.size > 0
-      ? foldersAbove(file).find((folder) => this.#ignored.has(folder))
-      : undefined;
+    return foldersAbove(file).find((folder) => this.#known.get(folder));
   }
 
   async learnAbout(files: Iterable<string>): Promise<void> {
     const folders = new Set<string>();
     for (const file of files) {
       if (DECIDES.test(file) || file.startsWith("..") || SETTINGS.has(file.split("/", 1)[0] ?? "")) continue;
-      for (const folder of foldersAbove(file)) folders.add(folder);
+      for (const folder of foldersAbove(file)) if (!this.#known.has(folder)) folders.add(folder);
     }
     if (folders.size === 0) return;
-    for (const folder of await askGit(this.#root, [...folders])) this.#ignored.add(folder);
+    const ignored = new Set(await askGit(this.#root, [...folders]));
+    for (const folder of folders) this.#known.set(folder, ignored.has(folder));
   }
 }
 

@@ -8,11 +8,12 @@ import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { NEEDS_TRUST } from "../../lib/orchestratorApi.ts";
 import { hasGitignore } from "../../services/git/gitignore.ts";
+import { indexHistory } from "../../services/git/log.ts";
 import { gitInit, holdsRepositories } from "../../services/git/publish.ts";
 import { getCurrentPullRequest, type PullRequestStatus } from "../../services/git/pullRequests.ts";
 import { fetchPrune, hasOrigin } from "../../services/git/remotes.ts";
 import { type GitActionResult, runScript } from "../../services/git/run.ts";
-import { type GitStatus, getGitStatus } from "../../services/git/status.ts";
+import { type GitStatus, getGitStatus, getQuickStatus } from "../../services/git/status.ts";
 import { notifyWorkspaceChanged, onWorkspaceChanged } from "../../services/workspace/changes.ts";
 
 /** What the user prepares for the next commit. */
@@ -109,6 +110,8 @@ function createRepository(root: string): Repository {
     newest = turn;
     return status;
   }
+  /** The numbers after an action are still counted: its note stays. */
+  let isSettling = false;
   /** Looks in a row that found nothing new. */
   let quietLooks = 0;
   function showStatus(status: GitStatus | null): void {
@@ -117,7 +120,7 @@ function createRepository(root: string): Repository {
     quietLooks = 0;
     const before = state.status;
     // What the last action came to is old news by now.
-    const note = state.busy || state.note?.kind === "error" ? state.note : null;
+    const note = state.busy || isSettling || state.note?.kind === "error" ? state.note : null;
     set({ status, note, revision: state.revision + 1 });
     if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
   }
@@ -155,6 +158,16 @@ function createRepository(root: string): Repository {
     if (state.status?.branch === branch) set({ pullRequest });
   }
 
+  /** Files move to their new place at once; the numbers follow. */
+  async function showQuickly(): Promise<void> {
+    if (!state.status?.isRepo) return refresh();
+    const turn = ++started;
+    const status = await getQuickStatus(root, state.status);
+    if (!status || turn < newest) return;
+    newest = turn;
+    showStatus(status);
+  }
+
   let isOwnChange = false;
   async function run(
     action: () => Promise<GitActionResult>,
@@ -170,11 +183,14 @@ function createRepository(root: string): Repository {
     );
     const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;
     set({ note: result.ok ? (done ? { kind: "info", text: done } : null) : failureNote(result.output) });
-    await refresh().catch(() => {});
+    await showQuickly().catch(() => {});
     set({ busy: false, revision: state.revision + 1 });
     isOwnChange = true;
     notifyWorkspaceChanged();
     isOwnChange = false;
+    isSettling = true;
+    await refresh().catch(() => {});
+    isSettling = false;
     return result;
   }
 
@@ -218,6 +234,7 @@ function createRepository(root: string): Repository {
     const fetchTimer = setInterval(fetchNow, POLL_MS);
     const first = refresh().catch((error: unknown) => set({ note: failureNote(String(error)) }));
     void first.then(() => (stopped ? undefined : look()));
+    void first.then(() => indexHistory(root)).catch(() => {});
     return () => {
       stopped = true;
       stopListening();

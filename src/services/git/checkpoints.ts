@@ -37,10 +37,8 @@ export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^
  */
 const ADD_NEW_FILES = `
 kept="$dir/index.checkpoint-new"
-names="$GIT_INDEX_FILE.names"
 own="$GIT_INDEX_FILE.new"
 pick() { xargs -0 printf './%s\\0' <"$names" | xargs -0 sh -c 'find "$@" -prune '"$1" find; }
-git ls-files --others --exclude-standard -z >"$names" || exit 1
 count=$(LC_ALL=C tr -cd '\\000' <"$names" | wc -c)
 left="$((count)) 0"
 add_new_files() {
@@ -81,8 +79,12 @@ export GIT_AUTHOR_NAME=Tarnwick GIT_AUTHOR_EMAIL=checkpoint@localhost
 export GIT_COMMITTER_NAME=Tarnwick GIT_COMMITTER_EMAIL=checkpoint@localhost
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE".*' EXIT
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$GIT_INDEX_FILE" || exit 1; fi
+names="$GIT_INDEX_FILE.names"
+# Looks through the folders while git reads what has changed.
+git ls-files --others --exclude-standard -z >"$names" & looking=$!
 staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
+wait "$looking" || exit 1
 ${ADD_NEW_FILES}
 empty=$(git hash-object -w -t tree /dev/null)
 clean=$(git rev-parse --verify --quiet "HEAD^{tree}" || echo "$empty")

@@ -1,5 +1,5 @@
 import { changedPath } from "./paths.ts";
-import { quoteShellArg, readGit } from "./run.ts";
+import { quoteShellArg, readGit, runScript } from "./run.ts";
 
 export interface CommitLogEntry {
   sha: string;
@@ -48,6 +48,18 @@ function parseLog(output: string): CommitLogEntry[] {
       },
     ];
   });
+}
+
+/**
+ * Has git record how its commits hang together, unless it has: a list by date otherwise begins with reading the whole
+ * history, which takes seconds where that is long.
+ */
+export async function indexHistory(root?: string): Promise<void> {
+  await runScript(
+    `info=$(git rev-parse --git-path objects/info) || exit 0
+[ -e "$info/commit-graph" ] || [ -e "$info/commit-graphs" ] || git commit-graph write --reachable --no-progress`,
+    root,
+  );
 }
 
 /** Newest first; without a branch the commits of all, but not those that only keep checkpoints or stashes. */

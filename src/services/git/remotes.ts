@@ -11,7 +11,9 @@ export interface RemoteEntry {
  * is read from them.
  */
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
-  return runAction(`${await remoteAccess()}LC_ALL=C git ${args} 2>&1`, root);
+  // What comes in is added to the record that `indexHistory` began.
+  const git = "LC_ALL=C git -c fetch.writeCommitGraph=true";
+  return runAction(`${await remoteAccess()}${git} ${args} 2>&1`, root);
 }
 
 export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>

@@ -1,3 +1,4 @@
+import { createListeners } from "../../lib/listeners.ts";
 import type { CommandResult } from "../../lib/orchestratorApi.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
@@ -28,8 +29,17 @@ export const toActionResult = ({ code, stdout, stderr }: CommandResult): GitActi
   output: `${stdout ?? ""}${stderr ?? ""}`,
 });
 
-export const runAction = async (script: string, root?: string): Promise<GitActionResult> =>
-  toActionResult(await runScript(script, root));
+const actions = createListeners();
+/** Called when an action has ended: what git said before may not be true any more. */
+export const onGitAction = actions.add;
+
+export async function runAction(script: string, root?: string): Promise<GitActionResult> {
+  try {
+    return toActionResult(await runScript(script, root));
+  } finally {
+    actions.notify();
+  }
+}
 
 /** What a query printed; null when it failed. */
 export async function runQuery(script: string, root?: string): Promise<string | null> {

@@ -1,6 +1,9 @@
 import { baseName } from "../../lib/paths.ts";
+import { shareRunning } from "../../lib/recentAnswers.ts";
+import { onWorkspaceChanged } from "../workspace/changes.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { changedPath } from "./paths.ts";
-import { quoteShellArg, readGit, runQuery } from "./run.ts";
+import { onGitAction, quoteShellArg, readGit, runQuery } from "./run.ts";
 import {
   type GitStatus,
   type LineCounts,
@@ -9,7 +12,7 @@ import {
   parseOperation,
   parseStatus,
 } from "./statusParser.ts";
-import { NUMSTAT, SECTION, STATUS_SCRIPT } from "./statusScript.ts";
+import { NUMSTAT, QUICK_STATUS_SCRIPT, SECTION, STATUS_SCRIPT } from "./statusScript.ts";
 
 export {
   type FileChange,
@@ -29,7 +32,25 @@ function parseUntrackedCounts(output: string): LineCounts {
   return counts;
 }
 
-export async function getGitStatus(root?: string): Promise<GitStatus> {
+/** Several views ask at once after each change. */
+const statuses = shareRunning(readStatus);
+onGitAction(statuses.forget);
+onWorkspaceChanged(statuses.forget);
+
+export const getGitStatus = (root?: string): Promise<GitStatus> => statuses.get(root || getWorkspaceRoot());
+
+/** What has changed since `before`, with the lines as they were counted then: counting takes most of the time. */
+export async function getQuickStatus(root: string, before: GitStatus): Promise<GitStatus | null> {
+  const output = await runQuery(QUICK_STATUS_SCRIPT, root);
+  if (output === null) return null;
+  const [place = "", lines = ""] = output.split(SECTION);
+  const counts: LineCounts = {};
+  for (const { path, additions, deletions = 0 } of before.changes)
+    if (additions !== undefined) counts[changedPath(path)] = { additions, deletions };
+  return parseStatus(lines, counts, parseOperation(place.split("\n")[1] ?? ""));
+}
+
+async function readStatus(root: string): Promise<GitStatus> {
   const output = await runQuery(STATUS_SCRIPT, root);
   if (output === null) return { ...NOT_A_REPOSITORY, changes: [] };
   const [place = "", lines = "", untracked = "", numstat = ""] = output.split(SECTION);

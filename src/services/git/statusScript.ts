@@ -78,11 +78,10 @@ const COUNT_NEW_LINES = `[ $# = 0 ] || printf '0\\t%s\\n' "$@"
   END { for (name in lines) print lines[name] "\\t" name }' {} +`;
 
 /**
- * Prints the root's place in its repository and the waiting operation, the status lines, the untracked
- * files' lines, and the changed files' numbers. An empty repository in the home folder or in "/" is a stray
- * one: exit code 77.
+ * Prints the root's place in its repository, the waiting operation and the status lines. An empty repository in the
+ * home folder or in "/" is a stray one: exit code 77.
  */
-export const STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
+export const QUICK_STATUS_SCRIPT = `export GIT_OPTIONAL_LOCKS=0
 status=$(LC_ALL=C git -c core.quotePath=false -c color.status=false -c status.relativePaths=true \\
   status --short --branch --ahead-behind --renames 2>/dev/null) || exit 1
 ${FIND_REPOSITORY}
@@ -91,7 +90,10 @@ case $status in '## No commits yet on '*)
 esac
 echo "\${PWD#"$top"}"
 ${PRINT_OPERATION}
-printf '\\036%s\\036' "$status"
+printf '\\036%s\\036' "$status"`;
+
+/** The same, then the untracked files' lines and the changed files' numbers. */
+export const STATUS_SCRIPT = `${QUICK_STATUS_SCRIPT}
 set -f
 IFS='
 '

@@ -123,7 +123,12 @@ export async function archiveMessage(client: ImapFlow, ref: MessageRef): Promise
   await withBox(client, ref.box, async (path) => {
     if (path === archive) return;
     const moved = await client.messageMove(ref.uid, archive, { uid: true });
-    if (!moved) throw new Error("The mail server refused to move that message.");
+    if (moved) return;
+    throw new Error(
+      client.usable
+        ? "The mail server refused to move that message."
+        : "The connection to the mail server broke off. Refresh to see whether the message was moved.",
+    );
   });
 }
 

@@ -5,6 +5,7 @@ import { TextField } from "../app/controls/TextField.tsx";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import type { NewItIssue } from "../lib/manage/it.ts";
 import { messageOf } from "../lib/messageOf.ts";
+import type { Target } from "../lib/target.ts";
 import { createItIssue, listItProjects } from "../services/controlPlane/manage.ts";
 import "./itIssueForm.css";
 
@@ -15,7 +16,7 @@ interface ItIssueFormProps {
   asksTitle?: boolean;
   createLabel: string;
   /** With what to tell: "Created OPS-12." */
-  onCreated(note: string): void;
+  onCreated(note: string, issue: Target): void;
   onFailure(reason: string): void;
   onCancel?(): void;
 }
@@ -41,8 +42,8 @@ export function ItIssueForm({
     if (!project_id || !title.trim() || busy) return;
     setBusy(true);
     try {
-      const { key } = await createItIssue({ ...issue, project_id, title: title.trim() });
-      onCreated(`Created ${key}.`);
+      const { id, key } = await createItIssue({ ...issue, project_id, title: title.trim() });
+      onCreated(`Created ${key}.`, { module: "manage", kind: "issue", id });
     } catch (error) {
       onFailure(messageOf(error));
     } finally {

@@ -100,6 +100,21 @@ test("a weekly meeting keeps its time of day over both clock changes, here, else
   expect(times.sort()).toEqual(events.map((one) => [one.occurrence_start, one.occurrence_end]));
 });
 
+test("a meeting at a time that one day leaves out takes place an hour later on that day", async () => {
+  await create({
+    title: "Night",
+    starts_at: "2027-03-26T01:30:00Z",
+    ends_at: "2027-03-26T02:00:00Z",
+    recurrence: { freq: "daily", interval: 1 },
+  });
+  const days = await list(ada, "2027-03-27T00:00:00Z", "2027-03-29T06:00:00Z");
+  expect(days.map(({ occurrence_start }) => clock(occurrence_start, "Europe/Berlin")).sort()).toEqual([
+    "2027-03-27 02:30",
+    "2027-03-28 03:30",
+    "2027-03-29 02:30",
+  ]);
+});
+
 test("a meeting on the 31st skips shorter months, and a day that was never one can't be changed", async () => {
   const { id } = await create({
     starts_at: "2025-01-31T09:00:00Z",

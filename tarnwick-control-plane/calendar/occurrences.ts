@@ -61,15 +61,26 @@ export const regularPeriod = ({ startsAt, endsAt }: Period, start: Temporal.Zone
   endsAt: start.epochMilliseconds + endsAt - startsAt,
 });
 
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/**
+ * The rule runs over the times on the clock, without a zone: a time that a day leaves out when the clocks go forward
+ * is then an hour later on that day, as in other calendars.
+ */
 function regularStarts({ timeZone, startsAt, recurrence }: Series, range: Period): Temporal.ZonedDateTime[] {
   if (!recurrence) return [];
+  const onClock = (time: number) => zoned(time, timeZone).toPlainDateTime().toZonedDateTime("UTC");
   const rule = new RRuleTemporal({
     freq: recurrence.freq.toUpperCase() as "DAILY" | "WEEKLY" | "MONTHLY",
     interval: recurrence.interval,
-    dtstart: zoned(startsAt, timeZone),
+    dtstart: onClock(startsAt),
     temporal: Temporal,
   });
-  return rule.between(new Date(range.startsAt), new Date(range.endsAt), true);
+  const [from, to] = [onClock(range.startsAt), onClock(range.endsAt)].map((time) => time.epochMilliseconds);
+  return rule
+    .between(new Date(Number(from) - DAY_MS), new Date(Number(to) + DAY_MS), true)
+    .map((time) => time.toPlainDateTime().toZonedDateTime(timeZone))
+    .filter(({ epochMilliseconds: time }) => time >= range.startsAt && time <= range.endsAt);
 }
 
 /** No meeting repeats within a day. */

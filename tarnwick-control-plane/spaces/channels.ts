@@ -117,14 +117,18 @@ export function createChannel(db: Database, account: Account, channel: NewChanne
 export function openDirectMessage(db: Database, account: Account, userIds: string[]): string {
   const people = teammates(db, account, userIds);
   if (people.length < 2) throw failure(422, "Choose somebody of your workspace to write to.");
-  const key = people.sort().join(" ");
+  return directMessageOf(db, account.tenantId, people);
+}
+
+export function directMessageOf(db: Database, tenantId: string, people: readonly string[]): string {
+  const key = [...people].sort().join(" ");
   const known = db.get<{ id: string }>(
     "SELECT id FROM spaces_channels WHERE tenant_id = ? AND key = ?",
-    account.tenantId,
+    tenantId,
     key,
   );
   if (known) return known.id;
-  const id = addChannel(db, account.tenantId, { kind: "dm", name: "", topic: "", key });
+  const id = addChannel(db, tenantId, { kind: "dm", name: "", topic: "", key });
   for (const person of people) join(db, person, id);
   return id;
 }
@@ -170,6 +174,9 @@ export function join(db: Database, accountId: string, channelId: string): void {
     channelId,
   );
 }
+
+export const leave = (db: Database, accountId: string, channelId: string) =>
+  db.run("DELETE FROM spaces_members WHERE account_id = ? AND channel_id = ?", accountId, channelId);
 
 export const markRead = (db: Database, account: Account, channelId: string, lastId: number) =>
   db.run(

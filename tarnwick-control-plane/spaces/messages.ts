@@ -50,6 +50,9 @@ export const messageMigrations: Migrations = {
      CREATE TRIGGER spaces_message_removed AFTER DELETE ON spaces_messages BEGIN
        DELETE FROM spaces_words WHERE rowid = old.id;
      END;`,
+    // What its writer's window called it: sent again because the answer was lost, it is still the same message.
+    `ALTER TABLE spaces_messages ADD COLUMN draft_id TEXT;
+     CREATE UNIQUE INDEX spaces_messages_draft ON spaces_messages (author_id, draft_id) WHERE draft_id IS NOT NULL;`,
   ],
 };
 

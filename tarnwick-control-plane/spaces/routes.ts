@@ -31,7 +31,7 @@ import {
 import { searchMessages } from "./search.ts";
 import { mountSlackImport } from "./slack/routes.ts";
 import { readCursor, readUpdates } from "./updates.ts";
-import { deleteMessage, pinMessage, postMessage, toggleReaction } from "./writing.ts";
+import { deleteMessage, findSent, pinMessage, postMessage, toggleReaction } from "./writing.ts";
 
 const newChannel = z.object({
   name: z.string().trim().min(1, "Give the channel a name.").max(80, "The name is too long."),
@@ -47,6 +47,7 @@ const newMessage = z
     body: z.string().max(8000, "The message is too long."),
     thread_root_id: z.int().nullable().default(null),
     file_ids: z.array(z.string()).max(10, "A message takes 10 files at most.").default([]),
+    draft_id: z.string().max(100).optional(),
   })
   .refine(({ body, file_ids }) => body.trim() || file_ids.length > 0, "Write something first.");
 const newFile = z.object({
@@ -121,17 +122,28 @@ export const spacesGroup: Group = {
       const { account } = c.var;
       const channel = requireChannel(db, account, c.req.param("id"));
       const draft = c.req.valid("json");
+      const sent = findSent(db, account, draft.draft_id);
+      if (sent) return c.json(sent, 201);
       requireAttachable(services, account, draft.file_ids);
       const message = postMessage(db, account, channel, draft);
       const readers = readersOf(db, account.tenantId, channel.id);
       const others = listMembers(db, account.tenantId).filter(
         ({ id }) => id !== account.id && readers.includes(id),
       );
-      for (const { id } of findMentioned(draft.body, others)) {
-        notify(db, id, {
-          title: `${account.name} mentioned you in ${placeOf(channel)}`,
-          body: draft.body.slice(0, 300),
-        });
+      const notice = {
+        body: draft.body.slice(0, 300),
+        target: { module: "spaces", kind: "message", id: String(message.id) },
+      } as const;
+      const mentioned = findMentioned(draft.body, others);
+      for (const { id } of mentioned) {
+        notify(db, id, { title: `${account.name} mentioned you in ${placeOf(channel)}`, ...notice });
+      }
+      const online = live.online(SPACES, account.tenantId);
+      for (const person of others) {
+        // Once, until they have read it; whoever has Spaces open sees it there.
+        const isNew = channel.kind === "dm" && requireChannel(db, person, channel.id).unread === 1;
+        if (!isNew || online.includes(person.id) || mentioned.includes(person)) continue;
+        notify(db, person.id, { title: `${account.name} wrote to you`, ...notice });
       }
       handOffMentions(services, account, channel, message);
       askVaro(services, account, channel, message);

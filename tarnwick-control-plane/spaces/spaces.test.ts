@@ -222,6 +222,20 @@ test("whoever is named with an @ is notified, if they may read it", async () => 
   expect(await titles(eve)).toEqual([]);
 });
 
+test("a message whose answer got lost is sent once, and a direct one rings until it is read", async () => {
+  const dm = await ada.json<{ id: string }>("/v1/spaces/dms", { user_ids: [bob.account.id] });
+  const draft = { draft_id: "one of Ada's" };
+  const first = await post(ada, dm, "prod is down", draft);
+  expect(await post(ada, dm, "prod is down", draft)).toMatchObject({ id: first.id });
+  await post(ada, dm, "hurry");
+  expect(bodies(await list(bob, `channels/${dm.id}/messages`)).slice(-2)).toEqual(["prod is down", "hurry"]);
+  const { items } = await bob.json<{ items: { title: string; link: string }[] }>("/v1/notifications");
+  const rings = items.filter(({ title }) => title === "Ada wrote to you");
+  expect(rings.map(({ link }) => link)).toEqual([
+    `tarnwick://show?module=spaces&kind=message&id=${first.id}`,
+  ]);
+});
+
 test("a team member that is mentioned gets the work and answers in the thread, where it was asked", async () => {
   await hire(ada, "Mia Moss");
   const team = await create(ada, "team", { private: true });

@@ -10,6 +10,17 @@ export interface NewMessage {
   body: string;
   thread_root_id: number | null;
   file_ids: string[];
+  draft_id?: string | undefined;
+}
+
+/** The message that an earlier try has left; undefined when none got here. */
+export function findSent(db: Database, account: Account, draftId: string | undefined): Message | undefined {
+  const sent = db.get<{ id: number }>(
+    "SELECT id FROM spaces_messages WHERE author_id = ? AND draft_id = ?",
+    account.id,
+    draftId ?? null,
+  );
+  return sent && requireMessage(db, account, sent.id);
 }
 
 /** The files must be the account's own. */
@@ -17,7 +28,7 @@ export const postMessage = (
   db: Database,
   account: Account,
   channel: Channel,
-  { body, thread_root_id, file_ids }: NewMessage,
+  { body, thread_root_id, file_ids, draft_id }: NewMessage,
 ): Message =>
   db.transaction(() => {
     if (thread_root_id !== null) {
@@ -39,6 +50,7 @@ export const postMessage = (
       body,
       created_at: new Date().toISOString(),
     });
+    db.run("UPDATE spaces_messages SET draft_id = ? WHERE id = ?", draft_id ?? null, id);
     for (const fileId of file_ids) db.run("INSERT INTO spaces_files VALUES (?, ?)", fileId, id);
     if (thread_root_id !== null) noteChange(db, thread_root_id);
     return requireMessage(db, account, id);

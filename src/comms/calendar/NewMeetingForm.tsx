@@ -5,7 +5,7 @@ import { toOptions } from "../../app/controls/options.ts";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { messageOf } from "../../lib/messageOf.ts";
 import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
-import { busyPeople, localDateText, readLocalDateTime } from "./times.ts";
+import { busyPeople, localDateText, localTimeText, readLocalDateTime } from "./times.ts";
 import "./meetingForm.css";
 
 const LENGTHS = [
@@ -32,8 +32,7 @@ interface NewMeetingFormProps {
 export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
   const [fields, setFields] = useState(() => ({
     title: "",
-    date: localDateText(new Date()),
-    time: "09:00",
+    ...nextFullHour(),
     minutes: "30",
     repeat: "" as "" | Recurrence["freq"],
     invitees: "",
@@ -157,6 +156,13 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
   );
 }
 
+/** A time that is still to come. */
+function nextFullHour(): { date: string; time: string } {
+  const next = new Date();
+  next.setHours(next.getHours() + 1, 0, 0, 0);
+  return { date: localDateText(next), time: localTimeText(next) };
+}
+
 /** Who has time then. An answer counts only as long as nobody changes the people or the time. */
 function useAvailability(
   invitees: string[],
@@ -173,11 +179,15 @@ function useAvailability(
       const busy = await getFreeBusy(invitees, start, end);
       const occupied = busyPeople(busy, start, end);
       const unknown = invitees.filter((email) => !(email in busy));
-      const known = occupied.length > 0 ? `Busy then: ${occupied.join(", ")}` : "Everyone is free.";
+      const free = invitees.filter((email) => email in busy && !occupied.includes(email));
       const text =
-        unknown.length === 0
-          ? known
-          : [occupied.length > 0 && known, `Not known here: ${unknown.join(", ")}`]
+        occupied.length + unknown.length === 0
+          ? "Everyone is free."
+          : [
+              occupied.length > 0 && `Busy then: ${occupied.join(", ")}`,
+              free.length > 0 && `Free: ${free.join(", ")}`,
+              unknown.length > 0 && `Not known here: ${unknown.join(", ")}`,
+            ]
               .filter(Boolean)
               .join(" · ");
       setAnswer({ question, text });

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import {
@@ -80,13 +80,15 @@ it("plans a repeating meeting, moves one of its times, and lets the guest answer
   showWeek(ada);
   await press("New meeting");
   await userEvent.type(screen.getByRole("textbox", { name: "Meeting title" }), "Plan");
+  fireEvent.change(screen.getByLabelText("Date"), { target: { value: localDateText(new Date()) } });
+  fireEvent.change(screen.getByLabelText("Time"), { target: { value: "09:00" } });
   await press("Repeat: Doesn't repeat");
   await userEvent.click(screen.getByRole("option", { name: "Every week" }));
   const invitees = screen.getByRole("textbox", { name: "Invite people (emails)" });
   await userEvent.type(invitees, "bob@example.com,  guest@else.where");
   expect(screen.getByText(/Only people of this workspace will be told/)).toBeDefined();
   await press("Check availability");
-  await screen.findByText("Not known here: guest@else.where");
+  await screen.findByText(/Not known here: guest@else.where/);
   await userEvent.clear(invitees);
   await userEvent.type(invitees, "bob@example.com");
   await press("Check availability");

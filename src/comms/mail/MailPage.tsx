@@ -29,7 +29,10 @@ function Mail() {
     return (
       <div className="mail-start">
         <h1>Mail</h1>
-        <p>Your inboxes next to your work: reply with AI drafts.</p>
+        <p>
+          Your inboxes next to your work: reply with AI drafts, and send an email on to Spaces, the CRM or an
+          issue in one click.
+        </p>
         <ConnectMailboxForm onDone={reload} />
       </div>
     );

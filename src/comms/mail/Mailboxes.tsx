@@ -130,7 +130,7 @@ export function Mailboxes({ accounts, accountsError, onAccountsChanged }: Mailbo
               message={message}
               starred={selected.flagged}
               address={accounts.find(({ id }) => id === message.account)?.email ?? ""}
-              onNote={(text) => setNote({ text })}
+              onNote={(text, target) => setNote({ text, target })}
               onReply={startMailReply}
               onArchive={mailbox.archive}
               onMarkUnread={mailbox.markUnread}

@@ -93,7 +93,11 @@ function ChannelEntry({ channel, isOnline, isOpen, onOpen }: ChannelEntryProps) 
   const { kind, name, unread } = channel;
   return (
     <SideEntry className={unread > 0 ? "spaces-unread" : ""} isOpen={isOpen} onClick={onOpen}>
-      {kind === "dm" ? <PresenceDot isOnline={isOnline} /> : <span>{kind === "private" ? "🔒" : "#"}</span>}
+      {kind === "dm" ? (
+        <PresenceDot isOnline={isOnline} />
+      ) : (
+        <span>{kind === "private" ? <Icon name="lock" size={12} /> : "#"}</span>
+      )}
       <span className="side-name">{name}</span>
       {unread > 0 && (
         <small role="img" aria-label={`${unread} unread`}>

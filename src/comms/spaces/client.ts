@@ -104,7 +104,8 @@ export const postChannelMessage = (
   body: string,
   thread_root_id: number | null = null,
   file_ids: string[] = [],
-) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids });
+  draft_id: string = crypto.randomUUID(),
+) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids, draft_id });
 export const deleteSpacesMessage = (id: number) => spacesRequest(`/messages/${id}`, { method: "DELETE" });
 export const toggleReaction = (id: number, emoji: string) =>
   post<SpacesMessage>(`/messages/${id}/reactions`, { emoji });

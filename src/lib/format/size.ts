@@ -5,7 +5,9 @@ type Unit = (typeof UNITS)[number];
 
 /** "512 B", "24 KB", "1.4 MB". */
 export const formatFileSize = (bytes: number): string =>
-  inUnits(bytes, (_size, unit) => (unit === "KB" ? 0 : 1));
+  inUnits(bytes > 1024 && bytes < 1024 ** 2 ? Math.ceil(bytes / 1024) * 1024 : bytes, (_size, unit) =>
+    unit === "KB" ? 0 : 1,
+  );
 
 /** For a size that stands alone, with a decimal where it matters: "1.5 KB", "23 MB". */
 export const formatByteSize = (bytes: number): string => inUnits(bytes, (size) => (size < 10 ? 1 : 0));

@@ -3,7 +3,7 @@ import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Job } from "../../jobs/jobs.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
-import { addChannel, join } from "../channels.ts";
+import { addChannel, directMessageOf, join, leave } from "../channels.ts";
 import { tellReaders } from "../liveSpaces.ts";
 import { addMessage } from "../writing.ts";
 import { openSlackArchive, type SlackArchive } from "./archive.ts";
@@ -15,7 +15,7 @@ import {
   slackMessage,
   slackUser,
 } from "./records.ts";
-import { plainText } from "./text.ts";
+import { plainText, plainWords } from "./text.ts";
 
 export interface ImportStats {
   messages: number;
@@ -37,7 +37,7 @@ export type SlackJob = Job<{ fileId: string }, ImportState>;
 const AT_ONCE = 200;
 
 interface SourceChannel {
-  kind: "public" | "private";
+  kind: "public" | "private" | "dm";
   key: string;
   name: string;
   topic: string;
@@ -77,6 +77,7 @@ async function takeOverChannels(
   for (const channel of channels.slice(state.channel)) {
     const channelId = db.transaction(() => {
       const known = findChannel(db, tenantId, channel.key);
+      if (channel.kind === "dm") return takeOverTalk(db, tenantId, channel.members, known);
       if (known) return known;
       save({ stats: { ...state.stats, channels: state.stats.channels + 1 } });
       const { topic, key } = channel;
@@ -111,9 +112,9 @@ async function takeOverChannels(
         channel.kind,
         channelId,
       );
-      // A private channel without anybody could never be opened again.
-      const isLost = channel.kind === "private" && channel.members.length === 0;
-      for (const member of isLost ? [accountId] : channel.members) join(db, member, channelId);
+      // Nobody but its people gets into a private channel, also when none of them has an account yet.
+      if (channel.kind === "private" && !channel.members.includes(accountId)) leave(db, accountId, channelId);
+      for (const member of channel.members) join(db, member, channelId);
       save({ channel: state.channel + 1, day: 0, message: 0 });
     });
     tellReaders(services, tenantId, channelId, "member");
@@ -123,15 +124,19 @@ async function takeOverChannels(
 }
 
 async function listSourceChannels(archive: SlackArchive, people: People): Promise<SourceChannel[]> {
-  const read = async (name: string, kind: SourceChannel["kind"], hasName: boolean) =>
-    (await archive.readList(name, slackChannel)).map((channel) => ({
-      kind,
-      key: `slack ${channel.id}`,
-      name: hasName ? channel.name : channel.members.map(people.nameOf).join(", "),
-      topic: channel.topic.value,
-      folder: channel.name || channel.id,
-      members: channel.members.flatMap((member) => people.accountOf(member) ?? []),
-    }));
+  const read = async (name: string, kind: "public" | "private", hasName: boolean) =>
+    (await archive.readList(name, slackChannel)).map((channel): SourceChannel => {
+      const members = [...new Set(channel.members.flatMap((member) => people.accountOf(member) ?? []))];
+      const isTalk = !hasName && members.length > 1 && members.length === new Set(channel.members).size;
+      return {
+        kind: isTalk ? "dm" : kind,
+        key: `slack ${channel.id}`,
+        name: hasName ? channel.name : channel.members.map(people.nameOf).join(", "),
+        topic: plainWords(channel.topic.value, people.nameOf),
+        folder: channel.name || channel.id,
+        members,
+      };
+    });
   return [
     ...(await read("channels.json", "public", true)),
     ...(await read("groups.json", "private", true)),
@@ -155,6 +160,21 @@ class People {
   }
   nameOf = (userId: string): string => this.#users.get(userId)?.name ?? userId;
   accountOf = (userId: string): string | null => this.#users.get(userId)?.accountId ?? null;
+}
+
+/** Of people who all have accounts: their talk here, in which the old one goes on. */
+function takeOverTalk(
+  db: Database,
+  tenantId: string,
+  people: string[],
+  imported: string | undefined,
+): string {
+  const talk = directMessageOf(db, tenantId, people);
+  if (imported) {
+    db.run("UPDATE spaces_messages SET channel_id = ? WHERE channel_id = ?", talk, imported);
+    db.run("DELETE FROM spaces_channels WHERE id = ?", imported);
+  }
+  return talk;
 }
 
 const findChannel = (db: Database, tenantId: string, key: string) =>

@@ -34,8 +34,10 @@ export function mountSlackImport(app: App, services: Services): void {
   });
   app.post("/v1/spaces/imports", valid("json", z.object({ file_id: z.string() })), (c) => {
     const { account } = c.var;
-    requireOwner(account);
     const file = files.find(c.req.valid("json").file_id);
+    // The export was uploaded for this alone.
+    if (file?.ownerId === account.id && account.role !== "owner") files.remove(file.id);
+    requireOwner(account);
     if (file?.ownerId !== account.id || file.status !== "clean") {
       throw failure(422, "Upload the export first, and wait until it was checked.");
     }

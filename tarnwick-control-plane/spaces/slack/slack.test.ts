@@ -144,6 +144,27 @@ test("channels come with their times, threads and people, and again only with wh
   });
 });
 
+test("a private talk is never the importer's, and joins the one that its people have here", async () => {
+  const talk = {
+    "users.json": ["cid", "dee"].map((name) => ({
+      id: name,
+      name,
+      profile: { email: `${name}@example.com` },
+    })),
+    "dms.json": [{ id: "D1", members: ["cid", "dee"] }],
+    "D1/2020-09-13.json": [say("cid", 300, "just us")],
+  };
+  const before = (await channels(ada)).length;
+  expect(await importArchive(pack(talk))).toMatchObject({ stats: { messages: 1 } });
+  expect(await channels(ada)).toHaveLength(before);
+  const [cid, dee] = [await cloud.signUp("Cid", ada), await cloud.signUp("Dee", ada)];
+  const { id } = await cid.json("/v1/spaces/dms", { user_ids: [dee.account.id] });
+  expect(await importArchive(pack(talk))).toMatchObject({ stats: { messages: 0 } });
+  expect(await channels(ada)).toHaveLength(before);
+  const { messages } = await dee.json<{ messages: Message[] }>(`/v1/spaces/channels/${id}/messages`);
+  expect(messages.map(({ author, body }) => [author, body])).toEqual([["Cid", "just us"]]);
+});
+
 test("others are served while many channels come", async () => {
   const list = Array.from({ length: 500 }, (_, index) => ({
     id: `M${index}`,

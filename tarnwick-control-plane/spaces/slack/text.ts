@@ -8,13 +8,14 @@ export function plainText(message: SlackMessage, nameOf: (userId: string) => str
   const { text, attachments, files } = message;
   const spoken = text || attachments.map((part) => part.text || part.fallback || part.title).join("\n");
   const links = files.map(({ name, permalink }) => [name, permalink].filter(Boolean).join(": "));
-  return [spoken, ...links]
-    .filter(Boolean)
-    .join("\n")
+  return plainWords([spoken, ...links].filter(Boolean).join("\n"), nameOf);
+}
+
+export const plainWords = (text: string, nameOf: (userId: string) => string): string =>
+  text
     .replace(/<([^<>]+)>/g, (_mark, inner: string) => readMark(inner, nameOf))
     .replace(/:([\w+-]+):(?::skin-tone-\d:)?/g, (mark, name: string) => nameToEmoji[name] ?? mark)
     .replace(/&(lt|gt|amp);/g, (entity) => ENTITIES[entity] ?? entity);
-}
 
 /** `@U123`, `#C123|general`, `!here`, `!subteam^S1|@ops`, `https://example.org|our page` */
 function readMark(mark: string, nameOf: (userId: string) => string): string {

@@ -5,6 +5,7 @@ import { TextField } from "../../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import type { Target } from "../../../lib/target.ts";
 import { captureSalesEmail } from "../../../services/controlPlane/manage.ts";
 import { isModuleVisible } from "../../../services/modules/index.ts";
 import { ItIssueForm } from "../../ItIssueForm.tsx";
@@ -16,7 +17,7 @@ interface MailForwardActionsProps {
   message: MailMessage;
   /** The user's own in the mail's account. */
   address: string;
-  onNote(text: string): void;
+  onNote(text: string, target?: Target): void;
 }
 
 type Panel = "spaces" | "task";
@@ -28,10 +29,16 @@ export function MailForwardActions({ message, address, onNote }: MailForwardActi
   const hasManage = isModuleVisible("manage");
   const hasSpaces = isModuleVisible("spaces");
   const captured = capturedEmail(message, address);
-  const toggle = (next: Panel) => setPanel(panel === next ? null : next);
-  const finish = (note: string) => {
-    onNote(note);
+  /** Opened once, a panel keeps what was typed and chosen until it is sent on. */
+  const [opened, setOpened] = useState<readonly Panel[]>([]);
+  const toggle = (next: Panel) => {
+    setPanel(panel === next ? null : next);
+    setOpened([...new Set([...opened, next])]);
+  };
+  const finish = (note: string, target?: Target) => {
+    onNote(note, target);
     setPanel(null);
+    setOpened(opened.filter((other) => other !== panel));
   };
   const capture = async () => {
     if (!captured) return;
@@ -70,9 +77,15 @@ export function MailForwardActions({ message, address, onNote }: MailForwardActi
           </>
         )}
       </div>
-      {panel === "spaces" && <SharePanel message={message} onShared={finish} onFailure={onNote} />}
-      {panel === "task" && (
-        <ItIssueForm issue={issueOf(message)} createLabel="Create" onCreated={finish} onFailure={onNote} />
+      {opened.includes("spaces") && (
+        <div hidden={panel !== "spaces"}>
+          <SharePanel message={message} onShared={finish} onFailure={onNote} />
+        </div>
+      )}
+      {opened.includes("task") && (
+        <div hidden={panel !== "task"}>
+          <ItIssueForm issue={issueOf(message)} createLabel="Create" onCreated={finish} onFailure={onNote} />
+        </div>
       )}
     </section>
   );

@@ -7,6 +7,9 @@ import { mailMessageKey } from "../backend.ts";
 import { addressDisplayName, formatAddressList, formatMailDate } from "../texts.ts";
 import "./mailList.css";
 
+/** As many of a box are asked for. */
+const NEWEST = 50;
+
 interface MailListProps {
   messages: readonly MailSummary[];
   errors: readonly string[];
@@ -69,6 +72,9 @@ export function MailList(props: MailListProps) {
           );
         })}
       </ul>
+      {!query && messages.length >= NEWEST && (
+        <p className="mail-hint">These are the newest {NEWEST} of each box. Search finds older ones.</p>
+      )}
     </section>
   );
 }

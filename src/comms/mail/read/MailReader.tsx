@@ -3,6 +3,7 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
+import type { Target } from "../../../lib/target.ts";
 import type { ReplyKind } from "../compose/reply.ts";
 import { MailForwardActions } from "../forward/MailForwardActions.tsx";
 import { addressDisplayName, formatAddressList } from "../texts.ts";
@@ -18,7 +19,7 @@ interface MailReaderProps {
   onArchive(): void;
   onMarkUnread(): void;
   onStar(): void;
-  onNote(text: string): void;
+  onNote(text: string, target?: Target): void;
 }
 
 /** Needs the message's identity as its key: what one message may load says nothing about the next. */

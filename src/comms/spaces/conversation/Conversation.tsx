@@ -1,4 +1,5 @@
 import { Button } from "../../../app/controls/Button.tsx";
+import { Icon } from "../../../app/icons/Icon.tsx";
 import type { SpacesChannel } from "../client.ts";
 import type { Feed, Spaces, SpacesState } from "../state/spaces.ts";
 import { typingText } from "../state/typing.ts";
@@ -13,14 +14,16 @@ interface ConversationProps {
 }
 
 export const channelTitle = ({ kind, name }: Pick<SpacesChannel, "kind" | "name">): string =>
-  kind === "dm" ? name : `${kind === "private" ? "🔒" : "#"} ${name}`;
+  kind === "public" ? `# ${name}` : name;
 
 export function Conversation({ spaces, state, channel, feed }: ConversationProps) {
   const { id, kind, name, topic, member } = channel;
   return (
     <section className="spaces-talk" aria-label={channelTitle(channel)}>
       <header className="spaces-head">
-        <h2>{channelTitle(channel)}</h2>
+        <h2>
+          {kind === "private" && <Icon name="lock" size={14} />} {channelTitle(channel)}
+        </h2>
         {topic && <p data-tip={topic}>{topic}</p>}
         <Button variant="quiet" icon="pin" onClick={() => spaces.showPins(id)}>
           Pinned

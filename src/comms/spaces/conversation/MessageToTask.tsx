@@ -1,10 +1,10 @@
 import { useState } from "react";
+import { showToast } from "../../../app/notices/notices.ts";
+import { openTarget } from "../../../services/targets.ts";
 import { ItIssueForm } from "../../ItIssueForm.tsx";
 import type { SpacesMessage } from "../client.ts";
 
-const SHOWN_MS = 1500;
-
-/** An IT task of a message. Once it is made, the form tells its key and closes. */
+/** An IT issue of a message. */
 export function MessageToTask({ message, onDone }: { message: SpacesMessage; onDone(): void }) {
   const [note, setNote] = useState("");
   if (note) return <p role="status">{note}</p>;
@@ -13,10 +13,10 @@ export function MessageToTask({ message, onDone }: { message: SpacesMessage; onD
     <ItIssueForm
       issue={{ title: firstLine.slice(0, 200), from_message_id: message.id }}
       asksTitle
-      createLabel="Create task"
-      onCreated={(created) => {
-        setNote(created);
-        setTimeout(onDone, SHOWN_MS);
+      createLabel="Create issue"
+      onCreated={(text, issue) => {
+        onDone();
+        showToast({ text, action: { label: "Open", run: () => openTarget(issue) } });
       }}
       onFailure={setNote}
       onCancel={onDone}

@@ -32,7 +32,7 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
   }, [isLoaded]);
 
   const canSend = (text.trim() !== "" || files.length > 0) && !isUploading && !isSending;
-  const send = () => void sendDraft(key, (body, fileIds) => spaces.send(feed, body, fileIds));
+  const send = () => void sendDraft(key, (...message) => spaces.send(feed, ...message));
   const attach = async (chosen: File[]) => {
     spaces.showError("");
     spaces.showError(await attachFiles(feed, chosen));

@@ -1,4 +1,4 @@
-import { memo, useState } from "react";
+import { type FocusEvent, type KeyboardEvent, memo, useState } from "react";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
@@ -7,6 +7,7 @@ import { isModuleVisible } from "../../../services/modules/index.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
 import { getSpacesFileUrl, type SpacesFile, type SpacesMessage } from "../client.ts";
 import type { Spaces } from "../state/spaces.ts";
+import { MessageText } from "./MessageText.tsx";
 import { MessageToTask } from "./MessageToTask.tsx";
 
 const QUICK_REACTIONS = ["👍", "✅", "👀", "🎉"];
@@ -36,7 +37,7 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
           {edited && " · edited"}
         </time>
       </header>
-      <p className="spaces-body selectable">{deleted ? <em>deleted</em> : body}</p>
+      <p className="spaces-body selectable">{deleted ? <em>deleted</em> : <MessageText text={body} />}</p>
       {!deleted && files.length > 0 && (
         <div className="spaces-files">
           {files.map((file) => (
@@ -64,12 +65,19 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
           )}
         </div>
       )}
-      <div className="spaces-tools" role="toolbar" aria-label="Message">
+      <div
+        className="spaces-tools"
+        role="toolbar"
+        aria-label="Message"
+        onKeyDown={walkTools}
+        onFocus={keepStop}
+      >
         {!deleted &&
-          QUICK_REACTIONS.filter((emoji) => !present.includes(emoji)).map((emoji) => (
+          QUICK_REACTIONS.filter((emoji) => !present.includes(emoji)).map((emoji, index) => (
             <button
               key={emoji}
               type="button"
+              tabIndex={index === 0 ? 0 : -1}
               className="spaces-tool"
               aria-label={`React ${emoji}`}
               onClick={() => void spaces.react(id, emoji)}
@@ -78,18 +86,24 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
             </button>
           ))}
         {openThread && reply_count === 0 && (
-          <button type="button" className="spaces-tool" onClick={openThread}>
+          <button type="button" tabIndex={-1} className="spaces-tool" onClick={openThread}>
             Reply
           </button>
         )}
         {!deleted && canPin && (
-          <button type="button" className="spaces-tool" onClick={() => void spaces.pin(message)}>
+          <button
+            type="button"
+            tabIndex={-1}
+            className="spaces-tool"
+            onClick={() => void spaces.pin(message)}
+          >
             {pinned ? "unpin" : "pin"}
           </button>
         )}
         {!deleted && isModuleVisible("manage") && (
           <button
             type="button"
+            tabIndex={-1}
             className="spaces-tool"
             aria-expanded={isMakingTask}
             onClick={() => setMakingTask(!isMakingTask)}
@@ -100,6 +114,7 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
         {!deleted && message.author_user_id === spaces.me() && (
           <button
             type="button"
+            tabIndex={-1}
             className="spaces-tool"
             aria-label="Delete message"
             onClick={() => void spaces.remove(id)}
@@ -112,6 +127,23 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
     </article>
   );
 });
+
+const toolsOf = ({ currentTarget }: { currentTarget: HTMLElement }) => [
+  ...currentTarget.querySelectorAll<HTMLElement>(".spaces-tool"),
+];
+
+/** Each message is one stop of the Tab key; the arrows lead through what can be done with it. */
+function walkTools(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
+  if (!step) return;
+  const tools = toolsOf(event);
+  const at = tools.indexOf(document.activeElement as HTMLElement);
+  tools.at((at + step) % tools.length)?.focus();
+  event.preventDefault();
+}
+function keepStop(event: FocusEvent<HTMLElement>): void {
+  for (const tool of toolsOf(event)) tool.tabIndex = tool === event.target ? 0 : -1;
+}
 
 const formatTime = (time: string) =>
   new Date(time).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });

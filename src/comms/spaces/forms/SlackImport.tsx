@@ -1,10 +1,15 @@
 import { useRef, useSyncExternalStore } from "react";
-import { Button } from "../../../app/controls/Button.tsx";
+import { Button, IconButton } from "../../../app/controls/Button.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { listSlackImports } from "../client.ts";
 import { importFromSlack, slackImport } from "../state/slackImport.ts";
 
 export function SlackImport() {
   const { status, isRunning } = useSyncExternalStore(slackImport.subscribe, slackImport.get);
   const chooser = useRef<HTMLInputElement>(null);
+  // The list is the owner's alone, as the import is.
+  const { data } = useCloudQuery(["slack-imports"], listSlackImports);
+  if (!data) return null;
   return (
     <div className="spaces-import">
       <input
@@ -26,7 +31,14 @@ export function SlackImport() {
       >
         Import from Slack
       </Button>
-      {status && <p role="status">{status}</p>}
+      {status && (
+        <p role="status">
+          {status}
+          {!isRunning && (
+            <IconButton icon="x" size={11} label="Dismiss" onClick={() => slackImport.set({ status: "" })} />
+          )}
+        </p>
+      )}
     </div>
   );
 }

@@ -11,6 +11,8 @@ export interface Draft {
   files: readonly SpacesFile[];
   isUploading: boolean;
   isSending: boolean;
+  /** Of the message that is on its way, or was when its answer got lost: the service takes it once. */
+  sent?: { id: string; body: string };
 }
 
 const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
@@ -42,21 +44,25 @@ export async function attachFiles({ key, channelId }: Feed, chosen: readonly Fil
 /** What is written while the message is on its way belongs to the next one. */
 export async function sendDraft(
   key: string,
-  send: (text: string, fileIds: string[]) => Promise<void>,
+  send: (text: string, fileIds: string[], draftId: string) => Promise<void>,
 ): Promise<void> {
   const { text, files, isSending, isUploading } = getDraft(key);
   const body = text.trim();
   if (isSending || isUploading || (!body && files.length === 0)) return;
-  changeDraft(key, { isSending: true });
+  const { sent } = getDraft(key);
+  const id = sent?.body === body ? sent.id : crypto.randomUUID();
+  changeDraft(key, { isSending: true, sent: { id, body } });
   try {
     await send(
       body,
-      files.map(({ id }) => id),
+      files.map((file) => file.id),
+      id,
     );
     const now = getDraft(key);
     changeDraft(key, {
       text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),
       files: now.files.filter((file) => !files.includes(file)),
+      sent: undefined,
     });
   } catch {
     // Whoever sends has said why; the text stays.

@@ -291,10 +291,10 @@ export function openSpaces() {
       if (page.length === 0) changeFeed(key, () => ({ isWhole: true }));
     },
     /** Fails when the message wasn't sent, after showing why. */
-    async send({ key, channelId, rootId }: Feed, body: string, fileIds: string[]) {
+    async send({ key, channelId, rootId }: Feed, body: string, fileIds: string[], draftId: string) {
       set({ error: "" });
       try {
-        addMessages(key, [await postChannelMessage(channelId, body, rootId, fileIds)]);
+        addMessages(key, [await postChannelMessage(channelId, body, rootId, fileIds, draftId)]);
       } catch (error) {
         set({ error: messageOf(error) });
         throw error;

@@ -1,22 +1,29 @@
 /** A day on another computer: its folder, an agent there, a connection that breaks and comes back. */
 import { existsSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type SshHost, startSshHost } from "./sshHost.ts";
-import { runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let host: SshHost;
 let project: string;
+/** The same path on both computers, with another disk behind it on the host. */
+let twin: string;
+/** Only root may give the host a disk of its own. */
+const hasTwin = userInfo().uid === 0;
 /** Packing the service and bringing it to the host. */
 const INSTALL_MS = 90_000;
 
 beforeAll(async () => {
-  host = await startSshHost();
+  twin = await mkdtemp(path.join(tmpdir(), "twin-"));
+  host = await startSshHost(hasTwin ? { disk: twin } : {});
+  for (const disk of [twin, host.disk]) await writeFile(path.join(disk, "note.txt"), "as it was\n");
   project = path.join(host.home, "code", "shop");
   await mkdir(path.join(project, ".git"), { recursive: true });
   await writeFile(path.join(project, "prices.txt"), "apples 2\n");
@@ -28,6 +35,7 @@ afterAll(async () => {
   const record = path.join(host.home, ".tarnwick-server/server.json");
   if (existsSync(record)) process.kill((JSON.parse(await readFile(record, "utf8")) as { pid: number }).pid);
   host.remove();
+  await rm(twin, { recursive: true, force: true });
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
@@ -41,15 +49,22 @@ async function say(text: string): Promise<void> {
   await app.page.keyboard.press("Enter");
 }
 
-it("opens a folder of the host, where an agent goes on while the connection is lost", async () => {
+/** Without a folder, the one that the dialog offers. */
+async function openOnHost(folder?: string): Promise<void> {
   const { page } = app;
   await runCommand(page, "connect via ssh");
   await page.locator('aria/Host[role="textbox"]').fill(host.address);
   await press("Open Remote Workspace…");
-  await page.locator(".ssh-places ::-p-text(code/shop)").setTimeout(30_000).click();
+  if (folder) await page.locator('aria/Remote folder[role="textbox"]').setTimeout(30_000).fill(folder);
+  else await page.locator(".ssh-places ::-p-text(code/shop)").setTimeout(30_000).click();
   await press("Open Remote Workspace");
   await page.waitForSelector(".ssh", { hidden: true, timeout: INSTALL_MS });
   await page.waitForSelector(".aw-folder");
+}
+
+it("opens a folder of the host, where an agent goes on while the connection is lost", async () => {
+  const { page } = app;
+  await openOnHost();
 
   await say('append "pears 3" to prices.txt then run `touch begun; sleep 6; echo $HOME > ended.txt`');
   await press("Yes, trust folder");
@@ -101,3 +116,49 @@ it("shows the host's web pages, files and a shell in its folder, also after a re
   await page.locator("aria/Close Remote Connection").click();
   await page.waitForFunction(() => !document.querySelector(".fx-tree")?.textContent.includes("prices.txt"));
 }, 120_000);
+
+it.runIf(hasTwin)(
+  "keeps a folder apart from the one of the same path here",
+  async () => {
+    const { page } = app;
+    const anywhere = page.locator('[data-tip="Run Tarnwick anywhere…"]');
+    const onHost = () => readFile(path.join(host.disk, "note.txt"), "utf8");
+    const openNote = async () => {
+      await press("Editor View");
+      await page.locator(".fx-tree ::-p-text(note.txt)").click();
+      await page.waitForSelector(".epane .monaco-editor.focused");
+    };
+    const typeWhileAway = async (text: string) => {
+      host.disappear();
+      await page.keyboard.type(text);
+      await page.locator("::-p-text(Not saved)").setTimeout(60_000).wait();
+    };
+    await press("Agents View");
+    await anywhere.click();
+    await page.locator(".run-on ::-p-text(Open Folder…)").click();
+    await chooseFolder(page, twin);
+    await page.waitForSelector(`.aw-folder[data-tip="${twin}"]`);
+    await openOnHost(twin);
+    await page.locator(".aw-nav ::-p-text(New Agent)").click();
+    await say('append "pears" to note.txt');
+    await press("Yes, trust folder");
+    await expect.poll(onHost, { timeout: 30_000 }).toContain("pears");
+
+    await openNote();
+    await typeWhileAway("kept ");
+    await host.comeBack();
+    await expect.poll(onHost, { timeout: 60_000 }).toContain("kept");
+
+    await typeWhileAway("left behind ");
+    await press("Agents View");
+    await anywhere.click();
+    await page.locator(`.run-on [data-tip="${twin}"]`).click();
+    await shows(`This ran on ${host.address}`);
+    await openNote();
+    await expect
+      .poll(() => page.$eval(".epane .view-lines", (lines) => lines.textContent))
+      .toMatch(/^as\sit\swas$/);
+    expect(await readFile(path.join(twin, "note.txt"), "utf8")).toBe("as it was\n");
+  },
+  240_000,
+);

@@ -11,6 +11,7 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { cleanSuggestion } from "./tabRequest.ts";
 
 const KEY = "sk-very-secret";
 let answer: (request: ReceivedRequest, reply: ServerResponse) => void | Promise<void>;
@@ -164,6 +165,15 @@ test("/v1/edit gives the bare replacement, whatever fence the model puts around 
     full_file: "b",
   };
   expect(joinDeltas(await readEvents(await ada.request("/v1/edit", body)))).toBe("const a = `x`;");
+});
+
+test.each([
+  ["\n  return 1;\n}", "}\n", "\n  return 1;\n"],
+  ["a(() => {})", "", "a(() => {})"],
+  ["b: {}", "}", "b: {}"],
+  ["1])", "])", "1"],
+])("of the suggestion %j before %j stays %j", (text, suffix, kept) => {
+  expect(cleanSuggestion(text, "x", suffix)).toBe(kept);
 });
 
 test("/v1/tab/complete asks the quick model and drops what stands there already", async () => {

@@ -99,7 +99,7 @@ function mountTab(app: App, services: Services): void {
     const reply = await route.server.complete(toTabRequest(body, route.model), c.req.raw.signal);
     const { choices, usage } = (await reply.json()) as ChatCompletion;
     if (usage) meter({ input_tokens: usage.prompt_tokens, output_tokens: usage.completion_tokens });
-    return c.json({ text: cleanSuggestion(choices[0]?.message.content ?? "", body.prefix) });
+    return c.json({ text: cleanSuggestion(choices[0]?.message.content ?? "", body.prefix, body.suffix) });
   });
 }
 

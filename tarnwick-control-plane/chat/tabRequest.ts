@@ -25,9 +25,22 @@ export const toTabRequest = (body: z.output<typeof tabBody>, model: string): Cha
   ],
 });
 
-/** Models like to begin with the line that is already there. */
-export function cleanSuggestion(text: string, prefix: string): string {
+/** Models like to begin with the line that is already there, and to close what the editor has closed. */
+export function cleanSuggestion(text: string, prefix: string, suffix = ""): string {
   const suggestion = text.replace(/^\s*```[^\n]*\n/, "").replace(/\n?```\s*$/, "");
   const line = prefix.slice(prefix.lastIndexOf("\n") + 1);
-  return line.trim() && suggestion.startsWith(line) ? suggestion.slice(line.length) : suggestion;
+  return withoutClosed(
+    line.trim() && suggestion.startsWith(line) ? suggestion.slice(line.length) : suggestion,
+    suffix,
+  );
+}
+
+/** Only brackets that the suggestion didn't open are taken for those behind the cursor. */
+function withoutClosed(suggestion: string, suffix: string): string {
+  const closed = /^[)\]}]*/.exec(suffix)?.[0] ?? "";
+  const count = (brackets: RegExp) => suggestion.match(brackets)?.length ?? 0;
+  const surplus = count(/[)\]}]/g) - count(/[([{]/g);
+  for (let length = Math.min(closed.length, surplus); length > 0; length--)
+    if (suggestion.endsWith(closed.slice(0, length))) return suggestion.slice(0, -length);
+  return suggestion;
 }

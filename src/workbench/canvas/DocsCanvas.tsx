@@ -3,12 +3,12 @@ import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import { baseName } from "../../lib/paths.ts";
 import { readFile, readFiles } from "../../services/orchestrator/index.ts";
-import { listAllFiles } from "../../services/workspace/index.ts";
+import { filesOf } from "../../services/search/filesOf.ts";
+import { MAX_LISTED_FILES } from "../../services/workspace/index.ts";
 import { CanvasFrame } from "./CanvasFrame.tsx";
 import { type DocsModel, type LanguageCount, type ModuleDocs, surveyDocs } from "./codeSurvey/docs.ts";
 import { inTurns } from "./codeSurvey/modules.ts";
 import { hue } from "./hue.ts";
-import { MAX_LISTED } from "./projectSources.ts";
 import { ReadmePreview } from "./ReadmePreview.tsx";
 import { useAnalysis } from "./useAnalysis.ts";
 import "./docsCanvas.css";
@@ -18,7 +18,7 @@ const DOC_SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|py)$/i;
 const DOC_FILE_LIMIT = 120;
 
 async function buildDocsModel(root: string): Promise<DocsModel> {
-  const paths = await listAllFiles(MAX_LISTED, root);
+  const paths = await filesOf(root);
   const readmePath = paths.find((path) => README_PATTERN.test(baseName(path)));
   const candidates = paths.filter(
     (path) => DOC_SOURCE_PATTERN.test(path) && classifyChangedFile(path) === "core",
@@ -60,7 +60,7 @@ function DocsBody({ readme, langMix, totalFiles, modules }: DocsModel) {
         </Card>
         <Card
           icon="braces"
-          title={`Language mix · ${totalFiles < MAX_LISTED ? "" : "first "}${totalFiles} files`}
+          title={`Language mix · ${totalFiles < MAX_LISTED_FILES ? "" : "first "}${totalFiles} files`}
         >
           <LanguageBars languages={langMix} />
         </Card>

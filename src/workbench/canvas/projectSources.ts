@@ -3,13 +3,12 @@ import { classifyChangedFile } from "../../lib/changeCategory.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, readFiles } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { listAllFiles } from "../../services/workspace/index.ts";
+import { filesOf } from "../../services/search/filesOf.ts";
 import { extractImportSpecifiers } from "./codeSurvey/imports.ts";
 import type { FileImports } from "./codeSurvey/links.ts";
 import { inTurns } from "./codeSurvey/modules.ts";
 import { isPackageFile, type PackageName, packageNames } from "./codeSurvey/packages.ts";
 
-export const MAX_LISTED = 200_000;
 const SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|cjs|py|go|rs|rb|java|s?css)$/i;
 const MAX_PACKAGE_FILES = 2000;
 /** As many as can be read here while somebody waits. */
@@ -25,7 +24,7 @@ export interface ProjectSources {
 }
 
 export async function surveySources(root: string): Promise<ProjectSources> {
-  const all = await listAllFiles(MAX_LISTED, root);
+  const all = await filesOf(root);
   const paths = all.filter((path) => SOURCE_PATTERN.test(path));
   const [found, packageFiles] = await Promise.all([
     findImports(root),

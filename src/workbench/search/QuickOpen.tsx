@@ -20,6 +20,7 @@ interface ListedFile {
 }
 
 const MAX_SHOWN = 50;
+const RETRY_MS = 2000;
 
 /** Goes to a file by some letters of its path. */
 export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
@@ -62,9 +63,18 @@ function useFiles(folders: readonly WorkspaceFolder[]): readonly ListedFile[] | 
       const paths = await filesOf(root).catch(() => []);
       return paths.map((path) => ({ path, root, shown: folders.length > 1 ? `${name}/${path}` : path }));
     };
-    void Promise.all(folders.map(list)).then((lists) => !left && setFiles(lists.flat()));
+    let timer: ReturnType<typeof setTimeout>;
+    const read = async () => {
+      const found = (await Promise.all(folders.map(list))).flat();
+      if (left) return;
+      setFiles(found);
+      // The service may have been away.
+      if (found.length === 0) timer = setTimeout(read, RETRY_MS);
+    };
+    void read();
     return () => {
       left = true;
+      clearTimeout(timer);
     };
   }, [folders]);
   return files;

@@ -19,7 +19,12 @@ const NONE = { hits: [], problem: "", isRunning: false, isAnswered: false };
 export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
   const [results, setResults] = useState<SearchResults<T>>(NONE);
   const running = useRef<AbortController>(undefined);
-  useEffect(() => () => running.current?.abort(), []);
+  // What was found in other folders than the open ones can't be opened.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other folders make the results old
+  useEffect(() => {
+    setResults(NONE);
+    return () => running.current?.abort();
+  }, [folders]);
 
   const run = async (search: SearchFolder<T>) => {
     running.current?.abort();

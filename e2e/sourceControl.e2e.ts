@@ -6,8 +6,9 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { answerPrompt, chooseFolder, runCommand, signIn } from "./userSteps.ts";
 
+/** With the line ends of Windows, which must outlast everything. */
 const lines = (changes: Record<number, string> = {}) =>
-  `${Array.from({ length: 30 }, (_, i) => changes[i + 1] ?? `line ${i + 1}`).join("\n")}\n`;
+  Array.from({ length: 30 }, (_, i) => `${changes[i + 1] ?? `line ${i + 1}`}\r\n`).join("");
 
 let app: Tarnwick;
 let project: string;
@@ -87,6 +88,6 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
   await expect.poll(panel).toContain("No changes.");
   expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);
   expect(await readFile(path.join(project, "lamp.txt"), "utf8")).toBe(
-    lines({ 3: "drei\nthree", 25: "twenty-five" }),
+    lines({ 3: "drei\r\nthree", 25: "twenty-five" }),
   );
 });

@@ -1,8 +1,9 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
-import { Icon } from "../icons/Icon.tsx";
+import { Icon, type IconName } from "../icons/Icon.tsx";
 import { Popup } from "../popup/Popup.tsx";
 
 export interface FlyoutSubmenuProps {
+  icon?: IconName;
   label: ReactNode;
   /** A second line that says what the panel is for. */
   hint?: ReactNode;
@@ -16,7 +17,7 @@ export interface FlyoutSubmenuProps {
 const CLOSE_DELAY_MS = 140;
 
 /** A menu row with a panel beside it: opens under the pointer, on a press, and with the right arrow key. */
-export function FlyoutSubmenu({ label, hint, value, width = 230, children }: FlyoutSubmenuProps) {
+export function FlyoutSubmenu({ icon, label, hint, value, width = 230, children }: FlyoutSubmenuProps) {
   const [opened, setOpened] = useState<false | "pointer" | "keyboard">(false);
   const row = useRef<HTMLButtonElement>(null);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -59,6 +60,7 @@ export function FlyoutSubmenu({ label, hint, value, width = 230, children }: Fly
         onKeyDown={onRowKey}
         onClick={enter}
       >
+        {icon && <Icon name={icon} size={15} />}
         <span className="menu-row-label">
           {label}
           {hint && <small className="menu-row-hint">{hint}</small>}

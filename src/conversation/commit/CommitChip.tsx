@@ -56,7 +56,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const isListed = !hasOthers && files.length === listed.length;
   const [busy, setBusy] = useState(false);
   const [note, setNote] = useKeptState("commit-note", "");
-  const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
+  const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
 
   const run = async (firstNote: string, work: () => Promise<string>) => {
     setBusy(true);
@@ -82,7 +82,7 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
       const named = staged ? undefined : files;
       const result = await runCommitAction(action, message, status, folder, title, named);
       notifyWorkspaceChanged();
-      if (result.openPr) setPullRequestTitle(message.split("\n", 1)[0] ?? "");
+      if (result.openPr) setPullRequestMessage(message);
       return result.note;
     });
   const bringToCheckout = (from: string, to: string) =>
@@ -160,11 +160,11 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
           )}
         </MenuButton>
       </span>
-      {pullRequestTitle !== null && (
+      {pullRequestMessage !== null && (
         <PullRequestDialog
           root={folder}
-          title={pullRequestTitle}
-          onClose={() => setPullRequestTitle(null)}
+          message={pullRequestMessage}
+          onClose={() => setPullRequestMessage(null)}
           onCreated={setNote}
         />
       )}

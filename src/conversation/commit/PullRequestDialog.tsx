@@ -34,23 +34,26 @@ const EMPTY_FORM = {
 /** By root: what was typed waits for the pull request, also when the dialog is closed before. */
 const keptForms = new Map<string, typeof EMPTY_FORM>();
 
+function formFor(message: string, kept = EMPTY_FORM): typeof EMPTY_FORM {
+  const [title = "", ...more] = message.trim().split("\n");
+  const text = more.join("\n").trim();
+  const body = kept.body.includes(text) ? kept.body : [kept.body.trim(), text].filter(Boolean).join("\n\n");
+  return { ...kept, title, body, draft: false };
+}
+
 interface Props {
   root?: string;
-  /** First line of the commit that leads here. */
-  title: string;
+  /** Of the commit that leads here: its first line is the title, the rest belongs to the description. */
+  message: string;
   onClose(): void;
   /** Gets what to tell the user. */
   onCreated(note: string): void;
 }
 
 /** Pushes the branch and opens a pull request for it. */
-export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCreated }: Props) {
+export function PullRequestDialog({ root = "", message, onClose, onCreated }: Props) {
   const [choices, setChoices] = useState(NO_CHOICES);
-  const [form, setForm] = useState(() => ({
-    ...(keptForms.get(root) ?? EMPTY_FORM),
-    title: firstTitle,
-    draft: false,
-  }));
+  const [form, setForm] = useState(() => formFor(message, keptForms.get(root)));
   useEffect(() => void keptForms.set(root, form), [root, form]);
   const writing = useWork();
   const creating = useWork();
@@ -92,7 +95,7 @@ export function PullRequestDialog({ root = "", title: firstTitle, onClose, onCre
       url = result.url;
       return result;
     };
-    if (!(await creating.run(send))) return;
+    if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;
     onCreated(`PR: ${url ?? "opened"}`);
     onClose();
     keptForms.delete(root);

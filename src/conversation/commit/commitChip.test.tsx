@@ -51,6 +51,7 @@ test("commits with the model's words, then opens the pull-request form; failures
   await user.click(await screen.findByRole("button", { name: "Commit & Create PR" }));
   const title = await screen.findByRole<HTMLInputElement>("textbox", { name: "Title" });
   expect(title.value).toBe("fix: b for a");
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Description" }).value).toBe("- why");
   expect(git(root, "log", "-1", "--format=%B").trim()).toBe("fix: b for a\n\n- why");
   await user.click(screen.getByRole("button", { name: "Push & Create" }));
   expect((await screen.findByRole("alert")).textContent).toMatch(/origin/);
@@ -106,11 +107,11 @@ test("a pull request gets the labels that were typed, blanks and all", async () 
     git(workspace.folder, "clone", "-q", "--bare", root, "labels.git");
     git(root, "remote", "add", "origin", `${workspace.folder}/labels.git`);
     const onCreated = vi.fn();
-    render(<PullRequestDialog root={root} title="Fix" onClose={() => {}} onCreated={onCreated} />);
+    render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(screen.getByRole("combobox", { name: "Labels" }), "good first issue, bug");
     // Closed by accident.
     cleanup();
-    render(<PullRequestDialog root={root} title="Fix" onClose={() => {}} onCreated={onCreated} />);
+    render(<PullRequestDialog root={root} message="Fix" onClose={() => {}} onCreated={onCreated} />);
     await user.type(screen.getByRole("combobox", { name: "Reviewers" }), "ada, grace bo");
     await user.click(screen.getByRole("button", { name: "Push & Create" }));
     await waitFor(() => expect(onCreated).toHaveBeenCalled(), { timeout: 10_000 });

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { loadCodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { editorThemeName, onThemeChange } from "../../app/theme/theme.ts";
@@ -11,6 +11,8 @@ interface Props {
   path: string;
   before: string;
   after: string;
+  /** In place of the layout that the user prefers. */
+  layout?: DiffPrefs["layout"];
 }
 interface Shown {
   setPrefs(prefs: DiffPrefs): void;
@@ -18,10 +20,11 @@ interface Shown {
 }
 
 /** Two versions of a file in the code editor, shown as the user prefers. */
-export function DiffEditor({ path, before, after }: Props) {
+export function DiffEditor({ path, before, after, layout }: Props) {
   const frame = useRef<HTMLDivElement>(null);
   const shown = useRef<Shown>(undefined);
-  const prefs = useDiffPrefs();
+  const preferred = useDiffPrefs();
+  const prefs = useMemo(() => (layout ? { ...preferred, layout } : preferred), [preferred, layout]);
   const latestPrefs = useLatest(prefs);
   const [failed, setFailed] = useState(false);
 

@@ -20,6 +20,7 @@ export function BranchRow({ repository }: RepositoryProps) {
   const [open, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const { branch = "", upstream = "" } = status ?? {};
+  const hasSync = status !== null && hasOrigin;
   return (
     <div className="branch-row">
       <button
@@ -35,6 +36,7 @@ export function BranchRow({ repository }: RepositoryProps) {
       >
         <Icon name="git-branch" size={14} />
         <span>{branch || "—"}</span>
+        {!hasSync && <Distance repository={repository} />}
         <Icon name="chevron-down" size={13} />
       </button>
       <IconButton
@@ -43,9 +45,20 @@ export function BranchRow({ repository }: RepositoryProps) {
         disabled={busy}
         onClick={() => void askForNewBranch(repository)}
       />
-      {status && hasOrigin && <SyncButton repository={repository} />}
+      {hasSync && <SyncButton repository={repository} />}
       {open && <BranchMenu repository={repository} anchor={button} onClose={() => setOpen(false)} />}
     </div>
+  );
+}
+
+/** How many commits each side has that the other lacks. */
+function Distance({ repository }: RepositoryProps) {
+  const { ahead = 0, behind = 0 } = useRepositoryState(repository).status ?? {};
+  return (
+    <>
+      {behind > 0 && <span>↓{behind}</span>}
+      {ahead > 0 && <span>↑{ahead}</span>}
+    </>
   );
 }
 
@@ -61,8 +74,7 @@ function SyncButton({ repository }: RepositoryProps) {
       data-tip="Sync Changes (pull from origin, then push)"
       onClick={() => void repository.run(() => syncBranch(behind, ahead, repository.root), texts)}
     >
-      {behind > 0 && <span>↓{behind}</span>}
-      {ahead > 0 && <span>↑{ahead}</span>}
+      <Distance repository={repository} />
       <span className="branch-sync-label">{ahead || behind ? "Sync Changes" : "Up to date"}</span>
     </Button>
   );

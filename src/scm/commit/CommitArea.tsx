@@ -66,14 +66,14 @@ function CommitOptions({ repository }: RepositoryProps) {
 function CommitButtons({ repository }: RepositoryProps) {
   const { busy, draft, status } = useRepositoryState(repository);
   const [showsPullRequests, setShowsPullRequests] = useState(false);
-  const [pullRequestTitle, setPullRequestTitle] = useState<string | null>(null);
+  const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
   const hasMessage = Boolean(draft.message.trim());
   const hasChanges = Boolean(status?.changes.length);
   const flows: Record<CommitAction, () => unknown> = {
     "branch-commit-push": () => commitOnNewBranch(repository),
     "commit-push": () => commitHere(repository, true),
     commit: () => commitHere(repository),
-    "commit-push-pr": async () => setPullRequestTitle(await commitBeforePullRequest(repository)),
+    "commit-push-pr": async () => setPullRequestMessage(await commitBeforePullRequest(repository)),
   };
   const hints: Partial<Record<CommitAction, string>> = {
     "commit-push": `Commit on ${status?.branch || "current branch"} · push`,
@@ -131,11 +131,11 @@ function CommitButtons({ repository }: RepositoryProps) {
       {showsPullRequests && (
         <RepositoryPullRequests repository={repository} onClose={() => setShowsPullRequests(false)} />
       )}
-      {pullRequestTitle !== null && (
+      {pullRequestMessage !== null && (
         <PullRequestDialog
           root={repository.root}
-          title={pullRequestTitle}
-          onClose={() => setPullRequestTitle(null)}
+          message={pullRequestMessage}
+          onClose={() => setPullRequestMessage(null)}
           onCreated={async (text) => {
             await Promise.allSettled([repository.refresh(), repository.refreshPullRequest()]);
             repository.setNote({ kind: "info", text });

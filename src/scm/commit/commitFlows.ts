@@ -56,13 +56,13 @@ export async function commitOnNewBranch(repository: Repository): Promise<void> {
   );
 }
 
-/** The title for the pull request; null when the commit failed. */
+/** The message of the commit; null when it failed. */
 export async function commitBeforePullRequest(repository: Repository): Promise<string | null> {
   const { status, draft } = repository.get();
   const done = await runCommit(repository, "Committing…", () =>
     commitForPullRequest(draft.message, status, repository.root),
   );
-  return done ? (draft.message.trim().split("\n", 1)[0] ?? "") : null;
+  return done ? draft.message : null;
 }
 
 /** As the boxes beside the message say. */

@@ -4,8 +4,9 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
+import { messageOf } from "../../lib/messageOf.ts";
 import { type ConflictVersions, getConflictVersions, markResolved } from "../../services/git/conflicts.ts";
-import { readFile, writeFile } from "../../services/orchestrator/workspace.ts";
+import { isNoText, readFile, writeFile } from "../../services/orchestrator/workspace.ts";
 import { ask } from "../repository/ask.ts";
 import type { RepositoryProps } from "../repository/useRepository.ts";
 import { type ConflictChoice, hasConflictMarkers, resolveConflictMarkers } from "./conflictMarkers.ts";
@@ -20,6 +21,8 @@ interface Loaded extends ConflictVersions {
   file: string;
 }
 
+const NO_TEXT =
+  "This file isn’t UTF-8 text, so its sides can’t be joined here. Close this, then take one with “Ours” or “Theirs”.";
 const CHOICES: [ConflictChoice, string][] = [
   ["current", "Accept Current"],
   ["incoming", "Accept Incoming"],
@@ -45,7 +48,10 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
       setLoaded({ ...versions, file: content });
       setResult(content);
     };
-    read().catch((error: unknown) => !left && setProblem(String(error)));
+    read().catch((error: unknown) => {
+      const message = messageOf(error);
+      if (!left) setProblem(isNoText(message) ? NO_TEXT : message);
+    });
     return () => {
       left = true;
     };

@@ -24,7 +24,9 @@ export function ResultEditor({ path, value, onChange }: ResultEditorProps) {
     let left = false;
     const create = async () => {
       if (!frame.current) return;
-      const created = await createEditor(frame.current, path, (text) => latest.current.onChange(text));
+      const created = await createEditor(frame.current, path, latest.current.value, (text) =>
+        latest.current.onChange(text),
+      );
       if (left) return created.dispose();
       created.show(latest.current.value);
       created.goToConflict();
@@ -41,9 +43,15 @@ export function ResultEditor({ path, value, onChange }: ResultEditorProps) {
   return <div ref={frame} className="merge-editor" />;
 }
 
-async function createEditor(frame: HTMLElement, path: string, onChange: (text: string) => void) {
+async function createEditor(
+  frame: HTMLElement,
+  path: string,
+  value: string,
+  onChange: (text: string) => void,
+) {
   const { editor } = await loadCodeEditor();
-  const model = editor.createModel("", languageForPath(path));
+  // Begun with the text, so that it keeps the file's line ends.
+  const model = editor.createModel(value, languageForPath(path));
   const widget = editor.create(frame, {
     model,
     theme: editorThemeName(),
@@ -62,7 +70,8 @@ async function createEditor(frame: HTMLElement, path: string, onChange: (text: s
       })),
     );
   };
-  let shown = "";
+  markConflicts();
+  let shown = value;
   model.onDidChangeContent(() => {
     const text = model.getValue();
     markConflicts();

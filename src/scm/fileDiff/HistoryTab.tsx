@@ -35,7 +35,7 @@ export function HistoryTab({ root, path, working }: HistoryTabProps) {
     <div className="history">
       <CommitList commits={commits} selected={selected?.sha} onSelect={(commit) => void select(commit)} />
       {selected ? (
-        <DiffEditor path={changedPath(path)} before={selected.text} after={working} />
+        <DiffEditor path={changedPath(path)} before={selected.text} after={working} layout="split" />
       ) : (
         <EmptyState icon="history" title="Select a revision to compare with the working copy." />
       )}

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { getRepoName } from "../../services/git/status.ts";
 import { getGitHubAuthStatus } from "../../services/github/index.ts";
+import { onSelectedRepoChanged } from "../../services/repos/index.ts";
 import { GitHubConnectPanel } from "../github/GitHubConnectPanel.tsx";
 import { Notice } from "../panel/Notice.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -25,9 +26,15 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
   const [open, setOpen] = useState<Open | null>(null);
   useEffect(() => {
     let left = false;
-    void getGitHubAuthStatus().then(({ authed }) => !left && setConnected(authed));
+    const look = () => void getGitHubAuthStatus().then(({ authed }) => !left && setConnected(authed));
+    look();
+    // The user may have connected elsewhere.
+    window.addEventListener("focus", look);
+    const stop = onSelectedRepoChanged(look);
     return () => {
       left = true;
+      window.removeEventListener("focus", look);
+      stop();
     };
   }, []);
   if (connected === null) return null;

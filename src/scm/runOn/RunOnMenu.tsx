@@ -92,13 +92,13 @@ export function RunOnMenu(props: RunOnMenuProps) {
         />
       )}
       <MenuLabel>Run On</MenuLabel>
-      <FlyoutSubmenu label={isMac() ? "This Mac" : "This Computer"} width={240}>
+      <FlyoutSubmenu icon="monitor" label={isMac() ? "This Mac" : "This Computer"} width={240}>
         {shownRepos.length === 0 && <p className="run-on-none">No local repositories.</p>}
         {shownRepos.map((place) => placeRow(place))}
         <MenuLine />
         {openFolderItem}
       </FlyoutSubmenu>
-      <FlyoutSubmenu label="Repos" width={240}>
+      <FlyoutSubmenu icon="folder" label="Repos" width={240}>
         {shownRepos.length === 0 && <p className="run-on-none">No repositories connected.</p>}
         {shownRepos.map((place) =>
           placeRow(

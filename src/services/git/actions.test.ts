@@ -1,6 +1,6 @@
-import { readFileSync, renameSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import {
   createRepository,
   git,
@@ -9,6 +9,7 @@ import {
   writeFiles,
 } from "../testing/localService.ts";
 import { blameFile } from "./blame.ts";
+import { deleteBranch } from "./branches.ts";
 import { commitAll, commitWithOptions, undoLastCommit } from "./commit.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
@@ -49,6 +50,16 @@ describe("staging", () => {
       expect(await discardFileChanges(name, root)).toEqual(ok);
     }
     expect(await changesOf(root)).toEqual([" M i.ts"]);
+  });
+
+  it("reaches a file whose name isn't UTF-8", async () => {
+    const root = createRepository(workspace, "latin", { "a.txt": "1\n" });
+    writeFileSync(Buffer.concat([Buffer.from(`${root}/it's `), Buffer.from("b\xe4r%.txt", "latin1")]), "2\n");
+    const [change] = (await getGitStatus(root)).changes;
+    expect(await stageFile(change?.path ?? "", root)).toMatchObject({ ok: true });
+    expect((await getGitStatus(root)).changes).toMatchObject([{ status: "A " }]);
+    expect(await unstageFile(change?.path ?? "", root)).toMatchObject({ ok: true });
+    expect((await getGitStatus(root)).changes).toMatchObject([{ status: "??" }]);
   });
 
   it("takes both names of a rename back", async () => {
@@ -108,6 +119,17 @@ it("commits, amends and undoes, with any message", async () => {
   expect(await undoLastCommit(root)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();
+});
+
+it("says in English why a branch isn't deleted", async () => {
+  const root = createRepository(workspace, "languages", { "a.txt": "1\n" });
+  git(root, "checkout", "-qb", "work");
+  git(root, "commit", "-q", "--allow-empty", "-m", "more");
+  git(root, "checkout", "-q", "main");
+  vi.stubEnv("LANGUAGE", "de").stubEnv("LC_ALL", "C.UTF-8");
+  const { ok, output } = await deleteBranch("work", false, root);
+  vi.unstubAllEnvs();
+  expect([ok, output]).toEqual([false, expect.stringContaining("not fully merged")]);
 });
 
 it("refuses to commit the whole home folder", async () => {

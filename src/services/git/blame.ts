@@ -1,5 +1,5 @@
-import { changedPath } from "./paths.ts";
-import { quoteShellArg, readGit } from "./run.ts";
+import { changedPath, quotePath } from "./paths.ts";
+import { readGit } from "./run.ts";
 
 export interface BlameLine {
   sha: string;
@@ -12,9 +12,7 @@ export interface BlameLine {
 }
 
 export async function blameFile(path: string, root?: string): Promise<BlameLine[]> {
-  return parseBlame(
-    (await readGit(`blame --line-porcelain -- ${quoteShellArg(changedPath(path))}`, root)) ?? "",
-  );
+  return parseBlame((await readGit(`blame --line-porcelain -- ${quotePath(changedPath(path))}`, root)) ?? "");
 }
 
 /** A header line, "<key> <value>" lines, and the text behind a tab, for every line of the file. */

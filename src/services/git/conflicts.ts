@@ -1,6 +1,6 @@
 /** Merges, rebases and the like that stopped at a conflict. */
-import { changedPath } from "./paths.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
+import { changedPath, quotePath } from "./paths.ts";
+import { type GitActionResult, readGit, runAction, runGit, runGitOnPaths } from "./run.ts";
 
 export interface ConflictVersions {
   base: string;
@@ -16,7 +16,7 @@ export async function listConflictedFiles(root?: string): Promise<string[]> {
 export async function getConflictVersions(path: string, root?: string): Promise<ConflictVersions> {
   const [base = "", ours = "", theirs = ""] = await Promise.all(
     [1, 2, 3].map(async (stage) => {
-      return (await readGit(`show ${quoteShellArg(`:${stage}:./${changedPath(path)}`)}`, root)) ?? "";
+      return (await readGit(`show :${stage}:./${quotePath(changedPath(path))}`, root)) ?? "";
     }),
   );
   return { base, ours, theirs };
@@ -31,7 +31,7 @@ export async function resolveConflictWithSide(
   side: "ours" | "theirs",
   root?: string,
 ): Promise<GitActionResult> {
-  const file = quoteShellArg(changedPath(path));
+  const file = quotePath(changedPath(path));
   const versions = await readGit(`--literal-pathspecs ls-files --unmerged -- ${file}`, root);
   const hasVersion = new RegExp(`^\\d+ \\w+ ${side === "ours" ? 2 : 3}\t`, "m").test(versions ?? "");
   if (versions && !hasVersion) return runGitOnPaths("rm -qf", [changedPath(path)], root);

@@ -1,4 +1,4 @@
-import { changedPath, changedPaths } from "./paths.ts";
+import { changedPath, changedPaths, quotePath } from "./paths.ts";
 import { quoteShellArg, readGit, runQuery } from "./run.ts";
 
 export interface BranchDiff {
@@ -34,13 +34,14 @@ export const getNextCommitDiff = async (root?: string): Promise<string> =>
 
 /** With both names of a rename, so that it shows what has changed in the file. */
 export const getStagedFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`${PATCH} --cached -M -- ${changedPaths(path).map(quoteShellArg).join(" ")}`, root);
+  read(`${PATCH} --cached -M -- ${changedPaths(path).map(quotePath).join(" ")}`, root);
 
 export const getFileDiff = (path: string, root?: string): Promise<string> =>
-  read(`${PATCH} -- ${quoteShellArg(changedPath(path))}`, root);
+  read(`${PATCH} -- ${quotePath(changedPath(path))}`, root);
 
 /** Shell text that names a file in a commit; "./" makes git count from the opened folder. */
-const versionOf = (ref: string, path: string) => quoteShellArg(`${ref}:./${changedPath(path)}`);
+const versionOf = (ref: string, path: string) =>
+  `${quoteShellArg(`${ref}:./`)}${quotePath(changedPath(path))}`;
 
 /** The file in the last commit, or another; null for one that it lacks. */
 export const readHeadVersion = (path: string, root?: string, ref = "HEAD"): Promise<string | null> =>

@@ -1,4 +1,4 @@
-import { changedPath } from "./paths.ts";
+import { changedPath, quotePath } from "./paths.ts";
 import { quoteShellArg, readGit, runScript } from "./run.ts";
 
 export interface CommitLogEntry {
@@ -72,7 +72,7 @@ export async function getLog(
 }
 
 export async function getFileHistory(path: string, root?: string, limit = 100): Promise<CommitLogEntry[]> {
-  const file = quoteShellArg(changedPath(path));
+  const file = quotePath(changedPath(path));
   return parseLog(
     (await readGit(`--literal-pathspecs log --follow -n ${limit} ${FORMAT_ARG} -- ${file}`, root)) ?? "",
   );

@@ -5,11 +5,29 @@
  * "old -> new". A change keeps that form as its display text only where the plain name would be ambiguous.
  */
 
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+
 const ESCAPES: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** `"\303\251.md"` → é.md; a name without quotes stays as it is. */
+/** `"\303\251.md"` → é.md; a name without quotes stays as it is, and one that isn't UTF-8 keeps them. */
 export function unquotePath(text: string): string {
-  if (!/^".*"$/s.test(text)) return text;
+  const bytes = quotedBytes(text);
+  try {
+    return bytes ? new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes) : text;
+  } catch {
+    return text;
+  }
+}
+
+/** Shell text for a file's name as `changedPath` gives it. */
+export function quotePath(name: string): string {
+  if (unquotePath(name) !== name) return quoteShellArg(name);
+  const octal = Array.from(quotedBytes(name) ?? [], (byte) => `\\${byte.toString(8).padStart(3, "0")}`);
+  return octal.length > 0 ? `"$(printf '${octal.join("")}')"` : quoteShellArg(name);
+}
+
+function quotedBytes(text: string): Uint8Array<ArrayBuffer> | null {
+  if (!/^".*"$/s.test(text)) return null;
   const inner = new TextEncoder().encode(text.slice(1, -1));
   const bytes: number[] = [];
   for (let at = 0; at < inner.length; at++) {
@@ -27,7 +45,7 @@ export function unquotePath(text: string): string {
       bytes.push(ESCAPES[String.fromCharCode(inner[at] as number)] ?? (inner[at] as number));
     }
   }
-  return new TextDecoder().decode(Uint8Array.from(bytes));
+  return Uint8Array.from(bytes);
 }
 
 /** [name], or [old name, new name]. Unquoted names never hold " -> ". */

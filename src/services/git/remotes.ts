@@ -1,5 +1,5 @@
 import { remoteAccess } from "./remoteAccess.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
+import { ENGLISH_GIT, type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
 
 export interface RemoteEntry {
   name: string;
@@ -7,12 +7,11 @@ export interface RemoteEntry {
 }
 
 /**
- * Runs a git command that talks to a remote, with the user's tokens. Its messages come in English: what went wrong
- * is read from them.
+ * Runs a git command that talks to a remote, with the user's tokens.
  */
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
   // What comes in is added to the record that `indexHistory` began.
-  const git = "LC_ALL=C git -c fetch.writeCommitGraph=true";
+  const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
   return runAction(`${await remoteAccess()}${git} ${args} 2>&1`, root);
 }
 

@@ -4,6 +4,7 @@ import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/workspace.ts";
 import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
+import { quotePath } from "./paths.ts";
 
 export { quoteShellArg };
 
@@ -47,8 +48,11 @@ export async function runQuery(script: string, root?: string): Promise<string | 
   return code === 0 ? (stdout ?? "") : null;
 }
 
+/** Speaks English, whatever the user's language: what went wrong is read from its messages. */
+export const ENGLISH_GIT = "LANGUAGE=en git";
+
 /** An action, given by its arguments as shell text: `runGit("add -A")`. */
-export const runGit = (args: string, root?: string) => runAction(`git ${args} 2>&1`, root);
+export const runGit = (args: string, root?: string) => runAction(`${ENGLISH_GIT} ${args} 2>&1`, root);
 export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
 
 /** A query, given likewise; null when it failed. */
@@ -71,4 +75,4 @@ export async function runGitOnRef(
 
 /** An action on files, by their names alone: "[id].ts" would otherwise also mean "i.ts" and "d.ts". */
 export const runGitOnPaths = (command: string, paths: readonly string[], root?: string) =>
-  runGit(`--literal-pathspecs ${command} -- ${paths.map(quoteShellArg).join(" ")}`, root);
+  runGit(`--literal-pathspecs ${command} -- ${paths.map(quotePath).join(" ")}`, root);

@@ -2,8 +2,8 @@ import { baseName } from "../../lib/paths.ts";
 import { shareRunning } from "../../lib/recentAnswers.ts";
 import { onWorkspaceChanged } from "../workspace/changes.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { changedPath } from "./paths.ts";
-import { onGitAction, quoteShellArg, readGit, runQuery } from "./run.ts";
+import { changedPath, quotePath } from "./paths.ts";
+import { onGitAction, readGit, runQuery } from "./run.ts";
 import {
   type GitStatus,
   type LineCounts,
@@ -12,7 +12,7 @@ import {
   parseOperation,
   parseStatus,
 } from "./statusParser.ts";
-import { NUMSTAT, QUICK_STATUS_SCRIPT, SECTION, STATUS_SCRIPT } from "./statusScript.ts";
+import { NUMSTAT, QUICK_STATUS_SCRIPT, SECTION, STATUS_SCRIPT, withQuotedNames } from "./statusScript.ts";
 
 export {
   type FileChange,
@@ -41,7 +41,7 @@ export const getGitStatus = (root?: string): Promise<GitStatus> => statuses.get(
 
 /** What has changed since `before`, with the lines as they were counted then: counting takes most of the time. */
 export async function getQuickStatus(root: string, before: GitStatus): Promise<GitStatus | null> {
-  const output = await runQuery(QUICK_STATUS_SCRIPT, root);
+  const output = await askStatus(QUICK_STATUS_SCRIPT, root);
   if (output === null) return null;
   const [place = "", lines = ""] = output.split(SECTION);
   const counts: LineCounts = {};
@@ -50,8 +50,14 @@ export async function getQuickStatus(root: string, before: GitStatus): Promise<G
   return parseStatus(lines, counts, parseOperation(place.split("\n")[1] ?? ""));
 }
 
+async function askStatus(script: string, root: string): Promise<string | null> {
+  const output = await runQuery(script, root);
+  // A name that isn't UTF-8 has lost letters on its way.
+  return output?.includes("\ufffd") ? runQuery(withQuotedNames(script), root) : output;
+}
+
 async function readStatus(root: string): Promise<GitStatus> {
-  const output = await runQuery(STATUS_SCRIPT, root);
+  const output = await askStatus(STATUS_SCRIPT, root);
   if (output === null) return { ...NOT_A_REPOSITORY, changes: [] };
   const [place = "", lines = "", untracked = "", numstat = ""] = output.split(SECTION);
   const [prefix = "", operation = ""] = place.split("\n");
@@ -76,7 +82,7 @@ export async function getPartCounts(
   root?: string,
 ): Promise<{ staged: LineCounts; unstaged: LineCounts }> {
   const numstat = "git --literal-pathspecs diff --numstat -z";
-  const names = paths.map((path) => quoteShellArg(changedPath(path))).join(" ");
+  const names = paths.map((path) => quotePath(changedPath(path))).join(" ");
   const parts = ["git rev-parse --show-prefix", `${numstat} --cached -- ${names}`, `${numstat} -- ${names}`];
   const output = (await runQuery(parts.join(" && printf '\\036' && "), root)) ?? "";
   const [prefix = "", staged = "", unstaged = ""] = output.split(SECTION);

@@ -104,3 +104,7 @@ printf '\\036'
 set -- $changed
 [ $# = 0 ] || git --literal-pathspecs ${NUMSTAT} -- "$@" 2>/dev/null
 exit 0`;
+
+/** Slower to read, and right in any encoding. */
+export const withQuotedNames = (script: string): string =>
+  script.replace("core.quotePath=false", "core.quotePath=true");

@@ -104,6 +104,9 @@ export async function stampFiles(paths: readonly string[], root: string): Promis
 export const isNotFound = (error: unknown): boolean =>
   error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);
 
+/** The file is there, and no text. */
+export const isNoText = (message: string): boolean => /^readFile failed: 415\b/.test(message);
+
 /** The file's text; null only when there is no such file. Ask this before writing a file anew. */
 export async function readFileIfExists(path: string, root?: string): Promise<string | null> {
   try {

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useCallback, useState } from "react
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { fileKind } from "../../lib/fileKind.ts";
 import { baseName } from "../../lib/paths.ts";
+import { isNoText } from "../../services/orchestrator/workspace.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { InlineEdit } from "../inlineEdit/InlineEdit.tsx";
 import type { OpenFile } from "../language/openers.ts";
@@ -49,8 +50,6 @@ export function FileView(props: FileViewProps) {
   );
 }
 
-/** The service refuses to read it as text. */
-const isNoText = (error: string) => /^readFile failed: 415\b/.test(error);
 const FAILURES: [RegExp, string][] = [
   [/: 404\b/, "This file doesn’t exist any more."],
   [/: 413\b/, "This file is too large to open as text."],

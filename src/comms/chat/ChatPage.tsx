@@ -8,6 +8,7 @@ import { CombinedAnswerArea } from "./pane/CombinedAnswerArea.tsx";
 import { selectedChat } from "./state/chatStore.ts";
 import { findLocalServers, loadLibrary, useChat } from "./state/useChat.ts";
 import { ChatToolbar } from "./toolbar/ChatToolbar.tsx";
+import { crewOf } from "./turns/answers.ts";
 import "./chatPage.css";
 
 /** Conversations with any model: side by side, in branches, as personas and with the user's own documents. */
@@ -15,6 +16,8 @@ export function ChatPage() {
   const chat = useChat(selectedChat);
   const notice = useChat((state) => state.notice);
   const drawer = useChat((state) => state.drawer);
+  const items = useChat((state) => state.items);
+  const hasCrew = chat !== undefined && crewOf({ items }, chat).length > 0;
   useEffect(() => {
     void loadLibrary();
     void findLocalServers();
@@ -35,7 +38,7 @@ export function ChatPage() {
                 chatId={chat.id}
                 pane={pane}
                 isOnly={chat.panes.length === 1}
-                hasCrew={chat.crew.length > 1}
+                hasCrew={hasCrew}
               />
             ))}
           </div>
@@ -43,11 +46,7 @@ export function ChatPage() {
           <ChatStart />
         )}
         {chat && chat.panes.length > 1 && <CombinedAnswerArea chat={chat} />}
-        <ChatComposer
-          chatId={chat?.id}
-          paneCount={chat?.panes.length ?? 1}
-          hasCrew={(chat?.crew.length ?? 0) > 1}
-        />
+        <ChatComposer chatId={chat?.id} paneCount={chat?.panes.length ?? 1} hasCrew={hasCrew} />
       </section>
       {drawer && <ChatLibraryDrawer key={drawer} startTab={drawer} chat={chat} />}
     </div>

@@ -65,7 +65,7 @@ export async function uploadToTicket<T = FileRecord>(
   body.append("file", file);
   // The address carries its own secret; the account's token is none of the storage's business.
   const reply = await fetch(upload.url, { method: "POST", body });
-  if (!reply.ok) throw new CloudError(`upload failed (${reply.status})`, reply.status);
+  if (!reply.ok) throw new CloudError(`Upload failed (${reply.status}).`, reply.status);
   return complete(id);
 }
 

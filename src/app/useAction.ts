@@ -7,6 +7,8 @@ export interface Action {
   error: string | null;
   /** Does nothing while another one runs. Answers whether it worked. */
   run(work: () => Promise<unknown>): Promise<boolean>;
+  /** The user has seen what went wrong. */
+  forget(): void;
 }
 
 /** For forms and buttons that change something: one change at a time, and what went wrong. */
@@ -30,5 +32,5 @@ export function useAction(): Action {
       setBusy(false);
     }
   };
-  return { busy, error, run };
+  return { busy, error, run, forget: () => setError(null) };
 }

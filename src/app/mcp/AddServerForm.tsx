@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   PROJECT_MCP_CONFIG,
   parseMcpServerDef,
@@ -9,6 +8,7 @@ import {
 import { Button } from "../controls/Button.tsx";
 import { SettingsRow } from "../controls/SettingsRows.tsx";
 import { TextArea, TextField } from "../controls/TextField.tsx";
+import { useAction } from "../useAction.ts";
 import "./addServerForm.css";
 
 const EXAMPLE = JSON.stringify(
@@ -26,12 +26,9 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
   const [isOpen, setOpen] = useState(false);
   const [name, setName] = useState("");
   const [definition, setDefinition] = useState(EXAMPLE);
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy: isBusy, error: problem, run } = useAction();
   const add = async () => {
-    setBusy(true);
-    setProblem("");
-    try {
+    await run(async () => {
       if (!name.trim()) throw new Error("name is required");
       const def = parseMcpServerDef(definition);
       await saveMcpServer(name.trim(), def);
@@ -40,10 +37,7 @@ export function AddServerForm({ root, onAdded }: AddServerFormProps) {
       setName("");
       setOpen(false);
       await onAdded();
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
+    });
   };
   return (
     <SettingsRow

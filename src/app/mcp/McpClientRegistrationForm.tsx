@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   loadMergedMcpConfig,
   type McpManualClientRequired,
@@ -11,6 +10,7 @@ import {
 import { Button } from "../controls/Button.tsx";
 import { CopyButton } from "../controls/CopyButton.tsx";
 import { TextField } from "../controls/TextField.tsx";
+import { useAction } from "../useAction.ts";
 import "./mcpClientForm.css";
 
 interface McpClientRegistrationFormProps {
@@ -45,18 +45,12 @@ export function McpClientRegistrationForm(props: McpClientRegistrationFormProps)
   const { info, onCancel, onSaved } = props;
   const [clientId, setClientId] = useState("");
   const [clientSecret, setClientSecret] = useState("");
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy: isBusy, error: problem, run } = useAction();
   const save = async () => {
-    setBusy(true);
-    setProblem("");
-    try {
+    await run(async () => {
       await saveClient(props, clientId.trim(), clientSecret.trim());
       onSaved();
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
+    });
   };
   return (
     <form

@@ -6,6 +6,7 @@ import { McpLogo } from "../../app/icons/McpLogo.tsx";
 import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
+import { useAction } from "../../app/useAction.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
@@ -122,16 +123,13 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
   const { name, def, source, status } = server;
   /** null while nothing was typed. */
   const [draft, setDraft] = useState<string | null>(null);
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy: isBusy, error: problem, run, forget } = useAction();
   const [note, setNote] = useState("");
   const stored = prettyJson(def);
   const isDirty = draft !== null && draft.trim() !== stored;
   const save = async () => {
-    setBusy(true);
-    setProblem("");
     setNote("");
-    try {
+    await run(async () => {
       const written = parseMcpServerDef(draft ?? stored);
       const fault = validateMcpServerDef(written);
       if (fault) throw new Error(fault);
@@ -146,10 +144,7 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
       );
       await onChanged();
       setDraft(null);
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
+    });
   };
   return (
     <section className="server-definition">
@@ -170,7 +165,7 @@ function DefinitionEditor({ server, root, onChanged }: Omit<McpServerEditorProps
           <Button
             onClick={() => {
               setDraft(null);
-              setProblem("");
+              forget();
             }}
           >
             Revert

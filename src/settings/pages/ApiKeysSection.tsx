@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import type { TarnwickBridge } from "../../lib/bridge.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 
 interface KeyInfo {
@@ -86,22 +86,15 @@ interface KeyRowProps {
 function KeyRow({ info, isStored, secrets, onChanged }: KeyRowProps) {
   const { label, name, placeholder = "Paste key…", isPlain } = info;
   const [text, setText] = useState("");
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
   const value = text.trim();
-  const save = async () => {
-    setBusy(true);
-    setProblem("");
-    try {
+  const save = () =>
+    run(async () => {
       const done = value ? await secrets.set(name, value) : await secrets.delete(name);
-      if (done) setText("");
-      else setProblem("This computer has no secure keychain to keep it in.");
       onChanged(await secrets.list());
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(false);
-  };
+      if (!done) throw new Error("This computer has no secure keychain to keep it in.");
+      setText("");
+    });
   return (
     <SettingsRow label={label} description={isStored && "Saved"}>
       <form
@@ -117,10 +110,10 @@ function KeyRow({ info, isStored, secrets, onChanged }: KeyRowProps) {
           placeholder={isStored ? "••••••••" : placeholder}
           autoComplete="new-password"
           value={text}
-          error={problem}
+          error={error}
           onChange={(event) => setText(event.target.value)}
         />
-        <Button type="submit" variant="quiet" busy={isBusy} disabled={!value && !isStored}>
+        <Button type="submit" variant="quiet" busy={busy} disabled={!value && !isStored}>
           {value || !isStored ? "Save" : "Clear"}
         </Button>
       </form>

@@ -13,8 +13,8 @@ import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/cont
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { updateSettings } from "../../services/settings/appSettings.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
@@ -179,20 +179,16 @@ function GuidanceSection({ title, load, empty, hasFolder }: GuidanceSectionProps
 
 function ImportRuleRow({ onImported }: { onImported(): void }) {
   const [address, setAddress] = useState("");
-  const [isBusy, setBusy] = useState(false);
-  const [result, setResult] = useState({ note: "", problem: "" });
-  const run = async () => {
-    setBusy(true);
-    setResult({ note: "", problem: "" });
-    try {
+  const { busy, error, run } = useAction();
+  const [note, setNote] = useState("");
+  const bring = async () => {
+    setNote("");
+    await run(async () => {
       const path = await importRuleFromUrl(address.trim());
       setAddress("");
-      setResult({ note: `Imported → ${path}`, problem: "" });
+      setNote(`Imported → ${path}`);
       onImported();
-    } catch (error) {
-      setResult({ note: "", problem: messageOf(error) });
-    }
-    setBusy(false);
+    });
   };
   return (
     <SettingsRow
@@ -204,18 +200,18 @@ function ImportRuleRow({ onImported }: { onImported(): void }) {
         className="set-line"
         onSubmit={(event) => {
           event.preventDefault();
-          void run();
+          void bring();
         }}
       >
         <TextField
           aria-label="Address of the rule"
           placeholder="https://…/rule.mdc"
           value={address}
-          error={result.problem}
-          hint={result.note}
+          error={error}
+          hint={note}
           onChange={(event) => setAddress(event.target.value)}
         />
-        <Button type="submit" busy={isBusy} disabled={!address.trim()}>
+        <Button type="submit" busy={busy} disabled={!address.trim()}>
           Import
         </Button>
       </form>

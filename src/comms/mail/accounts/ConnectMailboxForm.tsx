@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { useAction } from "../../../app/useAction.ts";
 import { addMailAccount } from "../backend.ts";
 import { MailServerFields } from "./MailServerFields.tsx";
 import {
@@ -24,8 +24,7 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
   const [user, setUser] = useState("");
   /** What the user entered; without it the servers follow the address. */
   const [ownServers, setOwnServers] = useState<Pick<MailPreset, "imap" | "smtp"> | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const { busy, error, run } = useAction();
 
   const preset = mailPresetForAddress(email);
   const known = preset ?? genericMailPreset(email);
@@ -33,18 +32,11 @@ export function ConnectMailboxForm({ onDone, onCancel }: ConnectMailboxFormProps
 
   const connect = async (event: FormEvent) => {
     event.preventDefault();
-    if (busy) return;
-    setBusy(true);
-    setError("");
-    try {
+    await run(async () => {
       const login = ownServers && user.trim() ? { user } : {};
       await addMailAccount({ email, name, password, ...login, imap, smtp });
       onDone();
-    } catch (problem) {
-      setError(messageOf(problem));
-    } finally {
-      setBusy(false);
-    }
+    });
   };
 
   return (

@@ -10,10 +10,9 @@ export function useAwayHost(folder: string | undefined): string {
   return host === connected ? "" : host;
 }
 
-/** What the user reads of the other computer that a folder lies on; "" on this one. */
-export function useHostLabel(folder: string | undefined): string {
+/** The other computer that a folder lies on, "" on this one; and whether the connection is being brought back. */
+export function useHost(folder: string | undefined): { host: string; isComingBack: boolean } {
   const connection = useStored(onRemoteConnectionChanged, getRemoteConnection);
   const host = hostOfFolder(folder ?? "");
-  const isComingBack = connection?.target.label === host && !connection.tunnel;
-  return isComingBack ? `${host} · reconnecting…` : host;
+  return { host, isComingBack: connection?.target.label === host && !connection.tunnel };
 }

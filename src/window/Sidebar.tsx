@@ -3,7 +3,7 @@ import { IconButton } from "../app/controls/Button.tsx";
 import { ShortcutKeys } from "../app/controls/ShortcutKeys.tsx";
 import { Icon, type IconName } from "../app/icons/Icon.tsx";
 import { NotificationBell } from "../app/notifications/NotificationBell.tsx";
-import { useHostLabel } from "../app/useHost.ts";
+import { useHost } from "../app/useHost.ts";
 import { useStored } from "../app/useStored.ts";
 import { UsagePill } from "../home/usage/UsagePill.tsx";
 import {
@@ -31,7 +31,7 @@ interface SidebarProps {
 export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }: SidebarProps) {
   const { view, modules, tools } = frame;
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
-  const host = useHostLabel(root ?? "");
+  const { host, isComingBack } = useHost(root ?? "");
   return (
     <aside className="aw-side" aria-label="Sidebar">
       <div className="aw-side-top window-drag">
@@ -66,7 +66,7 @@ export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }:
             <Icon name="folder" size={14} />
             <span className="aw-label">
               {rootDisplayName(root)}
-              {host && <small className="aw-host">{host}</small>}
+              {host && <small className="aw-host">{isComingBack ? "reconnecting…" : host}</small>}
             </span>
           </div>
         ) : (

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuLabel } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
-import { useAwayHost, useHostLabel } from "../../app/useHost.ts";
+import { useAwayHost, useHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { formatUsd } from "../../lib/format/money.ts";
@@ -99,7 +99,7 @@ function CloudFacts({ cloud: { origin, duration, costUsd = 0 } }: { cloud: Cloud
 
 function AgentType({ folder, cloud, onHandoff }: Pick<Props, "folder" | "cloud" | "onHandoff">) {
   const isCloud = cloud !== undefined;
-  const host = useHostLabel(folder);
+  const { host, isComingBack } = useHost(folder);
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
   const tip = isCloud
@@ -118,7 +118,10 @@ function AgentType({ folder, cloud, onHandoff }: Pick<Props, "folder" | "cloud" 
         onClick={() => setOpen(!open)}
       >
         <Icon name={isCloud ? "cloud" : host ? "server" : "monitor"} size={13} />
-        <span>{isCloud ? "Cloud" : host || "Local"}</span>
+        <span>
+          {isCloud ? "Cloud" : host || "Local"}
+          {isComingBack && " · reconnecting…"}
+        </span>
         <Icon name="chevron-down" size={11} />
       </button>
       {open && (

@@ -60,7 +60,7 @@ function DocsBody({ readme, langMix, totalFiles, modules }: DocsModel) {
         </Card>
         <Card
           icon="braces"
-          title={`Language mix · ${totalFiles < MAX_LISTED_FILES ? "" : "first "}${totalFiles} files`}
+          title={`Language mix · ${totalFiles < MAX_LISTED_FILES ? "" : "first "}${totalFiles} ${totalFiles === 1 ? "file" : "files"}`}
         >
           <LanguageBars languages={langMix} />
         </Card>

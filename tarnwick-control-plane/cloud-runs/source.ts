@@ -10,6 +10,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { type GithubRepository, githubAccess } from "../github/access.ts";
@@ -135,13 +136,41 @@ export const copyOf = (runFolder: string, index = 0): string =>
 /** The commit that the sandbox hands back, there and here. */
 export const RESULT = "refs/run/result";
 
+/** What git says when a repository can't be reached, and what that means to its user. */
+const REASONS: readonly [RegExp, string][] = [
+  [/could not resolve host: (\S+)/i, "$1 isn't known on the network. Check the repository's address."],
+  [/(?:failed to connect to|connection to) (\S+)/i, "$1 doesn't answer. Try again later."],
+  [/certificate/i, "The repository's host shows a certificate that isn't trusted here."],
+  [
+    /authentication failed|could not read (?:username|password)|permission denied|error: 403/i,
+    "The repository refuses this access. Connect its host under Settings, Cloud Agents.",
+  ],
+  [
+    /not found|does not exist|does not appear to be a git repository/i,
+    "There is no such repository, or it isn't shared with you.",
+  ],
+  [/remote rejected\].*\((.+)\)/i, "The repository didn't take the changes: $1."],
+];
+
+function inWords(error: unknown): unknown {
+  const text = messageOf(error);
+  for (const [pattern, words] of REASONS) {
+    const [found] = pattern.exec(text) ?? [];
+    if (found) return failure(502, found.replace(pattern, words));
+  }
+  return error;
+}
+
 /** A transfer that time has cut off has brought nothing whole. */
 export async function transfer(
   folder: string,
   args: readonly string[],
   options: Pick<GitOptions, "environment" | "signal" | "answers" | "timeoutMs">,
 ): Promise<GitOutput> {
-  const output = await git(folder, args, { timeoutMs: CLONE_MS, ...options });
+  const output = await git(folder, args, { timeoutMs: CLONE_MS, ...options }).catch((error: unknown) => {
+    options.signal?.throwIfAborted();
+    throw inWords(error);
+  });
   if (output.isCut) throw failure(504, `git ${args[0]} took too long.`);
   return output;
 }

@@ -32,7 +32,6 @@ export const repositoryMigrations: Migrations = {
 };
 
 export interface Repository extends CoreRepository {
-  tenant_id: string;
   owner_id: string;
 }
 

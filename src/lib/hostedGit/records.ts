@@ -4,6 +4,8 @@ export type CoreVisibility = "private" | "internal";
 
 export interface CoreRepository {
   id: string;
+  /** Of the workspace, which stands before the slug in addresses. */
+  tenant_id: string;
   name: string;
   /** Its name in addresses. */
   slug: string;

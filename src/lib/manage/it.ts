@@ -61,7 +61,16 @@ export interface ItComment {
   email_state: "sent" | "failed" | null;
 }
 
+/** What has become of an issue that an agent was given. */
+export interface AgentWork {
+  state: "working" | "in_review" | "done" | "failed";
+  /** Why it failed. */
+  reason?: string;
+}
+
 export interface ItIssueDetails extends ItIssue {
+  /** Null: nobody has handed it to an agent. */
+  agent_work: AgentWork | null;
   /** Only a "clean" one can be opened; any word but "scanning" ends the check. */
   files: { id: string; name: string; status: string }[];
   comments: ItComment[];

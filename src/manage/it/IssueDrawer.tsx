@@ -29,17 +29,14 @@ interface IssueDrawerProps {
 
 const SHOWN_ACTIVITY = 8;
 const REFRESH_MS = 5000;
-/** An agent has it and hasn't written anything yet. */
-const isBeingWorkedOn = ({ agent_id, comments }: ItIssueDetails): boolean =>
-  agent_id !== null && !comments.some((comment) => comment.agent_id === agent_id);
-
 export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {
   const {
     data: issue,
     error,
     act,
   } = useCloudQuery(["it-issue", id], () => getItIssue(id), {
-    refreshWhile: (issue) => isBeingWorkedOn(issue) && REFRESH_MS,
+    // What an agent or a colleague writes meanwhile.
+    refreshEvery: REFRESH_MS,
   });
   const { nameOf } = colleagues;
   const change = (work: () => Promise<unknown>) =>

@@ -1,28 +1,37 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import {
+  type AgentWork,
   ISSUE_STATUS_COLUMNS,
   type IssueChange,
   type IssuePriority,
   type IssueStatus,
-  type ItIssue,
+  type ItIssueDetails,
   PRIORITY_SYMBOLS,
   type Sprint,
 } from "../../lib/manage/it.ts";
 import type { Colleagues } from "../useColleagues.ts";
 
 interface IssueFieldsProps {
-  issue: ItIssue;
+  issue: ItIssueDetails;
   colleagues: Colleagues;
   sprints: readonly Sprint[];
   onChange(change: IssueChange): void;
   onHandOff(agentId: string): void;
 }
 
+const WORK_LABELS: Record<AgentWork["state"], string> = {
+  working: "Working",
+  in_review: "In review",
+  done: "Done",
+  failed: "Failed",
+};
+
 const STATUSES = [...ISSUE_STATUS_COLUMNS, ["cancelled", "Cancelled"]] as const;
 
 export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }: IssueFieldsProps) {
   const { people, agents } = colleagues;
   const offered = sprints.filter(({ id, state }) => state !== "closed" || id === issue.sprint_id);
+  const work = issue.agent_work;
   const worker = agents.find(({ id }) => id === issue.agent_id)?.name ?? "AI agent";
   return (
     <div className="suite-drawer-fields">
@@ -61,10 +70,18 @@ export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }:
         <ChoiceField
           label="Hand to an AI agent"
           value=""
-          placeholder={issue.agent_id ? `Working: ${worker}` : "Choose…"}
+          placeholder={issue.agent_id ? `${WORK_LABELS[work?.state ?? "working"]}: ${worker}` : "Choose…"}
           choices={agents.map(({ id, name }) => [id, name])}
           onChange={onHandOff}
         />
+      )}
+      {agents.length === 0 && (
+        <p className="suite-hint">Hire a team member in Run, and you can hand it this issue.</p>
+      )}
+      {work?.state === "failed" && (
+        <p className="suite-hint selectable" role="status">
+          {worker} couldn't finish this{work.reason ? `: ${work.reason}` : "."}
+        </p>
       )}
     </div>
   );

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { ItIssueDetails } from "../../../src/lib/manage/it.ts";
 import { commitFiles } from "../../testing/commitFiles.ts";
 import { chunk, startModelServer, streamText } from "../../testing/modelServer.ts";
 import { handOffTo, hire, taskWith } from "../../testing/team.ts";
@@ -10,6 +11,8 @@ import {
 import { handOff } from "./handOff.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
+
+const SOON = { timeout: 40_000 };
 
 let models: Awaited<ReturnType<typeof startModelServer>>;
 let cloud: TestControlPlane;
@@ -71,6 +74,29 @@ test("a task ends when the run that changes its code is deleted", async () => {
   const task = db.get<{ run: string }>("SELECT build_run_id AS run FROM run_tasks WHERE id = ?", id);
   await runs.remove(ada.account, task?.run ?? "");
   expect((await taskWith(ada, id, "failed")).error).toBe("Stopped.");
+});
+
+test("an issue tells what became of it, also when somebody mends the run", async () => {
+  const { id: agentId } = await hire(ada, "Mira");
+  await ada.json(`/v1/run/agents/${agentId}`, { build_repos: [repository] }, "PATCH");
+  const project = await ada.json<{ id: string }>("/v1/manage/it/projects", { key: "WEB", name: "Web" });
+  const fields = { project_id: project.id, title: "Say one" };
+  const { id } = await ada.json<{ id: string }>("/v1/manage/it/issues", fields);
+  const issue = () => ada.json<ItIssueDetails>(`/v1/manage/it/issues/${id}`);
+  const reaches = (work: object) => expect.poll(async () => (await issue()).agent_work, SOON).toEqual(work);
+  expect((await issue()).agent_work).toBeNull();
+  await ada.json(`/v1/manage/it/issues/${id}/agent`, { agent_id: agentId });
+  await reaches({ state: "working" });
+  const { db, runs } = cloud.services;
+  const runOf = () =>
+    db.get<{ run: string | null }>("SELECT build_run_id AS run FROM run_tasks WHERE agent_id = ?", agentId)
+      ?.run;
+  await expect.poll(runOf, SOON).toBeTruthy();
+  runs.stop(ada.account, runOf() ?? "");
+  await reaches({ state: "failed", reason: "Stopped." });
+  runs.resume(ada.account, runOf() ?? "");
+  await reaches({ state: "done" });
+  await expect.poll(async () => (await issue()).comments.at(-1)?.body, SOON).toContain("[Pull request](http");
 });
 
 test("an agent can't have code changed where it isn't allowed", async () => {

@@ -78,8 +78,11 @@ export function defineCodeChanges(services: Services): void {
   runs.onEnded(({ id, cause, state, pr_url, cost_usd = 0 }, summary) => {
     const task = cause?.kind === CAUSE ? findTask(db, cause.id) : undefined;
     const agent = task && findAgent(db, task.agent_id);
-    // People may go on with the run themselves, after the task has ended.
-    if (!agent || task.status !== "building" || task.build_run_id !== id) return;
+    if (!agent || task.build_run_id !== id) return;
+    // Somebody may mend the run by hand. What they do with it after the task was done is their own.
+    const isMended = task.status === "failed" && state === "succeeded";
+    if (task.status !== "building" && !isMended) return;
+    if (isMended) changeTask(db, task.id, { status: "building", error: null, ended_at: null });
     const cost = cost_usd - task.build_cost_usd;
     changeTask(db, task.id, { build_cost_usd: cost_usd });
     addCost(db, task, cost);

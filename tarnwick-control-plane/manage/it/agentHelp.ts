@@ -1,7 +1,9 @@
 /** Team members that are agents work on issues; what they write becomes a comment. */
+import type { AgentWork } from "../../../src/lib/manage/it.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAgent, requireAgent } from "../../agent-team/agents.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
+import type { Task } from "../../agent-team/tasks/tasks.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
@@ -45,6 +47,23 @@ export function defineAgentHelp(services: Services): void {
   });
 }
 
+/** Of the agent that had the issue last. */
+export function readAgentWork(db: Database, issue: Issue): AgentWork | null {
+  const task = db.get<Pick<Task, "status" | "error">>(
+    `SELECT status, error FROM run_tasks WHERE agent_id = ? AND next_job = ? AND next_input ->> 'issueId' = ?
+     ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    issue.agent_id,
+    COMMENT_JOB,
+    issue.id,
+  );
+  if (!task) return null;
+  const { status, error } = task;
+  if (status === "done" || status === "in_review") return { state: status };
+  if (status === "rejected") return { state: "failed", reason: error ?? "A reviewer rejected the work." };
+  if (status === "failed") return { state: "failed", ...(error && { reason: error }) };
+  return { state: "working" };
+}
+
 const SOLVE =
   "Work on this issue of your team. Write what solves it or brings it furthest, as a comment on it.";
 const ANSWER =
@@ -76,12 +95,13 @@ function give(
     const input: CommentInput = { issueId: issue.id, isAnswer };
     // Only what colleagues have written themselves can ask the agent for something.
     const isOwn = issue.requester_email === null;
-    const own = isOwn ? `${issue.title}\n\n${issue.description}`.trim() : "";
+    const { key, title, description } = issue;
+    const own = isOwn ? [title, description] : [];
     const data = [...(isOwn ? [] : [textOf(issue)]), ...textsAbout(db, issue)];
     handOff(services, account, {
       agentId,
-      title: `${issue.key}: ${issue.title}`,
-      brief: [issue.key, brief, own].filter(Boolean).join("\n\n"),
+      title: `${key}: ${title}`,
+      brief: [...own, brief, `(Issue ${key})`].filter(Boolean).join("\n\n"),
       data,
       forOutsiders: isAnswer,
       next: { job: COMMENT_JOB, input },

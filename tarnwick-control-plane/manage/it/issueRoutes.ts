@@ -3,7 +3,7 @@ import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
-import { handToAgent } from "./agentHelp.ts";
+import { handToAgent, readAgentWork } from "./agentHelp.ts";
 import { changeIssue, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
 import { answerRequester } from "./desk/answers.ts";
@@ -59,6 +59,7 @@ export function mountIssues(app: App, services: Services): void {
       files: listIssueFiles(db, issue.id),
       comments: listComments(db, issue.id),
       activity: listChanges(db, issue.id),
+      agent_work: readAgentWork(db, issue),
     } satisfies ItIssueDetails);
   });
 

@@ -4,7 +4,9 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
+import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
+import { listCodeRepositories } from "../../../services/controlPlane/teamMembers.ts";
 import { type MemberChange, updateTeamMember } from "../client.ts";
 import { MemberHistory } from "./MemberHistory.tsx";
 
@@ -57,15 +59,24 @@ export function MemberSettings({ member, team, act, onBack, onChat }: MemberSett
   );
 }
 
+const namesIn = (text: string) => text.split(/[\s,]+/).filter(Boolean);
+
 function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | "act">) {
   const [text, setText] = useState(member.build_repos.join(", "));
   const [isSaved, setIsSaved] = useState(false);
+  const { data: repositories = [] } = useCloudQuery(["code-repositories"], listCodeRepositories);
+  const named = namesIn(text);
+  const offered = repositories.filter(({ name }) => !named.includes(name));
+  const write = (next: string) => {
+    setText(next);
+    setIsSaved(false);
+  };
   return (
     <form
       className="run-code"
       onSubmit={async (event) => {
         event.preventDefault();
-        const build_repos = text.split(/[\s,]+/).filter(Boolean);
+        const build_repos = namesIn(text);
         const isDone = await act(() => updateTeamMember(member.id, { build_repos }));
         if (isDone) setText(build_repos.join(", "));
         setIsSaved(isDone);
@@ -76,11 +87,17 @@ function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | 
         aria-label="Repositories this team member may change"
         placeholder="owner/repo, owner/other — empty means never"
         value={text}
-        onChange={({ target }) => {
-          setText(target.value);
-          setIsSaved(false);
-        }}
+        onChange={({ target }) => write(target.value)}
       />
+      {offered.length > 0 && (
+        <ChoiceField
+          label="Add"
+          value=""
+          placeholder="Repository…"
+          choices={offered.map(({ name, label }) => [name, label] as const)}
+          onChange={(name) => write([...named, name].join(", "))}
+        />
+      )}
       <Button type="submit">Save</Button>
       {isSaved && <span role="status">Saved</span>}
       <p className="suite-hint">It hands code changes to a cloud agent that opens a pull request.</p>

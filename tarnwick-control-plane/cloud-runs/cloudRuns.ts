@@ -212,6 +212,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (!repoUrl) throw failure(422, "Name the repository that the agent should work on.");
       const hosted = accessForRun(services, account, repoUrl);
       if (!hosted) requireAddress(repoUrl);
+      if (hosted?.repository.archived && request.mode !== "ask")
+        throw failure(409, "This repository is archived: no run can push to it.");
       const besides = (environment?.spec.repos ?? []).map(({ url }) => url);
       const others = besides.flatMap((url) => accessForRun(services, account, url)?.repository.id ?? []);
       const id = newId("run");

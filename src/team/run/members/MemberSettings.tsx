@@ -91,7 +91,7 @@ function CodeRepositories({ member, act }: Pick<MemberSettingsProps, "member" | 
       />
       {offered.length > 0 && (
         <ChoiceField
-          label="Add"
+          label="Add a repository"
           value=""
           placeholder="Repository…"
           choices={offered.map(({ name, label }) => [name, label] as const)}

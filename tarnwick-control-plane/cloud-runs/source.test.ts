@@ -2,12 +2,13 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import { openSource, transfer } from "./source.ts";
+import { newestCommit, openSource, transfer } from "./source.ts";
 
 let own: TestControlPlane;
 let team: TestControlPlane;
@@ -28,6 +29,15 @@ test("a repository may lie on the computer or in the network only of whoever own
   for (const cloud of [own, team])
     for (const address of ["--upload-pack=id", "my totals", "totals"])
       await expect(open(cloud, address)).rejects.toThrow("is no address of a repository");
+});
+
+test("a server reaches its own repositories without its public name", async () => {
+  const eva = await team.signUp("Eva");
+  const { id, slug } = await eva.json<{ id: string; slug: string }>("/v1/core/repos", { name: "Totals" });
+  await commitFiles(team.services.git.folderOf(id), "main", { "a.txt": "one" });
+  const address = `https://tarnwick.example.com/v1/core/git/${eva.account.tenantId}/${slug}`;
+  const source = await openSource(team.services, eva.account, address);
+  expect(await newestCommit(source, "main", AbortSignal.timeout(10_000))).toMatch(/^[0-9a-f]{40}$/);
 });
 
 test("a host that never answers isn't taken for one with nothing to give", async () => {

@@ -1,9 +1,8 @@
 /** What the control plane asks of Slack. */
 import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
-import { failure, isBusy, PassingFailure } from "../shared/errors.ts";
+import { callService } from "../shared/callService.ts";
+import { failure } from "../shared/errors.ts";
 import { splitText } from "../shared/splitText.ts";
-
-const PATIENCE_MS = 15_000;
 
 const MAX_TEXT = 3900;
 
@@ -18,19 +17,15 @@ export async function callSlack<T extends object>(
   token?: string,
 ): Promise<T> {
   const given = Object.entries(fields).filter((field): field is [string, string] => field[1] !== undefined);
-  const reply = await fetch(`${api}/${method}`, {
-    method: "POST",
-    headers: token ? { authorization: `Bearer ${token}` } : {},
-    body: new URLSearchParams(given),
-    signal: AbortSignal.timeout(PATIENCE_MS),
-  }).catch(() => {
-    throw new PassingFailure(502, "Slack can't be reached. Try again.");
-  });
-  if (isBusy(reply.status)) {
-    const reason = `Slack is busy (${reply.status}). Try again in a while.`;
-    throw new PassingFailure(502, reason, reply.headers.get("retry-after"));
-  }
-  const body = (await reply.json().catch(() => ({}))) as T & { ok?: boolean; error?: string };
-  if (!body.ok) throw failure(502, `Slack refused this (${body.error ?? reply.status}).`);
+  const { status, body } = await callService<T & { ok?: boolean; error?: string }>(
+    "Slack",
+    `${api}/${method}`,
+    {
+      method: "POST",
+      headers: token ? { authorization: `Bearer ${token}` } : {},
+      body: new URLSearchParams(given),
+    },
+  );
+  if (!body.ok) throw failure(502, `Slack refused this (${body.error ?? status}).`);
   return body;
 }

@@ -1,4 +1,4 @@
-import { failure, isBusy, PassingFailure } from "../../shared/errors.ts";
+import { failure } from "../../shared/errors.ts";
 
 export type Credentials = Record<string, string>;
 
@@ -44,22 +44,3 @@ export interface ChatApp {
 }
 
 export const notFromService = (name: string) => failure(403, `This request doesn't come from ${name}.`);
-
-const PATIENCE_MS = 15_000;
-
-/** A call to the service, whose answer is JSON. */
-export async function callService<T>(
-  name: string,
-  url: string,
-  init: RequestInit,
-): Promise<{ ok: boolean; body: T }> {
-  const reply = await fetch(url, { ...init, signal: AbortSignal.timeout(PATIENCE_MS) }).catch(() => {
-    throw new PassingFailure(502, `${name} can't be reached. Try again.`);
-  });
-  if (isBusy(reply.status)) {
-    const reason = `${name} is busy (${reply.status}). Try again in a while.`;
-    throw new PassingFailure(502, reason, reply.headers.get("retry-after"));
-  }
-  const body = (await reply.json().catch(() => ({}))) as T;
-  return { ok: reply.ok, body };
-}

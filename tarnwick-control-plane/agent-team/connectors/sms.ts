@@ -1,8 +1,9 @@
 import { createHmac } from "node:crypto";
+import { callService } from "../../shared/callService.ts";
 import { failure } from "../../shared/errors.ts";
 import { isSameText } from "../../shared/isSameText.ts";
 import { splitText } from "../../shared/splitText.ts";
-import { type ChatApp, type Credentials, callService, notFromService } from "./chatApp.ts";
+import { type ChatApp, type Credentials, notFromService } from "./chatApp.ts";
 
 const TWILIO = "Twilio";
 const MAX_TEXT = 1500;

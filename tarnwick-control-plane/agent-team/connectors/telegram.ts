@@ -1,8 +1,9 @@
 import { z } from "zod";
+import { callService } from "../../shared/callService.ts";
 import { failure } from "../../shared/errors.ts";
 import { isSameText } from "../../shared/isSameText.ts";
 import { splitText } from "../../shared/splitText.ts";
-import { type ChatApp, callService, notFromService } from "./chatApp.ts";
+import { type ChatApp, notFromService } from "./chatApp.ts";
 
 const TELEGRAM = "Telegram";
 const MAX_TEXT = 4000;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { Booking, BookingPage as BookingPageRecord } from "../../src/lib/calendar/records.ts";
 import type { App, Services } from "../shared/group.ts";
 import { timeOfDay, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
@@ -32,7 +33,7 @@ const newPage = z.object({
 });
 
 export function mountBookingPages(app: App, { db, address }: Services): void {
-  const toReply = (page: BookingPage) => ({
+  const toReply = (page: BookingPage): BookingPageRecord => ({
     id: page.id,
     title: page.title,
     duration_min: page.durationMin,
@@ -68,14 +69,16 @@ export function mountBookingPages(app: App, { db, address }: Services): void {
 
   app.get("/v1/calendar/booking-pages/:id/bookings", (c) => {
     const page = findBookingPage(db, c.var.account, c.req.param("id"));
-    const bookings = listBookings(db, page).map(({ id, name, email, note, startsAt, meetingId }) => ({
-      id,
-      name,
-      email,
-      note,
-      starts_at: new Date(startsAt),
-      cancelled: meetingId === null,
-    }));
+    const bookings = listBookings(db, page).map(
+      ({ id, name, email, note, startsAt, meetingId }): Booking => ({
+        id,
+        name,
+        email,
+        note,
+        starts_at: new Date(startsAt).toISOString(),
+        cancelled: meetingId === null,
+      }),
+    );
     return c.json({ bookings });
   });
 }

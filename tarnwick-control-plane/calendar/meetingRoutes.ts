@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { CalendarEvent } from "../../src/lib/calendar/records.ts";
 import { findMember } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
@@ -66,20 +67,22 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
   app.get("/v1/calendar/events", valid("query", rangeFields), (c) => {
     const { account } = c.var;
     const times = listMeetingTimes(db, account, toRange(c.req.valid("query")));
-    const events = times.map(({ meeting, startsAt, endsAt, key, isMoved }) => ({
-      id: meeting.id,
-      title: meeting.title,
-      location: meeting.location,
-      description: meeting.description,
-      all_day: false,
-      occurrence_start: new Date(startsAt),
-      occurrence_end: new Date(endsAt),
-      ...(key && { occurrence_key: key }),
-      recurrence: meeting.recurrence,
-      organizer: meeting.accountId === account.id,
-      response: responseOf(meeting, account),
-      moved: isMoved,
-    }));
+    const events = times.map(
+      ({ meeting, startsAt, endsAt, key, isMoved }): CalendarEvent => ({
+        id: meeting.id,
+        title: meeting.title,
+        location: meeting.location,
+        description: meeting.description,
+        all_day: false,
+        occurrence_start: new Date(startsAt).toISOString(),
+        occurrence_end: new Date(endsAt).toISOString(),
+        ...(key && { occurrence_key: key }),
+        recurrence: meeting.recurrence,
+        organizer: meeting.accountId === account.id,
+        response: responseOf(meeting, account),
+        moved: isMoved,
+      }),
+    );
     return c.json({ events, sends_mail: mail.ready });
   });
 

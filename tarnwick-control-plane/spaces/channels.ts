@@ -1,4 +1,5 @@
 /** The conversations of a workspace: public and private channels, and direct messages. */
+import type { SpacesChannel } from "../../src/lib/spaces/records.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -28,17 +29,7 @@ export const channelMigrations: Migrations = {
   ],
 };
 
-export interface Channel {
-  id: string;
-  kind: "public" | "private" | "dm";
-  /** Of a direct message: the names of the others. */
-  name: string;
-  topic: string;
-  member: boolean;
-  unread: number;
-  /** Of a direct message: the others. */
-  people: string[];
-}
+export type Channel = SpacesChannel;
 
 /** In the middle of a sentence. */
 export const placeOf = ({ kind, name }: Pick<Channel, "kind" | "name">): string =>

@@ -1,6 +1,6 @@
 import type { SQLInputValue } from "node:sqlite";
+import type { SpacesMessage } from "../../src/lib/spaces/records.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { StoredFile } from "../files/records.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { READABLE } from "./channels.ts";
@@ -56,24 +56,7 @@ export const messageMigrations: Migrations = {
   ],
 };
 
-export interface Message {
-  id: number;
-  channel_id: string;
-  thread_root_id: number | null;
-  author: string;
-  author_user_id: string;
-  author_kind: "user" | "agent" | "varo" | "system";
-  body: string;
-  created_at: string;
-  edited: boolean;
-  deleted: boolean;
-  pinned: boolean;
-  reply_count: number;
-  reactions: { emoji: string; count: number; mine: boolean }[];
-  files: { id: string; name: string; size_bytes: number; status: StoredFile["status"] }[];
-  /** "" for a direct message. */
-  channel_name: string;
-}
+export type Message = SpacesMessage;
 
 type Flag = "edited" | "deleted" | "pinned";
 type MessageRow = Omit<Message, Flag | "reactions" | "files"> &

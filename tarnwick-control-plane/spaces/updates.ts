@@ -1,21 +1,11 @@
+import type { SpacesUpdates, SpacesUpdatesCursor } from "../../src/lib/spaces/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database } from "../shared/database.ts";
-import { type Message, selectMessages } from "./messages.ts";
+import { selectMessages } from "./messages.ts";
 
-/** Up to where an application has heard everything. */
-export interface UpdatesCursor {
-  latest_id: number;
-  changes_latest: number;
-}
+export type { SpacesUpdates as Updates, SpacesUpdatesCursor as UpdatesCursor };
 
-export interface Updates extends UpdatesCursor {
-  messages: Message[];
-  changed: Message[];
-  /** The reply was cut short: the rest is there at once. */
-  more: boolean;
-}
-
-export const readCursor = (db: Database, { tenantId }: Account): UpdatesCursor => {
+export const readCursor = (db: Database, { tenantId }: Account): SpacesUpdatesCursor => {
   const newest = <T>(column: string, condition: string) =>
     db.get<{ value: T | null }>(
       `SELECT max(${column}) AS value FROM spaces_messages WHERE tenant_id = ? AND ${condition}`,
@@ -33,7 +23,7 @@ const MOST_AT_ONCE = 500;
  * What was said and changed since, in every conversation that the account may read. Imported messages are old:
  * they come with their conversation.
  */
-export function readUpdates(db: Database, account: Account, since: UpdatesCursor): Updates {
+export function readUpdates(db: Database, account: Account, since: SpacesUpdatesCursor): SpacesUpdates {
   const newest = readCursor(db, account);
   const messages = selectMessages(
     db,

@@ -1,36 +1,21 @@
+export * from "../../lib/calendar/records.ts";
+
+import type {
+  Booking,
+  BookingPage,
+  BookingPageFields,
+  CalendarEvent,
+  EventResponse,
+  Recurrence,
+} from "../../lib/calendar/records.ts";
 import { moduleRequest } from "../../services/controlPlane/client.ts";
 import { userTimeZone } from "./times.ts";
-
-/** One time that a meeting takes place. */
-export interface CalendarEvent {
-  /** Of the meeting: the same for all its times. */
-  id: string;
-  title: string;
-  location: string;
-  description: string;
-  all_day: boolean;
-  occurrence_start: string;
-  occurrence_end: string;
-  /** Names this time among those of a repeating meeting. */
-  occurrence_key?: string;
-  recurrence: Recurrence | null;
-  /** The user organizes it. */
-  organizer: boolean;
-  response?: EventResponse | null;
-  moved: boolean;
-}
-
-export interface Recurrence {
-  freq: "daily" | "weekly" | "monthly";
-  interval: number;
-}
 
 export const RESPONSE_CHOICES = [
   ["accepted", "Yes"],
   ["tentative", "Maybe"],
   ["declined", "No"],
 ] as const;
-export type EventResponse = (typeof RESPONSE_CHOICES)[number][0];
 
 export interface NewMeeting {
   title: string;
@@ -46,32 +31,6 @@ export type OccurrenceChange = { starts_at: string; ends_at: string } | { cancel
 
 /** By address, from and to; who isn't known here is missing. */
 export type BusyTimes = Record<string, [start: string, end: string][]>;
-
-export const BOOKING_DAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"] as const;
-export type BookingDay = (typeof BOOKING_DAYS)[number];
-
-export interface BookingPageFields {
-  title: string;
-  duration_min: number;
-  hours: Partial<Record<BookingDay, [from: string, to: string][]>>;
-  min_notice_min: number;
-  location: string;
-  tz: string;
-}
-export interface BookingPage extends BookingPageFields {
-  id: string;
-  url: string;
-  active: boolean;
-}
-
-export interface Booking {
-  id: string;
-  name: string;
-  email: string;
-  starts_at: string;
-  cancelled?: boolean;
-  note?: string;
-}
 
 const calendarRequest = moduleRequest("/v1/calendar", {
   unknown: (status) => `Calendar request failed (${status})`,

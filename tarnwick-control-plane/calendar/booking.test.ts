@@ -139,6 +139,25 @@ test("who booked gets the invitation and the cancellation as calendar files", as
   expect((await openSlots(url))[0]).toBe(slot);
 });
 
+test("an invitation that was late doesn't follow the cancellation", async () => {
+  const { id, url } = await createLink();
+  const [slot = ""] = await openSlots(url);
+  smtp.refusals.push(451);
+  expect((await book(id, slot, "Lena")).status).toBe(303);
+  await vi.waitFor(() => expect(smtp.refusals).toEqual([]), 10_000);
+  const { events } = await ada.json<{ events: { id: string; title: string }[] }>(
+    `/v1/calendar/events?start=${slot}&end=${new Date(at(slot) + 1000).toISOString()}`,
+  );
+  const meeting = events.find(({ title }) => title.includes("Lena"));
+  await ada.json(`/v1/calendar/events/${meeting?.id}`, undefined, "DELETE");
+  const open = () => cloud.services.db.all("SELECT 1 FROM jobs WHERE status IN ('queued', 'running')");
+  await vi.waitFor(() => expect(open()).toEqual([]), 10_000);
+  const letters = smtp.received.filter(({ to }) => to.includes("lena@visitor.example"));
+  expect(letters.map(({ raw }) => /METHOD:\w+/i.exec(raw.toString())?.[0].toUpperCase())).toEqual([
+    "METHOD:CANCEL",
+  ]);
+});
+
 test("an invitation that is refused for good is told to the host", async () => {
   const { id, url } = await createLink();
   smtp.refusals.push(550);

@@ -18,14 +18,26 @@ interface News {
 export type TellGuests = (meeting: Meeting, news: News) => void;
 
 const MAIL = "calendar-mail";
-type Letter = Pick<OutgoingMail, "subject" | "text" | "replyTo" | "calendar"> & { to: string };
+type Letter = Pick<OutgoingMail, "subject" | "text" | "replyTo" | "calendar"> & {
+  to: string;
+  /** The id of a meeting, which may be cancelled before the mail server takes the invitation. */
+  invitesTo?: string;
+};
 
 /**
  * Guests from the workspace are told in the application; with a mail account, all are told by mail as well, so that
  * the meeting gets into the calendar that they use.
  */
 export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
-  jobs.define<Letter>(MAIL, async ({ input }) => void (await mail.send(input)), {
+  const isOutdated = ({ to, invitesTo }: Letter) =>
+    invitesTo !== undefined &&
+    !db.get("SELECT 1 FROM meeting_guests WHERE meeting_id = ? AND email = ?", invitesTo, to);
+  const send = async ({ input }: { input: Letter }) => {
+    if (isOutdated(input)) return;
+    const { invitesTo: _meeting, ...letter } = input;
+    await mail.send(letter);
+  };
+  jobs.define(MAIL, send, {
     retryAfter: RETRY_LETTER,
     onFailure: ({ to, subject }, body, { accountId }) =>
       notify(db, accountId, { title: `${to} got no mail: “${subject}”`, body }),
@@ -43,6 +55,7 @@ export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
         subject: title,
         text,
         replyTo: meeting.organizer.email,
+        ...(method === "request" && { invitesTo: meeting.id }),
         calendar: { method, content: calendarFile(meeting, method) },
       };
       jobs.start(MAIL, { accountId: meeting.accountId, tenantId: meeting.tenantId, input: letter });

@@ -125,10 +125,11 @@ async function measureHealth(root: string, data: string): Promise<void> {
   const follow = (address: string) =>
     new WebSocket(`${client.base.replace("http", "ws")}${address}?root=${encodeURIComponent(root)}&new=true`);
   const sockets = [follow("/v1/code-index/follow"), follow("/v1/workspace/watch")];
-  // Else the start of the watch would be measured.
-  await new Promise((resolve) => sockets[1]?.addEventListener("message", resolve, { once: true }));
   const bare = await startBareServer();
-  await Promise.all([client.get("/health"), fetch(`http://127.0.0.1:${bare.port}`)]);
+  // Else the start of the watch and of the index would be measured.
+  await new Promise((resolve) => sockets[1]?.addEventListener("message", resolve, { once: true }));
+  while (cloud.requests.length < 2)
+    await Promise.all([client.get("/health"), fetch(`http://127.0.0.1:${bare.port}`), pause(20)]);
   const waits: number[] = [];
   const bareWaits: number[] = [];
   for (let n = 0; n < 600; n++) {

@@ -65,17 +65,21 @@ function Distance({ repository }: RepositoryProps) {
 function SyncButton({ repository }: RepositoryProps) {
   const { status, busy } = useRepositoryState(repository);
   const { ahead = 0, behind = 0 } = status ?? {};
+  const label = ahead || behind ? "Sync Changes" : "Up to date";
   const texts = { working: "Syncing…", done: "Synced with origin." };
   return (
     <Button
       icon="refresh"
       className="branch-sync"
       disabled={busy}
+      aria-label={[label, behind > 0 && `${behind} behind`, ahead > 0 && `${ahead} ahead`]
+        .filter(Boolean)
+        .join(", ")}
       data-tip="Sync Changes (pull from origin, then push)"
       onClick={() => void repository.run(() => syncBranch(behind, ahead, repository.root), texts)}
     >
       <Distance repository={repository} />
-      <span className="branch-sync-label">{ahead || behind ? "Sync Changes" : "Up to date"}</span>
+      <span className="branch-sync-label">{label}</span>
     </Button>
   );
 }

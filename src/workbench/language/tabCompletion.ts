@@ -14,6 +14,8 @@ import { editorRange, lspPlace } from "./places.ts";
 
 const PREFIX_CHARACTERS = 2000;
 const SUFFIX_CHARACTERS = 800;
+/** Each question costs money: nobody asks between the letters of a word. */
+const PAUSE_MS = 300;
 
 type InlineCompletions = EditorLanguages.InlineCompletions;
 
@@ -89,6 +91,7 @@ export function registerTabCompletion(monaco: CodeEditor): void {
     void runHooks("afterTabFileEdit", { file_path: accepted.path }).catch(() => {});
   };
   languages.registerInlineCompletionsProvider("*", {
+    debounceDelayMs: PAUSE_MS,
     async provideInlineCompletions(model, position) {
       request.abort();
       request = new AbortController();
@@ -97,11 +100,11 @@ export function registerTabCompletion(monaco: CodeEditor): void {
       const offset = model.getOffsetAt(position);
       const prefix = text.slice(Math.max(0, offset - PREFIX_CHARACTERS), offset);
       const path = await pathOfModel(model.uri.toString());
-      if (!prefix.trim() || !path || !loadEditorSettings().inlineSuggest || !(await mayRead(path)))
-        return { items: [] };
-
       const language = model.getLanguageId();
-      if (isQuietPlace(monaco, path, prefix, language)) return { items: [] };
+      const isWanted = prefix.trim() && path && loadEditorSettings().inlineSuggest;
+      // A user's program may be asked last of all.
+      if (!isWanted || isQuietPlace(monaco, path, prefix, language) || !(await mayRead(path)))
+        return { items: [] };
       const started = performance.now();
       const suffix = text.slice(offset, offset + SUFFIX_CHARACTERS);
       const suggestion = (await tabComplete(prefix, suffix, language, signal))?.text;

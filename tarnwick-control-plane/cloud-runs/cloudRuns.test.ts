@@ -287,6 +287,30 @@ test("what others push while the agent works stays, and the setup's changes stay
   expect(files.split("\n")).toEqual(["c.txt", "d.txt", "docs/b.txt"]);
 });
 
+test("where others have changed the same the agent makes one version of both, before anything is pushed", async () => {
+  const project = await makeProject();
+  const id = await launch(project.url, "create b.txt with one");
+  await watch(id);
+  const { branch = "" } = await read(id);
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with two, then wait 4 seconds" });
+  await expect
+    .poll(async () => JSON.stringify((await read(id)).steps), { timeout: 30_000 })
+    .toMatch(/two.*tool_result/);
+  await client.git(project.name, "fetch", "-q", "origin", branch);
+  await client.git(project.name, "switch", "-q", "--detach", "FETCH_HEAD");
+  await client.push(project.name, branch, { "b.txt": "by Ada\n" });
+  await watch(id);
+  const failed = await read(id);
+  expect(failed.state).toBe("failed");
+  expect(failed.steps?.at(-1)?.payload?.error).toContain("Both versions still stand in: b.txt");
+  expect(await fileOf(project.name, failed, "b.txt")).toBe("by Ada");
+  await ada.json(`${SESSIONS}/${id}/messages`, { content: "create b.txt with both" });
+  await watch(id);
+  const ended = await read(id);
+  expect(ended.state).toBe("succeeded");
+  expect(await fileOf(project.name, ended, "b.txt")).toBe("both");
+});
+
 test("other modules have runs work on a branch that is there, or only ask, and hear of the end", async () => {
   const project = await makeProject();
   await client.push(project.name, "feature", { "b.txt": "one\n" });

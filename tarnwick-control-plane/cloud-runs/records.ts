@@ -124,6 +124,8 @@ export interface Progress {
   base?: { commit: string; branch: string };
   /** Which of the agent's commits others have, and what the setup has left. */
   ground?: Ground;
+  /** Files that hold another version beside the agent's, until it has made one of them. */
+  conflicts?: string[];
   /** The branch that the run commits to. */
   branch?: string;
   /** Branches before it, whose pull requests are over. */

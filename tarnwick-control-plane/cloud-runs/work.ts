@@ -73,7 +73,7 @@ export async function workOnRun(
 
   let sandbox = await open(isNew);
   try {
-    let conflicts: string[] = [];
+    let conflicts = isNew ? [] : (desk.run().progress.conflicts ?? []);
     if (isNew) {
       await prepareFiles(services, account, sandbox, workplace, desk, signal);
       // What was started during the setup still holds them.
@@ -81,7 +81,10 @@ export async function workOnRun(
         await sandbox.close();
         sandbox = await open(false);
       }
-    } else conflicts = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
+    } else {
+      const fresh = await takeOverPushes(services, account, sandbox, workplace, desk, signal);
+      conflicts = [...new Set([...conflicts, ...fresh])];
+    }
     signal.throwIfAborted();
     desk.keep({ state: "running" });
     const place = placeOf(sandbox, workplace.repos[0] as Workplace["repos"][number]);
@@ -94,6 +97,7 @@ export async function workOnRun(
         return base && ground ? readChanges(git, ground, base) : null;
       });
     for (let isDone = false; ; isDone = true) {
+      desk.progress({ conflicts });
       desk.show(look);
       const outcome = await converse(
         services,
@@ -114,6 +118,7 @@ export async function workOnRun(
       await requireResolved(git, conflicts);
       conflicts = await publish(services, account, site, desk, outcome);
       if (conflicts.length > 0) continue;
+      desk.progress({ conflicts });
       desk.keep({ changes: await look() });
       // The switch stays on for runs that have no environment, which nobody expects to be shown.
       if (request.record && environment && outcome.isDone)

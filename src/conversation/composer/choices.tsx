@@ -1,6 +1,7 @@
 /** The dropdowns that both composers have. */
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { useHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import {
@@ -11,6 +12,7 @@ import {
   subscribeRunLocation,
 } from "../../services/cloudRuns/index.ts";
 import { contextSizeOptions, reasoningEffortOptions } from "../../services/models/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import type { Dictation } from "./input/useDictation.ts";
 import type { ModelChoices } from "./input/useModelChoices.ts";
 import { COMPOSER_PERMISSION_OPTIONS } from "./permission.ts";
@@ -29,13 +31,19 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
 /** Where a new goal runs; one choice for all composers of the window. */
 export function RunLocationPicker() {
   const location = useStored(subscribeRunLocation, getRunLocation);
+  const { host } = useHost(useStored(onWorkspaceRootChanged, getWorkspaceRoot));
+  const places = host
+    ? RUN_LOCATIONS.map((place) =>
+        place.id === "local" ? { ...place, label: host, hint: `Runs on ${host}` } : place,
+      )
+    : RUN_LOCATIONS;
   return (
     <Dropdown
       label="Run"
-      title={RUN_LOCATIONS.find(({ id }) => id === location)?.hint ?? "Run"}
+      title={places.find(({ id }) => id === location)?.hint ?? "Run"}
       showHints
       value={location}
-      groups={[{ group: "Run", options: RUN_LOCATIONS.map(toOption) }]}
+      groups={[{ group: "Run", options: places.map(toOption) }]}
       onChange={(id) => setRunLocation(id as RunLocation)}
     />
   );

@@ -15,8 +15,8 @@ import {
   listTree,
   onOrchestratorOverrideChanged,
   openSessionStream,
-  rawFileUrl,
   readFile,
+  readFileBytes,
   registerRoot,
   resolveCard,
   setOrchestratorOverride,
@@ -80,8 +80,8 @@ describe("workspace calls", () => {
       method: "PUT",
       body: { path: "a.txt", content: "text", root: "/other" },
     });
-    expect(rawFileUrl("a b.png", "/r")).toBe(`${server.url}/v1/workspace/raw?path=a%20b.png&root=%2Fr`);
-    expect(rawFileUrl("a.png", "github://a/b")).toBeNull();
+    await readFileBytes("a b.png", "/r");
+    expect(lastRequest()?.url).toBe("/v1/workspace/raw?path=a%20b.png&root=%2Fr");
   });
 
   it("report a refusal with its status, but a failing command as an answer", async () => {

@@ -19,9 +19,9 @@ const fileQuery = (path: string, root: string) =>
   `?path=${encodeURIComponent(path)}${root ? `&root=${encodeURIComponent(root)}` : ""}`;
 
 /** Asks the service on the folder's computer about one of its files. */
-function getFromFolder(resource: string, path: string, at: string): Promise<Response> {
+function getFromFolder(resource: string, path: string, at: string, signal?: AbortSignal): Promise<Response> {
   const { base, root } = serviceFor(at);
-  return callService(`/v1/workspace/${resource}${fileQuery(path, root)}`, {}, base);
+  return callService(`/v1/workspace/${resource}${fileQuery(path, root)}`, { signal }, base);
 }
 
 /** The same with a body, which gets the folder's path. */
@@ -117,11 +117,12 @@ export async function readFileIfExists(path: string, root?: string): Promise<str
   }
 }
 
-/** Address of a file's bytes, for images and the like; null for a `github://` root. */
-export function rawFileUrl(path: string, root = ""): string | null {
-  if (isVirtualRoot(root)) return null;
-  const service = serviceFor(root);
-  return `${service.base}/v1/workspace/raw${fileQuery(path, service.root)}`;
+/** A file's bytes, for images and the like. */
+export async function readFileBytes(path: string, root: string, signal?: AbortSignal): Promise<Blob> {
+  if (isVirtualRoot(root)) throw new Error("Preview isn't available for files in a remote GitHub repo.");
+  const reply = await getFromFolder("raw", path, root, signal);
+  expectOk("readFileBytes", reply);
+  return reply.blob();
 }
 
 /**

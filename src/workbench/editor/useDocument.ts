@@ -1,8 +1,12 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
+import { messageOf } from "../../lib/messageOf.ts";
 import { isInFolder } from "../../lib/paths.ts";
+import { UnreachableError } from "../../services/orchestrator/index.ts";
 import { onIgnoredChange, onWorkspaceChanged } from "../../services/workspace/index.ts";
 import { openDocument } from "./documents.ts";
 import { AS_SAVED, type DocumentState, type FilePlace, type TextDocument } from "./textDocument.ts";
+
+const RETRY_MS = 3000;
 
 interface DocumentLoad {
   /** Still the last one while the next is read. */
@@ -16,12 +20,21 @@ export function useDocument({ path, root }: FilePlace): DocumentLoad {
   const [load, setLoad] = useState<{ key: string; document?: TextDocument; error?: string }>({ key: "" });
   useEffect(() => {
     let left = false;
-    openDocument({ path, root }).then(
-      (document) => !left && setLoad({ key, document }),
-      (error: Error) => !left && setLoad({ key, error: error.message }),
-    );
+    let timer: ReturnType<typeof setTimeout>;
+    const open = async () => {
+      try {
+        const document = await openDocument({ path, root });
+        if (!left) setLoad({ key, document });
+      } catch (error) {
+        if (left) return;
+        setLoad({ key, error: messageOf(error) });
+        if (error instanceof UnreachableError) timer = setTimeout(open, RETRY_MS);
+      }
+    };
+    void open();
     return () => {
       left = true;
+      clearTimeout(timer);
     };
   }, [key, path, root]);
   return { ...load, isReading: load.key !== key };

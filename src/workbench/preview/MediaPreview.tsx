@@ -2,8 +2,9 @@ import { type ReactNode, useEffect, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import type { FileKind } from "../../lib/fileKind.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { baseName } from "../../lib/paths.ts";
-import { rawFileUrl } from "../../services/orchestrator/index.ts";
+import { readFileBytes, UnreachableError } from "../../services/orchestrator/index.ts";
 import "./mediaPreview.css";
 
 interface MediaPreviewProps {
@@ -56,27 +57,31 @@ export function MediaPreview({ path, root, kind }: MediaPreviewProps) {
   // biome-ignore-end lint/a11y/useMediaCaption: see above
 }
 
+const RETRY_MS = 3000;
+
 function useFileBytes(path: string, root: string): Loaded {
   const [file, setFile] = useState<Loaded>(null);
   useEffect(() => {
-    const address = rawFileUrl(path, root);
-    if (!address) {
-      setFile({ error: "Preview isn't available for files in a remote GitHub repo." });
-      return;
-    }
     const request = new AbortController();
+    const { signal } = request;
     let url = "";
+    let timer: ReturnType<typeof setTimeout>;
     const load = async () => {
-      const reply = await fetch(address, { signal: request.signal });
-      if (!reply.ok) throw new Error(`HTTP ${reply.status}`);
-      const bytes = await reply.blob();
-      if (request.signal.aborted) return;
-      url = URL.createObjectURL(bytes);
-      setFile({ url, size: bytes.size });
+      try {
+        const bytes = await readFileBytes(path, root, signal);
+        if (signal.aborted) return;
+        url = URL.createObjectURL(bytes);
+        setFile({ url, size: bytes.size });
+      } catch (error) {
+        if (signal.aborted) return;
+        setFile({ error: messageOf(error) });
+        if (error instanceof UnreachableError) timer = setTimeout(load, RETRY_MS);
+      }
     };
     setFile(null);
-    load().catch((error: Error) => !request.signal.aborted && setFile({ error: error.message }));
+    void load();
     return () => {
+      clearTimeout(timer);
       request.abort();
       URL.revokeObjectURL(url);
     };

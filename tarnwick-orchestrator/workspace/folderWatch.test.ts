@@ -73,6 +73,11 @@ test("whoever watches a folder hears of changes in files and of commits, not of 
   writeFileSync(path.join(root, ".gitignore"), "");
   expect(await watched.hears(write("packages/a/out/deep/a.js"))).toBe(true);
 
+  // Made at once, with no time to watch the outer ones first.
+  expect(await watched.hears(() => mkdirSync(path.join(root, "new/x/y/z"), { recursive: true }))).toBe(true);
+  expect(await watched.hears(write("new/x/y/z/a.ts"))).toBe(true);
+  expect(await watched.hears(write("new/x/a.ts"))).toBe(true);
+
   git("add", "src");
   expect(await watched.hears(() => git("commit", "-qm", "One"))).toBe(true);
   watched.close();

@@ -1,4 +1,5 @@
 /** Tells when something in an open folder has changed, whoever changed it: the user's shell, an editor, git. */
+import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { AsyncSubscription } from "@parcel/watcher";
 import { gitFoldersAbove } from "./gitFolders.ts";
@@ -101,6 +102,19 @@ function recordsElsewhere(folder: string): string | undefined {
   return nearest && !isInside(folder, realPlace(nearest.folder)) ? realPlace(nearest.folder) : undefined;
 }
 
+/** New folders in which the system's watch has missed others: those were made before it got there. */
+async function foldersWithMissed(root: string, changed: readonly string[]): Promise<string[]> {
+  const told = new Set(changed);
+  const missed: string[] = [];
+  for (const file of changed) {
+    if (/(^|\/)(node_modules|\.git)(\/|$)/.test(file) || file.startsWith("..")) continue;
+    const entries = await readdir(path.join(root, file), { withFileTypes: true }).catch(() => []);
+    if (entries.some((entry) => entry.isDirectory() && !told.has(`${file}/${entry.name}`)))
+      missed.push(path.join(root, file));
+  }
+  return missed;
+}
+
 /** Answers how to stop. Rejects where the system has no room for another watch. */
 export async function watchFolder(
   folder: string,
@@ -113,6 +127,7 @@ export async function watchFolder(
   let isOver = false;
   const { note, stop } = paced(async () => {
     const changes = await notes.take();
+    if (changes.paths) await watchMissed(changes.paths);
     // What came in while git was asked may have been told already.
     const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
     if (!isOver && !isEmpty) changed(changes);
@@ -128,8 +143,16 @@ export async function watchFolder(
       },
       { ignore },
     );
+  const watches: AsyncSubscription[] = [];
+  const watchMissed = async (paths: readonly string[]) => {
+    for (const file of await foldersWithMissed(place, paths)) {
+      const added = await watch(file, UNWATCHED).catch(() => undefined);
+      if (added && isOver) void added.unsubscribe();
+      else if (added) watches.push(added);
+    }
+  };
   const records = recordsElsewhere(place);
-  const watches: AsyncSubscription[] = [await watch(place, UNWATCHED)];
+  watches.push(await watch(place, UNWATCHED));
   if (records) {
     const heavy = ["objects", "logs", "lfs", "modules", "worktrees"].map((name) => path.join(records, name));
     // The files themselves are followed in any case.

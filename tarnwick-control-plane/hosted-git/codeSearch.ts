@@ -1,10 +1,14 @@
 import type { CoreSearchHit, CoreSearchResult } from "../../src/lib/hostedGit/records.ts";
+import { messageOf } from "../../src/lib/messageOf.ts";
 import { findBranch } from "./contents.ts";
 import { git } from "./git.ts";
+import { keepText, placeLines } from "./keptText.ts";
 import type { OpenRepository } from "./review.ts";
 
 const AT_ONCE = 4;
 const LONGEST_MS = 10_000;
+/** Of a repository with more text than can be searched, which may be the same text over and over. */
+const MOST_OF_TOO_MUCH = 20;
 const MAX_BYTES = 4 * 1024 * 1024;
 /** Generated files have lines that fill a screen. */
 const MAX_LINE = 300;
@@ -20,7 +24,7 @@ export async function searchCode(
   const end = Date.now() + LONGEST_MS;
   while (left.length > 0 && result.hits.length <= limit && Date.now() < end) {
     const some = left.splice(0, AT_ONCE);
-    const found = await Promise.all(some.map((repository) => searchOne(repository, query, end - Date.now())));
+    const found = await Promise.all(some.map((repository) => searchOne(repository, query, limit)));
     for (const { hits, truncated } of found) {
       result.hits.push(...hits);
       result.truncated ||= truncated;
@@ -30,43 +34,40 @@ export async function searchCode(
   return { hits: result.hits.slice(0, limit), truncated: result.truncated || isMore };
 }
 
+/** A repository that can't be read, or not in time, leaves the others as they are. */
 async function searchOne(
   repository: OpenRepository,
   query: string,
-  timeoutMs: number,
+  limit: number,
 ): Promise<CoreSearchResult> {
   const { folder, id, name, default_branch } = repository;
-  const commit = await findBranch(folder, default_branch);
-  if (!commit) return { hits: [], truncated: false };
-  const search = [
-    "grep",
-    "-I",
-    "-n",
-    "-z",
-    "--ignore-case",
-    "--fixed-strings",
-    "--full-name",
-    "-e",
-    query,
-    commit,
-  ];
-  const { text, isCut } = await git(folder, search, {
-    answers: [0, 1],
-    maxBytes: MAX_BYTES,
-    timeoutMs,
-  });
-  const lines = text.split("\n").slice(0, -1);
-  const hits = lines.map((line): CoreSearchHit => {
-    const [place = "", number, found = ""] = line.split("\0");
-    return {
-      repo_id: id,
-      repo_name: name,
-      path: place.slice(commit.length + 1),
-      line: Number(number),
-      text: around(found, query),
-    };
-  });
-  return { hits, truncated: isCut };
+  try {
+    const commit = await findBranch(folder, default_branch);
+    if (!commit) return { hits: [], truncated: false };
+    const kept = await keepText(folder, commit);
+    if (!kept) return { hits: [], truncated: true };
+    const most = kept.isCut ? MOST_OF_TOO_MUCH : limit + 1;
+    const options = ["-a", "-h", "-n", "-z", "--ignore-case", "--fixed-strings", `--max-count=${most}`];
+    const { text, isCut } = await git(
+      kept.folder,
+      ["grep", "--no-index", ...options, "-e", query, "--", kept.name],
+      { answers: [0, 1], maxBytes: MAX_BYTES, timeoutMs: LONGEST_MS },
+    );
+    const lines = text
+      .split("\n")
+      .slice(0, -1)
+      .map((line) => {
+        const end = line.indexOf("\0");
+        return { number: Number(line.slice(0, end)), text: line.slice(end + 1) };
+      });
+    const hits = (await placeLines(kept, lines)).map(
+      (found): CoreSearchHit => ({ repo_id: id, repo_name: name, ...found, text: around(found.text, query) }),
+    );
+    return { hits, truncated: isCut || kept.isCut };
+  } catch (error) {
+    console.error(`[control-plane] ${id} can't be searched: ${messageOf(error)}`);
+    return { hits: [], truncated: true };
+  }
 }
 
 /** The part of a long line where the query stands. */

@@ -5,6 +5,7 @@ import type { CoreBlob, CoreBranch, CoreCommit, CoreTreeEntry } from "../../src/
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { git, gitLine, splitRecords } from "./git.ts";
+import { hasKeptText, keepText } from "./keptText.ts";
 import type { Repository } from "./repositories.ts";
 
 /** The commit of a branch. Nothing but a branch's full name is understood. */
@@ -133,6 +134,9 @@ export async function noteChanges(
     adopted,
     id,
   );
+  const commit = hasKeptText(folder) && (await findBranch(folder, adopted ?? known.default_branch));
+  // Whoever searches next doesn't wait for it.
+  if (commit) keepText(folder, commit).catch(() => {});
 }
 
 /** What a clone checks out. */

@@ -209,6 +209,36 @@ describe("contents", () => {
   });
 });
 
+test("a broken repository and one that holds itself keep nobody from searching the others", async () => {
+  const files = { "a.txt": "x\nnew needle-7\n", '"line\\nbreak.txt"': "needle-7", "z.txt": "" };
+  const good = await create("good", files);
+  const broken = await create("broken", { "a.txt": "needle-7\n" });
+  rmSync(path.join(cloud.services.git.folderOf(broken.id), "objects/pack"), { recursive: true });
+  const nested = await create("nested", { "a.txt": "needle-7\n" });
+  let tree = await nested.git("rev-parse", "main^{tree}");
+  for (let level = 0; level < 10; level++) {
+    const input = Array.from({ length: 10 }, (_, n) => `040000 tree ${tree}\t${n}\n`).join("");
+    tree = await gitLine(cloud.services.git.folderOf(nested.id), ["mktree"], { input });
+  }
+  const author = ["-c", "user.name=Eve", "-c", "user.email=eve@example.com"];
+  await nested.git(
+    "update-ref",
+    "refs/heads/main",
+    await nested.git(...author, "commit-tree", "-m", "x", tree),
+  );
+
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
+  const before = Date.now();
+  type Found = { hits: { repo_id: string; path: string; line: number; text: string }[]; truncated: boolean };
+  const { hits, truncated } = await ada.json<Found>("/v1/core/search?q=Needle-7");
+  expect(Date.now() - before).toBeLessThan(5000);
+  expect(truncated).toBe(true);
+  expect(hits.filter(({ repo_id }) => repo_id === good.id)).toMatchObject([
+    { path: "a.txt", line: 2, text: "new needle-7" },
+    { path: "line\nbreak.txt", line: 1, text: "needle-7" },
+  ]);
+});
+
 describe("pull requests", () => {
   interface PullReply {
     number: number;

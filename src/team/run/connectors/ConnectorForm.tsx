@@ -3,8 +3,8 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import type { ConnectorKind, RunConnector, TeamMember } from "../../../lib/agentTeam/records.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { addConnector } from "../client.ts";
 import { CHAT_APPS, parseSenderList } from "./chatApps.ts";
 
@@ -19,22 +19,16 @@ export function ConnectorForm({ member, isOpen, onDone }: ConnectorFormProps) {
   const [kind, setKind] = useState<ConnectorKind>("slack");
   const [credentials, setCredentials] = useState<Record<string, string>>({});
   const [senders, setSenders] = useState("");
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const connect = async (event: FormEvent) => {
     event.preventDefault();
-    setBusy(true);
-    setError(null);
-    try {
+    await run(async () => {
       const allowed_senders = parseSenderList(senders);
       const connector = await addConnector(member.id, { kind, credentials, allowed_senders });
       setCredentials({});
       setSenders("");
       onDone(connector);
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
+    });
   };
   if (!isOpen) return null;
   const app = CHAT_APPS[kind];

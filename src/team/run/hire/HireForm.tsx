@@ -4,9 +4,9 @@ import { CheckField } from "../../../app/controls/CheckField.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { RunRole, TeamMember } from "../../../lib/agentTeam/records.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { hireTeamMember } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
 
@@ -29,26 +29,20 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
   const [budget, setBudget] = useState("");
   const [isReviewed, setReviewed] = useState(false);
   const [hours, setHours] = useState("24");
-  const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useAction();
 
   const hire = async (event: FormEvent) => {
     event.preventDefault();
-    const monthly_budget_usd = readAmount(budget);
-    if (monthly_budget_usd === undefined) return setError(NO_AMOUNT);
-    setError(null);
-    setBusy(true);
-    try {
+    await run(async () => {
+      const monthly_budget_usd = readAmount(budget);
+      if (monthly_budget_usd === undefined) throw new Error(NO_AMOUNT);
       const terms = { monthly_budget_usd, review_required: isReviewed, review_sla_hours: Number(hours) };
       const member = { role_slug: role.slug, name: name.trim(), instructions, ...terms };
       const hired = await hireTeamMember(member);
       setName(role.name);
       setInstructions("");
       onDone(hired);
-    } catch (reason) {
-      setError(messageOf(reason));
-      setBusy(false);
-    }
+    });
   };
 
   return (

@@ -1,11 +1,10 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { ReviewDecision, RunTask } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { reviewTask } from "../client.ts";
 
 interface TaskReviewFormProps {
@@ -16,20 +15,13 @@ interface TaskReviewFormProps {
 
 export function TaskReviewForm({ task: { id, review_due_at, escalated }, onDone }: TaskReviewFormProps) {
   const [note, setNote] = useDraft(`review of ${id}`, "");
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const decide = async (decision: ReviewDecision) => {
-    setBusy(true);
-    setError(null);
-    try {
+  const { busy, error, run } = useAction();
+  const decide = (decision: ReviewDecision) =>
+    run(async () => {
       await reviewTask(id, decision, note.trim());
       setNote("");
       await onDone();
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
-  };
+    });
   return (
     <div className="run-review">
       <TextArea

@@ -1,8 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type {
   StepType,
@@ -12,9 +12,7 @@ import type {
   WorkflowRun,
   WorkflowStep,
 } from "../../../lib/agentTeam/records.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { publishWorkflow, saveWorkflow, startWorkflowRun } from "../client.ts";
-import { HookAddress } from "./HookAddress.tsx";
 import { newWorkflowStep, STEP_TYPE_LABELS } from "./steps.ts";
 import { WorkflowStepCard } from "./WorkflowStepCard.tsx";
 
@@ -58,34 +56,24 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
   const { id, name, definition } = draft;
   const setDefinition = (change: (now: WorkflowDefinition) => WorkflowDefinition) =>
     setDraft((now) => ({ ...now, definition: change(now.definition) }));
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const [hookUrl, setHookUrl] = useState<string | null>(null);
+  const { busy, error, run: attempt } = useAction();
   const { trigger, steps } = definition;
   const setTrigger = (change: Partial<WorkflowDefinition["trigger"]>) =>
     setDefinition((now) => ({ ...now, trigger: { ...now.trigger, ...change } }));
   const setSteps = (change: (steps: WorkflowStep[]) => WorkflowStep[]) =>
     setDefinition((now) => ({ ...now, steps: change(now.steps) }));
 
-  const save = async (then: "nothing" | "test" | "publish") => {
-    setBusy(true);
-    setError(null);
-    try {
+  const save = (then: "nothing" | "test" | "publish") =>
+    attempt(async () => {
       const saved = await saveWorkflow(id, { name: name.trim(), definition });
       // It is there now, also when what follows fails: the next save changes it.
       setDraft((now) => ({ ...now, id: saved.id }));
       const run = then === "test" ? await startWorkflowRun(saved.id, {}, true) : undefined;
       const published = then === "publish" ? await publishWorkflow(saved.id) : saved;
       setDraft(null);
-      if (published.hook_url) setHookUrl(published.hook_url);
-      else onDone(published, run);
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
-  };
+      onDone(published, run);
+    });
 
-  if (hookUrl) return <HookAddress url={hookUrl} onDone={onCancel} />;
   const isIncomplete = busy || !name.trim();
   return (
     <section className="run-column" aria-label={workflow ? "Edit workflow" : "New workflow"}>

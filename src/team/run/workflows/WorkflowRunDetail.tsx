@@ -1,12 +1,11 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { WorkflowRun } from "../../../lib/agentTeam/records.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { cancelWorkflowRun, decideWorkflowApproval } from "../client.ts";
 import { isFinal, pendingApprovalStep } from "./runs.ts";
 
@@ -18,22 +17,15 @@ interface WorkflowRunDetailProps {
 
 export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
   const [note, setNote] = useDraft(`decision on ${run.id} ${run.current_step}`, "");
-  const [error, setError] = useState<string | null>(null);
-  // Until the new state is shown, so that a second press decides on nothing unread.
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run: attempt } = useAction();
   const approval = pendingApprovalStep(run);
-  const act = async (change: () => Promise<unknown>) => {
-    setBusy(true);
-    setError(null);
-    try {
+  const act = (change: () => Promise<unknown>) =>
+    attempt(async () => {
       await change();
       setNote("");
+      // Until the new state is shown, so that a second press decides on nothing unread.
       await onChange();
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
-  };
+    });
   const decide = (stepId: string, decision: "approve" | "reject") =>
     void act(() => decideWorkflowApproval(run.id, stepId, decision, note));
   return (

@@ -49,6 +49,7 @@ export function WorkflowsTab({ members }: { members: readonly TeamMember[] }) {
         onDone={(workflow, run) => {
           backToList();
           if (run) setScreen({ show: "runs", workflow, run: run.id });
+          else if (workflow.hook_url) setScreen({ show: "address", url: workflow.hook_url });
         }}
         onCancel={backToList}
       />

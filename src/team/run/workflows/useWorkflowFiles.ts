@@ -1,7 +1,7 @@
 import { useState } from "react";
+import { useAction } from "../../../app/useAction.ts";
 import type { CloudQuery } from "../../../app/useCloudQuery.ts";
 import type { Workflow } from "../../../lib/agentTeam/records.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import {
   exportWorkflowFiles,
   importWorkflowFiles,
@@ -11,19 +11,11 @@ import {
 
 /** Brings the workflows into the open folder and back. */
 export function useWorkflowFiles({ data, reload }: CloudQuery<Workflow[]>) {
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run: attempt } = useAction();
   const [info, setInfo] = useState("");
-  const [error, setError] = useState<string | null>(null);
-  const run = async (work: () => Promise<string>) => {
-    setBusy(true);
+  const run = (work: () => Promise<string>) => {
     setInfo("");
-    setError(null);
-    try {
-      setInfo(await work());
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
+    return attempt(async () => setInfo(await work()));
   };
   return {
     busy,

@@ -1,8 +1,7 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { useAction } from "../../../app/useAction.ts";
 import type { VaroAction } from "../../../lib/varo/records.ts";
 import { cancelVaroAction, confirmVaroAction } from "../client.ts";
 
@@ -13,18 +12,9 @@ interface ProposedActionCardProps {
 
 /** VARO does nothing by itself: the person decides here. */
 export function ProposedActionCard({ action, onChange }: ProposedActionCardProps) {
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-  const decide = async (call: (id: string) => Promise<VaroAction>) => {
-    setBusy(true);
-    setError(null);
-    try {
-      onChange(await call(action.id));
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
-  };
+  const { busy, error, run } = useAction();
+  const decide = (call: (id: string) => Promise<VaroAction>) =>
+    run(async () => onChange(await call(action.id)));
   return (
     <div className="varo-action">
       <p className="selectable">

@@ -3,9 +3,9 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { usePlace } from "../../../app/usePlace.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { createCourse, listCourses, MAX_TOPIC } from "../client.ts";
 import { coursePlace } from "../places.ts";
 import { CourseView } from "./CourseView.tsx";
@@ -54,19 +54,10 @@ const MIN_TOPIC = 3;
 
 function NewCourse({ onDone }: { onDone(id: string): void }) {
   const [topic, setTopic] = useState("");
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const isTooShort = topic.trim().length < MIN_TOPIC;
   const create = async () => {
-    if (isTooShort || busy) return;
-    setBusy(true);
-    setError(null);
-    try {
-      onDone((await createCourse(topic)).id);
-    } catch (reason) {
-      setError(messageOf(reason));
-      setBusy(false);
-    }
+    if (!isTooShort) await run(async () => onDone((await createCourse(topic)).id));
   };
   return (
     <form

@@ -2,7 +2,7 @@ import { useId, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { RadioField } from "../../../app/controls/CheckField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
-import { messageOf } from "../../../lib/messageOf.ts";
+import { useAction } from "../../../app/useAction.ts";
 import type { CourseAttempt, VaroCourse } from "../../../lib/varo/records.ts";
 import { submitCourseAttempt } from "../client.ts";
 import { CourseCitations } from "./CourseCitations.tsx";
@@ -14,20 +14,10 @@ export function Quiz({ course }: { course: VaroCourse }) {
   const unanswered = () => quiz.map(() => NONE);
   const [answers, setAnswers] = useState<readonly number[]>(unanswered);
   const [attempt, setAttempt] = useState<CourseAttempt | null>(null);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const group = useId();
 
-  const submit = async () => {
-    setError(null);
-    setBusy(true);
-    try {
-      setAttempt(await submitCourseAttempt(id, answers));
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
-    setBusy(false);
-  };
+  const submit = () => run(async () => setAttempt(await submitCourseAttempt(id, answers)));
   const tryAgain = () => {
     setAttempt(null);
     setAnswers(unanswered());

@@ -13,12 +13,14 @@ export const shownFileMigrations: Migrations = {
        PRIMARY KEY (item_id, file_id)
      ) WITHOUT ROWID;
      CREATE INDEX design_shown_files_by_file ON design_shown_files (file_id, item_id);`,
+    // Whoever put the file there without being allowed to open it; null: it is open to all readers.
+    "ALTER TABLE design_shown_files ADD COLUMN closed_by TEXT;",
   ],
 };
 
 /**
- * Whoever stores a board or flow opens to its readers only what they may read themselves: other ids grant nothing
- * until somebody with the right stores them, as when a teammate's new picture is saved along by others first.
+ * Puts files on a board or into a flow. That opens them to its readers only when `account` may read them itself: who
+ * did it first counts, for everybody's editor stores and passes on what the others put there.
  * Files stay open when they are taken off, since an undo or an earlier version brings them back.
  */
 export function showFiles(
@@ -27,19 +29,27 @@ export function showFiles(
   itemId: string,
   fileIds: Iterable<string>,
 ): void {
-  const isKnown = (id: string) =>
-    db.get("SELECT 1 FROM design_shown_files WHERE item_id = ? AND file_id = ?", itemId, id);
   for (const id of new Set(fileIds)) {
-    if (isKnown(id) || !files.isReadable(account, id)) continue;
-    db.run("INSERT INTO design_shown_files VALUES (?, ?)", itemId, id);
+    const known = db.get<{ closedBy: string | null }>(
+      "SELECT closed_by AS closedBy FROM design_shown_files WHERE item_id = ? AND file_id = ?",
+      itemId,
+      id,
+    );
+    if (known ? known.closedBy !== account.id : !files.find(id)) continue;
+    const closedBy = files.isReadable(account, id) ? null : account.id;
+    db.run("INSERT OR REPLACE INTO design_shown_files VALUES (?, ?, ?)", itemId, id, closedBy);
   }
 }
+
+/** A member of a live message, which may hold anything, as a list of records. */
+export const recordsIn = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === "object" && entry !== null) : [];
 
 export function openShownFiles({ db, files }: Services): void {
   files.allowReading("design-items", (account, fileId) => {
     const readable = READABLE_ITEMS(account);
     const found = db.get(
-      `SELECT 1 FROM design_shown_files WHERE file_id = ? AND item_id IN (${readable.sql})`,
+      `SELECT 1 FROM design_shown_files WHERE file_id = ? AND closed_by IS NULL AND item_id IN (${readable.sql})`,
       fileId,
       ...readable.values,
     );

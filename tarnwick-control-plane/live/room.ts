@@ -30,6 +30,8 @@ export interface LiveKind {
    * or only of each person ("presence", for a list of people).
    */
   presence: "connections" | "people";
+  /** Hears of these edits before the others do. */
+  onEdit?(message: LiveMessage, from: Connection): void;
   /** Gets the messages of all other types. */
   onMessage?(message: LiveMessage, from: Connection): void;
   /** Asked when a connection opens and at every `recheck`. */
@@ -138,14 +140,10 @@ export function createRoom(rules: LiveKind): Room {
         deliver({ ...message, conn, user_id: account.id, name: account.name }, isForOthers);
       } else if (edits.includes(type)) {
         // Members such as `name` are the document's here.
-        if (!from.canEdit) return;
+        if (!from.canEdit || !handle(rules.onEdit, message, from)) return;
         deliver({ ...message, conn }, isForOthers);
       } else {
-        try {
-          rules.onMessage?.(message, from);
-        } catch (error) {
-          console.error(`[control-plane] live message ${type}:`, error);
-        }
+        handle(rules.onMessage, message, from);
         return;
       }
       // Tells the sender where among the others' messages this one was passed on.
@@ -158,6 +156,17 @@ export function createRoom(rules: LiveKind): Room {
           sessionId !== exceptSession && (!accounts || accounts.includes(account.id)),
       ),
   };
+}
+
+/** Answers whether all went well. */
+function handle(handler: LiveKind["onMessage"], message: LiveMessage, from: Connection): boolean {
+  try {
+    handler?.(message, from);
+    return true;
+  } catch (error) {
+    console.error(`[control-plane] live message ${message.type}:`, error);
+    return false;
+  }
 }
 
 function parseMessage(text: string): LiveMessage | null {

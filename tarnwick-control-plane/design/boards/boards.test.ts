@@ -75,13 +75,26 @@ describe("saving", () => {
       ada.json<{ versions: { version: number; layers: number }[] }>(`${PATH}/${board.id}/versions`);
     expect((await versions()).versions).toMatchObject([{ version: 1, layers: 0 }]);
     const restored = await ada.json<Board>(`${PATH}/${board.id}/restore`, { version: 1 });
-    expect(restored).toMatchObject({ version: 3, nodes: [] });
+    expect(restored).toMatchObject({ version: 3, nodes: [], title: "First" });
     expect((await versions()).versions).toMatchObject([{ layers: 1 }, { layers: 0 }]);
     expect(await ada.json<Board>(`${PATH}/${board.id}/restore`, { version: 2 })).toMatchObject({
       title: "First",
       nodes: [text("mine")],
     });
   });
+});
+
+test("what was saved once can be had back, however soon it is deleted", async () => {
+  const board = await newBoard();
+  const steps = [["a"], ["a", "b"], [], ["c"], []];
+  for (const [index, ids] of steps.entries()) {
+    const nodes = ids.map((id) => text(id));
+    expect((await put(ada, { ...board, version: index + 1 }, { nodes })).status).toBe(200);
+  }
+  const { versions } = await ada.json<{ versions: { version: number }[] }>(`${PATH}/${board.id}/versions`);
+  expect(versions).toMatchObject([{ layers: 1 }, { layers: 2 }, { layers: 0 }]);
+  const { nodes } = await ada.json<Board>(`${PATH}/${board.id}/restore`, { version: 2 });
+  expect(nodes).toEqual([text("a"), text("b")]);
 });
 
 describe("together", () => {
@@ -128,10 +141,22 @@ describe("together", () => {
 
     const board = await newBoard();
     await share(board);
-    // Bob's editor has the picture from Ada's and saves first.
-    await put(bob, board, { nodes });
+    const [hers, his] = [await join(ada, board), await join(bob, board)];
+    const add = { type: "ops", receipt: 1, ops: [{ op: "layer", layer: nodes[0] }] };
+    // Bob knows the id from elsewhere. Whatever Ada's editor does with his layer then, it stays closed.
+    his.send(add);
+    await expect.poll(async () => (await his.next()).type).toBe("receipt");
+    hers.send(add);
+    await put(ada, board, { nodes });
     expect((await download(bob)).status).toBe(404);
-    await put(ada, await read(board));
+
+    const other = await newBoard();
+    await share(other);
+    const live = await join(ada, other);
+    live.send(add);
+    await expect.poll(async () => (await live.next()).type).toBe("receipt");
+    // Bob's editor has the picture from Ada's and saves first.
+    await put(bob, other, { nodes });
     expect((await download(bob)).status).toBe(200);
   });
 
@@ -254,11 +279,11 @@ test("the brand kit mends exactly what its check lists, and texts stay legible",
   const { issues } = await check();
   expect(issues).toEqual([
     { name: "Background", problem: "color", field: "background", value: "#FF0000", suggest: "#F4B942" },
-    { name: "rect", problem: "color", field: "fill", value: "#F5C050", suggest: "#F4B942" },
+    { name: "rect", problem: "color", field: "fill", value: "#F5C050", suggest: "#FBE7BD" },
     { name: "Title", problem: "color", field: "fill", value: "#FFCC00", suggest: "#0B3D2E" },
     { name: "plain", problem: "font", value: "", suggest: "Lora" },
   ]);
   const mended = await ada.json<Board>(`${PATH}/${board.id}/apply-kit`, { base_version: 2 });
-  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#F4B942", "#0B3D2E", "#FFFFFF", undefined]);
+  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FBE7BD", "#0B3D2E", "#FFFFFF", undefined]);
   expect((await check()).issues).toEqual([]);
 });

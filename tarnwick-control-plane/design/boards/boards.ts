@@ -1,6 +1,12 @@
 import { applyLayerOps } from "../../../src/lib/design/boardOps.ts";
-import { type Layers, MAX_LAYERS, MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
-import type { Board, BoardSummary, BoardTemplate, Visibility } from "../../../src/lib/design/records.ts";
+import { MAX_LAYERS, MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
+import type {
+  Board,
+  BoardLayer,
+  BoardSummary,
+  BoardTemplate,
+  Visibility,
+} from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { addItem, levelOf, READABLE_ITEMS, reaches, removeItem, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
@@ -98,19 +104,21 @@ export function requireVersion({ version }: Pick<Board, "version">, base: number
 const MAX_BYTES = 8 * 1024 * 1024;
 
 /** What others can read of the layers; too many or too much is refused, since cutting a board would lose work. */
-function checkLayers(nodes: readonly unknown[]): Layers {
+function checkLayers(nodes: readonly unknown[]): BoardLayer[] {
   if (nodes.length > MAX_LAYERS) {
     throw failure(422, `A board holds at most ${MAX_LAYERS} layers. Delete some to save it.`);
   }
-  return applyLayerOps(
-    [],
-    nodes.map((layer) => ({ op: "layer", layer })),
-  );
+  return [
+    ...applyLayerOps(
+      [],
+      nodes.map((layer) => ({ op: "layer", layer })),
+    ),
+  ];
 }
 
-const write = (services: Services, account: Account, id: string, content: WrittenContent): number => {
+const write = (services: Services, account: Account, id: string, content: BoardContent): number => {
   const { db } = services;
-  const layers = checkLayers(content.nodes);
+  const { nodes: layers } = content;
   const nodes = JSON.stringify(layers);
   if (nodes.length > MAX_BYTES) throw failure(413, "The board is too large to be saved. Shorten its texts.");
   db.run(
@@ -131,7 +139,6 @@ const write = (services: Services, account: Account, id: string, content: Writte
   );
   return db.get<{ version: number }>("SELECT version FROM design_boards WHERE id = ?", id)?.version ?? 0;
 };
-type WrittenContent = Omit<BoardContent, "nodes"> & { nodes: readonly unknown[] };
 
 export function createBoard(services: Services, account: Account, start: BoardStart): Board {
   const { db } = services;
@@ -154,13 +161,17 @@ export const saveBoard = (
   services: Services,
   account: Account,
   id: string,
-  { base_version, ...content }: WrittenContent & { base_version: number },
+  {
+    base_version,
+    ...content
+  }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number },
 ): number =>
   services.db.transaction(() => {
     const row = requireRow(services.db, account, id);
     requireVersion(row, base_version);
-    keepBoardVersion(services.db, account, row, "now and then");
-    return write(services, account, id, content);
+    const nodes = checkLayers(content.nodes);
+    keepBoardVersion(services.db, account, row, nodes);
+    return write(services, account, id, { ...content, nodes });
   });
 
 /**
@@ -177,7 +188,7 @@ export function replaceBoard(
   const board = db.transaction(() => {
     const row = requireRow(db, account, id);
     const next = change(requireBoard(db, account, id));
-    keepBoardVersion(db, account, row, "always");
+    keepBoardVersion(db, account, row);
     write(services, account, id, next);
     return requireBoard(db, account, id);
   });

@@ -1,4 +1,6 @@
 /** Earlier states of boards: enough to find back to, though the editors save every second. */
+import { indexLayers, type Layers } from "../../../src/lib/design/layers/index.ts";
+import { sameValue } from "../../../src/lib/sameValue.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
@@ -20,26 +22,34 @@ interface StoredBoard {
   changedAt: string;
 }
 
-/** Called with the state that is about to be overwritten. */
+/** Called with the state that is about to be overwritten; `next`: with what, in a regular save. */
 export function keepBoardVersion(
   db: Database,
   account: Account,
   { id, title, background, nodes, changedAt }: StoredBoard,
-  when: "always" | "now and then",
+  next?: Layers,
 ): void {
-  if (when === "now and then") {
-    const last = db.get<{ at: string }>(
-      "SELECT created_at AS at FROM versions WHERE kind = ? AND item_id = ? ORDER BY version DESC LIMIT 1",
-      BOARD,
-      id,
-    );
-    const isRested = Date.now() - Date.parse(changedAt) > PAUSE_MS;
-    const isDue = !last || Date.parse(changedAt) - Date.parse(last.at) > INTERVAL_MS;
-    if (!isRested && !isDue) return;
-  }
   const data: BoardContent = { title, background, nodes: JSON.parse(nodes) };
+  if (next && !isWorthKeeping(db, id, data.nodes, changedAt, next)) return;
   saveVersion(db, { kind: BOARD, itemId: id, accountId: account.id, data, at: changedAt });
   forgetOldVersions(db, BOARD, id, KEPT);
+}
+
+function isWorthKeeping(db: Database, id: string, now: Layers, changedAt: string, next: Layers): boolean {
+  const changed = Date.parse(changedAt);
+  if (Date.now() - changed > PAUSE_MS) return true;
+  const last = db.get<{ at: string; data: string }>(
+    "SELECT created_at AS at, data FROM versions WHERE kind = ? AND item_id = ? ORDER BY version DESC LIMIT 1",
+    BOARD,
+    id,
+  );
+  if (!last || changed - Date.parse(last.at) > INTERVAL_MS) return true;
+  const left = new Set(next.map((layer) => layer.id));
+  const removed = now.filter((layer) => !left.has(layer.id));
+  if (removed.length === 0) return false;
+  // However fast it went: what was saved once and is taken away must be somewhere.
+  const kept = indexLayers((JSON.parse(last.data) as BoardContent).nodes);
+  return removed.some((layer) => !sameValue(kept.get(layer.id), layer));
 }
 
 /** Newest first. */

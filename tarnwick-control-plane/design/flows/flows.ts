@@ -5,7 +5,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
-import { findAssets } from "../library/assets.ts";
+import { filesOfAssets, findAssets } from "../library/assets.ts";
 import { showFiles } from "../shownFiles.ts";
 
 export const flowMigrations: Migrations = {
@@ -60,11 +60,10 @@ export function requireFlow(db: Database, account: Account, id: string): Flow {
 
 /** The chosen pictures, also those that lie in somebody else's library. */
 export const shownAssets = (services: Services, account: Account, flows: readonly Pick<Flow, "graph">[]) =>
-  findAssets(
-    services,
-    account,
-    flows.flatMap(({ graph }) => graph.nodes.flatMap(({ data }) => data.asset_id ?? [])),
-  );
+  findAssets(services, account, flows.flatMap(chosenAssets));
+
+const chosenAssets = ({ graph }: Pick<Flow, "graph">) =>
+  graph.nodes.flatMap(({ data }) => data.asset_id ?? []);
 
 export function createFlow(services: Services, account: Account, content: FlowContent): Flow {
   const { db } = services;
@@ -101,8 +100,7 @@ function write(services: Services, account: Account, id: string, content: FlowCo
     id,
   );
   shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
-  const pictures = shownAssets(services, account, [content]).map(({ file_id }) => file_id);
-  showFiles(services, account, id, pictures);
+  showFiles(services, account, id, filesOfAssets(db, chosenAssets(content)));
   return requireFlow(db, account, id);
 }
 

@@ -80,6 +80,15 @@ export const findAssets = (
     .all<DesignAsset>(`${ASSET} WHERE a.id IN (SELECT value FROM json_each(?))`, JSON.stringify(ids))
     .filter(({ file_id }) => files.isReadable(account, file_id));
 
+/** The files of those that exist, whoever may see them. */
+export const filesOfAssets = (db: Database, ids: readonly string[]): string[] =>
+  db
+    .all<{ id: string }>(
+      "SELECT file_id AS id FROM design_assets WHERE id IN (SELECT value FROM json_each(?))",
+      JSON.stringify(ids),
+    )
+    .map(({ id }) => id);
+
 export const findAssetOfFile = (db: Database, fileId: string): DesignAsset | undefined =>
   db.get<DesignAsset>(`${ASSET} WHERE a.file_id = ? AND a.is_deleted = 0`, fileId);
 
@@ -136,7 +145,7 @@ export function deleteAsset(services: Services, id: string): void {
 export function removeUnshown({ db, files }: Services): void {
   const unshown = db.all<{ file_id: string }>(
     `SELECT file_id FROM design_assets
-     WHERE is_deleted = 1 AND file_id NOT IN (SELECT file_id FROM design_shown_files)`,
+     WHERE is_deleted = 1 AND file_id NOT IN (SELECT file_id FROM design_shown_files WHERE closed_by IS NULL)`,
   );
   for (const { file_id } of unshown) files.remove(file_id);
 }

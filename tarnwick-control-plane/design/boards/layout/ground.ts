@@ -4,11 +4,20 @@ import type { BoardLayer } from "../../../../src/lib/design/records.ts";
 
 const SOLID = 0.6;
 
+interface Ground {
+  background: string;
+  nodes: Layers;
+}
+
 /** The color behind the middle of a layer; null where a picture lies there. */
-export function groundOf(
-  { background, nodes }: { background: string; nodes: Layers },
-  layer: BoardLayer,
-): string | null {
+export function groundOf({ background, nodes }: Ground, layer: BoardLayer): string | null {
+  const ground = layerBehind(nodes, layer);
+  if (ground?.type === "image") return null;
+  return ground?.fill ?? (isColor(background) ? background : "#FFFFFF");
+}
+
+/** What covers the board behind the middle of a layer; undefined: nothing does. */
+export function layerBehind(nodes: Layers, layer: BoardLayer): BoardLayer | undefined {
   // A line of text rarely fills its box.
   const [x, y] = [layer.x + Math.min(layer.w / 2, 40), layer.y + layer.h / 2];
   const below = nodes.slice(
@@ -22,9 +31,7 @@ export function groundOf(
     opacity >= SOLID &&
     (type === "image" || isColor(fill)) &&
     (type === "ellipse" ? isInEllipse(box, x, y) : isInBox(box, x, y));
-  const ground = below.findLast(covers);
-  if (ground?.type === "image") return null;
-  return ground?.fill ?? (isColor(background) ? background : "#FFFFFF");
+  return below.findLast(covers);
 }
 
 type Box = Pick<BoardLayer, "x" | "y" | "w" | "h">;

@@ -1,5 +1,5 @@
 /** What templates are made of: texts in stacks that make room for longer ones. */
-import { contrast, mixColors } from "../../../../src/lib/color.ts";
+import { contrast, isColor, mixColors } from "../../../../src/lib/color.ts";
 import { DEFAULT_LAYOUT } from "../../../../src/lib/design/layers/index.ts";
 import type { BoardLayer, BrandKit, FrameLayout } from "../../../../src/lib/design/records.ts";
 
@@ -22,7 +22,8 @@ export interface Style {
   body: string;
 }
 
-const DARK = "#111116";
+/** Also of texts and lines that don't say. */
+export const DARK = "#111116";
 const WHITE = "#FFFFFF";
 
 /** Whichever of dark and white can be read on the ground. */
@@ -46,6 +47,13 @@ export function styleOf(kit: Pick<BrandKit, "colors" | "fonts"> | null): Style {
     heading,
     body,
   };
+}
+
+/** What belongs to a kit: its own colors first, then those that templates make of them. Without own ones, nothing does. */
+export function colorsOf(kit: Pick<BrandKit, "colors" | "fonts">): { own: string[]; tints: string[] } {
+  const own = kit.colors.filter(isColor);
+  const { heading: _, body: __, ...tints } = styleOf(kit);
+  return { own, tints: own.length > 0 ? [...Object.values(tints), DARK] : [] };
 }
 
 type Fields = Partial<Omit<BoardLayer, "id" | "type" | "layout">>;

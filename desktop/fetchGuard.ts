@@ -81,14 +81,20 @@ function drop(headers: Headers, names: string[]): void {
   for (const name of names) headers.delete(name);
 }
 
+const NO_ANSWER =
+  /^(ECONNREFUSED|ECONNRESET|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT|UND_ERR_SOCKET)$/;
+
 /** A failed fetch that names the server and the reason. */
 export async function fetchOrExplain(url: string, init: RequestInit): Promise<Response> {
   try {
     return await fetch(url, init);
   } catch (error) {
     // The message is always "fetch failed"; the reason stands in the cause.
-    const cause = error instanceof Error && error.cause instanceof Error ? error.cause.message : "";
-    throw cause ? new Error(`Couldn't reach ${new URL(url).host}: ${cause}`, { cause: error }) : error;
+    const cause = error instanceof Error && error.cause instanceof Error ? error.cause : null;
+    if (!cause) throw error;
+    const isUnanswered = "code" in cause && NO_ANSWER.test(String(cause.code));
+    const reason = isUnanswered ? ". Check the network connection, then try again." : `: ${cause.message}`;
+    throw new Error(`Couldn't reach ${new URL(url).host}${reason}`, { cause: error });
   }
 }
 

@@ -86,7 +86,9 @@ export function openServerDoor({ url, key, ...options }: ServerAddress): ServerD
         );
       }
       const status = ([400, 402, 404, 413, 422, 429] as const).find((known) => known === reply.status) ?? 502;
-      const sentence = `${name}: ${reason || `status ${reply.status}`}`;
+      const sentence = reason
+        ? `${name}: ${reason}`
+        : `${name} answered with an error (${reply.status}). Try again in a moment.`;
       return isBusy(reply.status)
         ? new PassingFailure(status, sentence, reply.headers.get("retry-after"))
         : failure(status, sentence);
@@ -114,6 +116,8 @@ function errorText(body: string): string {
   try {
     return errorBody.parse(JSON.parse(body));
   } catch {
-    return body.slice(0, 500).trim();
+    const text = body.trim();
+    // What stands in the way of a server answers with a page for browsers.
+    return text.startsWith("<") ? "" : text.slice(0, 500);
   }
 }

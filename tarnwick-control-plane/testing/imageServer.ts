@@ -38,6 +38,7 @@ export async function startImageServer(
     if (drawing.fields.prompt?.includes("forbidden")) {
       return json({ error: { message: "This isn't allowed here." } }, 400);
     }
+    if (drawing.fields.input?.includes("mumble")) return json({ ok: 1 });
     if (path === "/audio/speech") return void reply.end(Buffer.from("ID3\u0003\0\0\0\0\0\0 a voice"));
     const [width = 0, height = 0] = (drawing.fields.size ?? "").split("x").map(Number);
     const picture = sharp({ create: { width, height, channels: 3, background: "#00ff00" } });

@@ -217,6 +217,23 @@ describe("designers", () => {
     expect([details.fill, details.font_weight]).toEqual(["#111116", "700"]);
   });
 
+  test("nothing is put or moved where nobody sees it", async () => {
+    const board = await newBoard();
+    const lost = { x: 5000, y: -900 };
+    const text = { type: "text", text: "Hello", size: 40 };
+    answers = Array(2).fill({ add: [{ ...text, ...lost }], summary: "I added a headline." });
+    const ask = (base_version: number) =>
+      ada.request(`${PATH}/${board.id}/assist`, { instruction: "Add a headline", base_version });
+    expect((await ask(1)).status).toBe(502);
+    answers = [{ add: [{ ...text, x: 90, y: 90 }], summary: "I added a headline." }];
+    expect((await ask(1)).status).toBe(200);
+    const [layer] = (await read(board)).nodes;
+    const change = (place: object) => ({ change: [{ id: layer?.id, ...place }], summary: "Moved." });
+    answers = [change(lost), change({ x: 200 })];
+    expect((await ask(2)).status).toBe(200);
+    expect((await read(board)).nodes).toMatchObject([{ x: 200, y: 90 }]);
+  });
+
   test("no half a board is left of an answer that can't be used", async () => {
     const before = await ada.json(PATH);
     answers = ["I'd rather not.", { add: Array(600).fill({ type: "rect", x: 0, y: 0 }), summary: "Many." }];

@@ -13,7 +13,11 @@ import { createStudioRuns } from "./runs.ts";
 
 const studioRun = z.object({
   tool: z.string(),
-  text: z.string().max(3000).default(""),
+  text: z
+    .string()
+    // In a flow, several prompts lead into one step.
+    .max(3000, "All texts for this step together have more than 3,000 characters. Shorten them.")
+    .default(""),
   asset_ids: z.array(z.string()).max(8).default([]),
   mask: z
     .string()

@@ -215,8 +215,12 @@ async function make(
     const book = meter(server.voice, "voice");
     const { voice = "alloy", style = "" } = run.params;
     const speech = { model: server.voice, text: run.text, voice: String(voice), style: String(style) };
+    const sound = await server.speak(speech, signal);
+    if (!isSound(sound)) {
+      throw failure(502, `${server.name} answered with something that is no sound. Try again.`);
+    }
     return {
-      files: [await server.speak(speech, signal)],
+      files: [sound],
       contentType: "audio/mpeg",
       model: server.voice,
       served_by: server.name,
@@ -261,6 +265,10 @@ async function make(
     book: () => book(made.length),
   };
 }
+
+/** Some servers answer in another format than they were asked for; it can be played all the same. */
+const SOUND_STARTS = /^(ID3|RIFF|OggS|fLaC|\xff[\xe0-\xff]|.{4}ftyp)/s;
+const isSound = (content: Buffer): boolean => SOUND_STARTS.test(content.toString("latin1", 0, 8));
 
 /** Where the model may change the picture; null: everywhere. */
 async function paintedArea({ tool, params, mask }: StudioRun, picture: Buffer) {

@@ -115,6 +115,9 @@ test("a server's pictures are cut to the shape, booked, and fitted to the brand"
   const [voice] = await run(ada, { tool: "voiceover", text: "Hello you!", params: { voice: "nova" } });
   expect(voice).toMatchObject({ kind: "audio", model: "tts-1" });
   expect(await used(ada)).toBe(3);
+  const mumbled = await ada.request("/v1/design/studio/run", { tool: "voiceover", text: "mumble" });
+  expect([mumbled.status, await mumbled.text()]).toEqual([502, expect.stringContaining("no sound")]);
+  expect(await used(ada)).toBe(3);
   const refused = await ada.request("/v1/design/studio/run", { tool: "generate", text: "forbidden" });
   expect([refused.status, await refused.text()]).toEqual([
     400,
@@ -168,6 +171,7 @@ test("only what was painted changes, whatever size and shape the picture has", a
 test.each([
   [{ tool: "inpaint", text: "a tree" }, "needs a picture"],
   [{ tool: "generate", text: " a " }, "in a few words"],
+  [{ tool: "generate", text: "a".repeat(3001) }, "more than 3,000 characters. Shorten them."],
   [{ tool: "dance", text: "a tree" }, "doesn't have this tool"],
   [{ tool: "generate", text: "a tree", model: "gone" }, "can't use the model gone"],
   [{ tool: "generate", text: "a tree", asset_ids: ["asset_x"] }, "isn't shared with you"],

@@ -71,13 +71,13 @@ test("pictures that came before a failure are kept", async () => {
   let asked = 0;
   const { url } = await startServer((path, reply) => {
     if (!path.endsWith("/generations")) reply.writeHead(404).end();
-    else if (++asked > 1) reply.writeHead(500).end();
+    else if (++asked > 1) reply.writeHead(500).end("<html><h1>Out of order</h1></html>");
     else reply.end(JSON.stringify({ data: [{ b64_json: btoa("a picture") }] }));
   });
   const server = await connect(url);
   const draw = () => server.draw({ ...drawing, n: 3 }, AbortSignal.timeout(9000));
   expect((await draw()).map(String)).toEqual(["a picture"]);
-  await expect(draw()).rejects.toThrow("500");
+  await expect(draw()).rejects.toThrow(/ answered with an error \(500\)\. Try again in a moment\.$/);
 });
 
 test("a server's answer can't lead to what only this computer reaches", async () => {

@@ -88,10 +88,23 @@ const look = z
   .partial();
 export type Look = z.infer<typeof look>;
 
-/** The form of the answer for one board: it can only name layers that were told. */
-export function answerSchema({ layers }: ToldBoard) {
-  const known = new Set(layers.map(({ id }) => id));
-  const id = z.string().refine((name) => known.has(name), "There is no layer with this id.");
+/** Whether enough of what begins and ends there lies within the board for people to see what it is. */
+function isMostlyIn(start: number, length: number, room: number): boolean {
+  const [from, to] = [Math.min(start, start + length), Math.max(start, start + length)];
+  return Math.min(to, room) - Math.max(from, 0) >= (to - from) / 4;
+}
+
+/** The form of the answer for one board: it can only name layers that were told, and add what can be seen. */
+export function answerSchema({ width, height, layers }: ToldBoard) {
+  const byId = new Map(layers.map((layer) => [layer.id, layer]));
+  const isInSight = ({ x = 0, y = 0, w = width / 3, h = 0, in: frame = "" }: Partial<Box & { in: string }>) =>
+    byId.get(frame)?.places !== undefined || (isMostlyIn(x, w, width) && isMostlyIn(y, h, height));
+  const outside = `This lies outside of the board, which is ${width} wide and ${height} high.`;
+  const id = z.string().refine((name) => byId.has(name), "There is no layer with this id.");
+  const changed = look.extend({ id }).refine((change) => {
+    const layer = byId.get(change.id);
+    return !layer || !isInSight(layer) || isInSight({ ...layer, ...change });
+  }, outside);
   const added = look
     .extend({
       type: z.enum(["text", "rect", "ellipse", "line"]),
@@ -102,12 +115,13 @@ export function answerSchema({ layers }: ToldBoard) {
     .refine(
       ({ x, y, in: frame }) => frame !== undefined || (x !== undefined && y !== undefined),
       'A layer needs x and y, or a frame to lie "in".',
-    );
+    )
+    .refine(isInSight, outside);
   return z
     .object({
       title: z.string().trim().max(120).optional(),
       background: color.optional(),
-      change: z.array(look.extend({ id })).default([]),
+      change: z.array(changed).default([]),
       add: z.array(added).default([]),
       remove: z.array(id).default([]),
       summary: z.string().trim().min(1).max(600),

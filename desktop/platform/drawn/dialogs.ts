@@ -62,6 +62,24 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
   const up = element("button", { type: "button", ariaLabel: "Parent folder", title: "Parent folder" }, "↑");
   up.onclick = () => listing.parent !== null && go(listing.parent);
   const home = element("button", { type: "button", onclick: () => go("~") }, "Home");
+  const newName = element("input", {
+    type: "text",
+    ariaLabel: "Name of the new folder",
+    placeholder: "Name of the new folder",
+    spellcheck: false,
+  });
+  const makeFolder = () => {
+    if (newName.value.trim())
+      post({ type: "makeFolder", id, name: newName.value.trim(), hidden: hidden.checked });
+    newName.value = "";
+    newFolder.hidden = true;
+  };
+  const make = element("button", { type: "button", onclick: makeFolder }, "Create");
+  const newFolder = element("div", { className: "row", hidden: true }, newName, make);
+  const askName = () => {
+    newFolder.hidden = !newFolder.hidden;
+    if (!newFolder.hidden) newName.focus();
+  };
   const address = element("input", { type: "text", ariaLabel: "Folder", spellcheck: false });
   const hidden = element("input", { type: "checkbox", onchange: () => go(listing.path) });
   const list = element("div", {
@@ -155,7 +173,17 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
       },
     },
     element("h1", {}, spec.title),
-    element("div", { className: "row" }, up, home, address),
+    element(
+      "div",
+      { className: "row" },
+      up,
+      home,
+      address,
+      ...(spec.choose === "file"
+        ? []
+        : [element("button", { type: "button", onclick: askName }, "New Folder")]),
+    ),
+    newFolder,
     list,
     ...(isSave ? [element("label", { className: "row" }, "Name", name)] : []),
     notice,
@@ -181,6 +209,9 @@ export function createFilesDialog({ root, element, post }: Layer, id: number, sp
       else if (root.activeElement === address && event.key === "Enter") {
         event.preventDefault();
         go(address.value);
+      } else if (root.activeElement === newName && event.key === "Enter") {
+        event.preventDefault();
+        makeFolder();
       }
     },
     show(next) {

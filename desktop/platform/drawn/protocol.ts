@@ -56,5 +56,7 @@ export type FromSurface =
   | { type: "key"; key: PageKey }
   | { type: "menu"; id: number }
   | { type: "folder"; id: number; path: string; hidden: boolean }
+  /** Makes a folder in the one that is shown, and shows it. */
+  | { type: "makeFolder"; id: number; name: string; hidden: boolean }
   | { type: "pressed"; id: number; button: number }
   | { type: "chosen"; id: number; paths: string[]; replace: boolean };

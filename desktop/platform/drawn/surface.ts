@@ -1,5 +1,6 @@
 /** The shell's side of its own layer in a window. */
 import { existsSync } from "node:fs";
+import { mkdir } from "node:fs/promises";
 import os from "node:os";
 import path from "node:path";
 import type { CDPSession } from "../chromium/browser.ts";
@@ -58,6 +59,16 @@ export function createSurface(actions: {
     if (!listing.error) dialog.folder = listing.path;
     tell({ type: "folder", id, listing });
   }
+  async function makeFolder(id: number, dialog: OpenDialog, name: string, hidden: boolean): Promise<void> {
+    const folder = path.resolve(dialog.folder, name);
+    const error = await mkdir(folder).then(
+      () => "",
+      ({ code }: NodeJS.ErrnoException) =>
+        code === "EEXIST" ? `“${name}” exists already.` : `The folder “${name}” can't be made here.`,
+    );
+    if (!error) return list(id, dialog, folder, hidden);
+    tell({ type: "folder", id, listing: { path: dialog.folder, parent: null, entries: [], error } });
+  }
   function ask(spec: DialogSpec, listOptions = { foldersOnly: false, extensions: [] as string[] }) {
     return new Promise<{ button: number; paths: string[] }>((resolve) => {
       const id = ++lastId;
@@ -97,7 +108,8 @@ export function createSurface(actions: {
     if (message.type === "menu") return actions.menuChosen(message.id);
     const dialog = dialogs.get(message.id);
     if (!dialog) return;
-    if (message.type === "folder") void list(message.id, dialog, message.path, message.hidden);
+    if (message.type === "makeFolder") void makeFolder(message.id, dialog, message.name, message.hidden);
+    else if (message.type === "folder") void list(message.id, dialog, message.path, message.hidden);
     else if (message.type === "chosen") chosen(message.id, dialog, message.paths, message.replace);
     else dialog.finish({ button: message.button, paths: [] });
   }

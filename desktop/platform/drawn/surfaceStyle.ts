@@ -62,6 +62,7 @@ input[type=text] {
   background: var(--s-field); color: inherit; font: inherit;
 }
 .row { display: flex; align-items: center; gap: 8px; margin-top: 8px; }
+.row[hidden] { display: none; }
 .list {
   height: min(340px, 45vh); margin-top: 8px; padding: 4px; overflow: auto;
   border: 1px solid var(--s-border); border-radius: 8px; background: var(--s-field); user-select: none; cursor: default;

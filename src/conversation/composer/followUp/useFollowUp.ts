@@ -19,6 +19,7 @@ import type { FollowUpComposerProps } from "../FollowUpComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
+import { useModelCatalog } from "../input/useModelCatalog.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
 import { attachImages, expandCommand, IMAGES_ONLY_PROMPT, mentionedContext } from "../prepareMessage.ts";
@@ -54,6 +55,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
   const dictation = useDictation(input, setNotice, () => void submit(false));
   const pushToTalk = usePushToTalk(dictation);
   const models = useModelChoices(agent);
+  useModelCatalog(agent.usage?.model);
 
   function addPaths(paths: string[]): void {
     const before = input.currentText().trimEnd();

@@ -1,18 +1,16 @@
-import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useRef, useState } from "react";
 import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
-import { getAccount } from "../../../services/account.ts";
 import { trackEvent } from "../../../services/controlPlane/index.ts";
-import { fetchModels } from "../../../services/controlPlane/models.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
-import { ingestRemoteModelCatalog } from "../../../services/models/index.ts";
 import { toRootRelative } from "../../../services/workspace/index.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
 import { isSendKey } from "../input/sendKey.ts";
 import { useAttachments } from "../input/useAttachments.ts";
 import { useDictation } from "../input/useDictation.ts";
+import { useModelCatalog } from "../input/useModelCatalog.ts";
 import { useModelChoices } from "../input/useModelChoices.ts";
 import { usePromptInput } from "../input/usePromptInput.ts";
 import { loadComposerPermission, saveComposerPermission } from "../permission.ts";
@@ -148,16 +146,4 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       input.focusEnd();
     },
   };
-}
-
-/** Keeps the list of models fresh; answers the account's plan, which analytics wants to know. */
-function useModelCatalog() {
-  const plan = useRef(getAccount()?.plan);
-  useEffect(() => {
-    void fetchModels().then((catalog) => {
-      ingestRemoteModelCatalog(catalog);
-      plan.current = catalog?.plan ?? plan.current;
-    });
-  }, []);
-  return plan;
 }

@@ -20,7 +20,7 @@ export function useSignOut(): () => void {
       busy.length === 0 ||
       (await confirmAction({
         title: "Agents are still at work",
-        message: `If you sign out now, it stops ${busy.length === 1 ? "one agent" : `${busy.length} agents`} in the middle of the work.`,
+        message: `Signing out now stops ${busy.length === 1 ? "one agent" : `${busy.length} agents`} in the middle of the work.`,
         confirmLabel: "Stop and Sign Out",
         cancelLabel: "Keep Running",
         danger: true,

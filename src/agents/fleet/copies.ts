@@ -86,7 +86,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
         root: sessionRoot(session),
         snapshot: session.checkpoints?.[turn] ?? null,
         events: undone,
-        title: `After “${sessionDisplayTitle(session)}”`,
+        title: `Before undoing “${sessionDisplayTitle(session)}”`,
       });
       if (!files && isBusy(session))
         sessions.patch(session.id, { status: "completed", ...lastTurnTimes(session) });

@@ -122,7 +122,7 @@ test("undoing a thread keeps what others did in the same files, and can be taken
   await vi.waitFor(() => expect(existsSync(file("new/b.txt"))).toBe(true));
   expect(texts()).toEqual([lines("one", "six"), "after\n"]);
   const kept = (await listCheckpoints(folders.root)).map(({ title }) => title);
-  expect(kept).toEqual(expect.arrayContaining(["Before “one”", "After “one”"]));
+  expect(kept).toEqual(expect.arrayContaining(["Before “one”", "Before undoing “one”"]));
 });
 
 test("the thread says once what is too large for a checkpoint", async () => {

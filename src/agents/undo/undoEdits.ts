@@ -57,7 +57,7 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
       failed,
       async takeBack() {
         const problems: UndoResult["failed"] = [];
-        await takeSteps(back.steps, root, back.snapshot, `Before taking back: ${title}`, problems);
+        await takeSteps(back.steps, root, back.snapshot, "Before taking an undo back", problems);
         if (problems.length > 0) throw new Error(problems.map(({ reason }) => reason).join("\n"));
       },
     }

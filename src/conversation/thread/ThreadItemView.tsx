@@ -34,11 +34,13 @@ interface Props extends TurnContext {
 
 const LOST_QUESTION = `${CONNECTION_LOST} while it was waiting on you. Answer the question above to continue — your answer is still delivered.`;
 
+const ADVICE = / Send (?:a follow-up|a message|it again)[^.]*\.$/;
+
 /** What the agent said when it failed. Advice on how to go on is for the newest turn only. */
 function failureText({ digest }: ThreadTurn, isNewest: boolean): string {
   const text = digest?.failed ?? "";
-  if (!isNewest && text.startsWith(CONNECTION_LOST)) return `${CONNECTION_LOST} here.`;
-  return isNewest && digest?.pendingCard?.kind === "question" ? LOST_QUESTION : text;
+  if (!isNewest) return text.replace(ADVICE, "");
+  return digest?.pendingCard?.kind === "question" ? LOST_QUESTION : text;
 }
 
 export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: Props) => {

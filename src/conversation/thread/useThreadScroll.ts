@@ -1,7 +1,6 @@
 /** The scrolling of a thread: which entries are drawn, and where the view stands while they come and change. */
 import { useVirtualizer, type Virtualizer } from "@tanstack/react-virtual";
 import { type RefObject, useCallback, useLayoutEffect, useRef, useState } from "react";
-import { useLatest } from "../../app/popup/dismiss.ts";
 import { useKeptEntries } from "./keptEntries.ts";
 
 /** Pixels from the end within which the view follows new content. */
@@ -37,7 +36,9 @@ export function useThreadScroll<Item extends { key: string }>(
   const content = useRef<HTMLDivElement>(null);
   const isFollowing = useRef(true);
   const [isAtEnd, setAtEnd] = useState(true);
-  const latest = useLatest(items);
+  // Read while this render is measured: the keys of the render before would get the heights of the new entries.
+  const latest = useRef(items);
+  latest.current = items;
   const withKept = useKeptEntries(scroller);
   const scrollToEnd = useCallback(() => {
     const element = scroller.current;
@@ -50,7 +51,7 @@ export function useThreadScroll<Item extends { key: string }>(
   const virtualizer = useVirtualizer<HTMLElement, Element>({
     count: items.length,
     getScrollElement: () => scroller.current,
-    getItemKey: useCallback((index: number) => latest.current[index]?.key ?? index, [latest]),
+    getItemKey: useCallback((index: number) => latest.current[index]?.key ?? index, []),
     estimateSize: (index) => estimateHeight(items[index] as Item),
     rangeExtractor: withKept,
     overscan: 4,

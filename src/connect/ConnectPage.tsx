@@ -2,6 +2,8 @@ import { useCallback, useEffect, useState } from "react";
 import { Button } from "../app/controls/Button.tsx";
 import { type McpServers, useMcpServers } from "../app/mcp/useMcpServers.ts";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { BackButton } from "../app/suite/BackButton.tsx";
+import { SuiteHeader } from "../app/suite/SuiteHeader.tsx";
 import { useStored } from "../app/useStored.ts";
 import { onWorkspaceChanged } from "../services/workspace/index.ts";
 import { InstalledList } from "./installed/InstalledList.tsx";
@@ -9,7 +11,6 @@ import { type CustomizationItem, listCustomizations } from "./installed/listCust
 import { MarketplaceView } from "./marketplace/MarketplaceView.tsx";
 import { forgetMarketplaceQuery, getMarketplaceFilter, onMarketplaceFilter } from "./openConnect.ts";
 import { McpServerEditor } from "./server/McpServerEditor.tsx";
-import "./connectPage.css";
 
 type Screen = { name: "installed" | "marketplace" } | { name: "server"; server: string };
 
@@ -32,67 +33,56 @@ export function ConnectPage({ onOpenFile }: ConnectPageProps) {
   const browse = () => setScreen({ name: "marketplace" });
   const server = screen.name === "server" && mcp.servers?.find(({ name }) => name === screen.server);
   return (
-    <div className="connect">
-      <div className={`connect-page ${screen.name === "marketplace" ? "is-wide" : ""}`}>
-        {screen.name === "installed" && (
-          <>
-            <header className="connect-head">
-              <div>
-                <h1>Connect</h1>
-                <p>Tools your agents can use: MCP servers, skills, subagents, rules and hooks.</p>
-              </div>
-              <Button
-                variant="primary"
-                data-tip="Browse and install servers, skills and plugins"
-                onClick={browse}
-              >
-                Browse marketplace →
-              </Button>
-            </header>
-            <InstalledList
-              mcp={mcp}
-              items={items}
-              onOpenServer={(name) => setScreen({ name: "server", server: name })}
-              onOpenFile={onOpenFile}
-              onBrowse={browse}
+    <div className="connect suite-frame is-column">
+      {screen.name === "installed" && (
+        <>
+          <SuiteHeader
+            title="Connect"
+            summary="Tools your agents can use: MCP servers, skills, subagents, rules and hooks."
+          >
+            <Button
+              variant="primary"
+              data-tip="Browse and install servers, skills and plugins"
+              onClick={browse}
+            >
+              Browse marketplace →
+            </Button>
+          </SuiteHeader>
+          <InstalledList
+            mcp={mcp}
+            items={items}
+            onOpenServer={(name) => setScreen({ name: "server", server: name })}
+            onOpenFile={onOpenFile}
+            onBrowse={browse}
+          />
+        </>
+      )}
+      {screen.name === "marketplace" && (
+        <>
+          <BackButton to="Installed" onClick={showInstalled} />
+          <SuiteHeader title="Marketplace" />
+          <MarketplaceView key={`${filter.kind} ${filter.query}`} filter={filter} mcp={mcp} />
+        </>
+      )}
+      {screen.name === "server" && (
+        <>
+          <BackButton to="Customizations" onClick={showInstalled} />
+          {server ? (
+            <McpServerEditor
+              key={`${mcp.root} ${server.name}`}
+              server={server}
+              root={mcp.root}
+              onBack={showInstalled}
+              onChanged={mcp.load}
             />
-          </>
-        )}
-        {screen.name === "marketplace" && (
-          <>
-            <SubpageHead title="Marketplace" back="Installed" onBack={showInstalled} />
-            <MarketplaceView key={`${filter.kind} ${filter.query}`} filter={filter} mcp={mcp} />
-          </>
-        )}
-        {screen.name === "server" && (
-          <>
-            <SubpageHead back="Customizations" onBack={showInstalled} />
-            {server ? (
-              <McpServerEditor
-                key={`${mcp.root} ${server.name}`}
-                server={server}
-                root={mcp.root}
-                onBack={showInstalled}
-                onChanged={mcp.load}
-              />
-            ) : (
-              mcp.servers && <p>This server is no longer in the configuration.</p>
-            )}
-          </>
-        )}
-      </div>
+          ) : (
+            mcp.servers && <p>This server is no longer in the configuration.</p>
+          )}
+        </>
+      )}
     </div>
   );
 }
-
-const SubpageHead = ({ title, back, onBack }: { title?: string; back: string; onBack(): void }) => (
-  <header className="connect-subhead">
-    <Button variant="quiet" icon="chevron-left" onClick={onBack}>
-      {back}
-    </Button>
-    {title && <h1>{title}</h1>}
-  </header>
-);
 
 /** Agents write files all the time: the lists follow when it is quiet for a moment. */
 const QUIET_MS = 300;

@@ -43,7 +43,7 @@ export function DesignPage() {
       </Suspense>
     );
   return (
-    <div className={`design ${isWide ? "is-wide" : ""}`}>
+    <div className={`design suite-frame ${isWide ? "" : "is-column"}`}>
       <SuiteHeader
         title="Design"
         summary="Generate, edit, finish and animate images with the model you choose, add voice-overs, music and 3D, build flows together, and lay out on-brand boards."

@@ -69,7 +69,7 @@ export function ManagePage() {
 function SuitePane({ suite: { id, name, summary } }: { suite: Suite }) {
   const Page = SUITE_VIEWS[id]?.Page;
   return (
-    <div className="manage-suite">
+    <div className="suite-frame manage-suite">
       <SuiteHeader title={name} summary={summary} />
       <Suspense>{Page && <Page />}</Suspense>
     </div>

@@ -38,7 +38,7 @@ export function AddForm({ label, action, onAdd }: AddFormProps) {
         value={title}
         onChange={({ target }) => setTitle(target.value)}
       />
-      <Button type="submit" icon="plus" busy={busy} disabled={!title.trim()}>
+      <Button type="submit" variant="primary" icon="plus" busy={busy} disabled={!title.trim()}>
         {action}
       </Button>
     </form>

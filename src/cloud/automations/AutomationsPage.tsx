@@ -48,73 +48,69 @@ export function AutomationsPage() {
   const [formOpen, setFormOpen] = useState(false);
   const stats = automationStats(automations);
   return (
-    <div className="automations">
-      <div className="automations-page">
-        <SuiteHeader
-          title="Automations"
-          summary="Automate repetitive tasks with agents that respond to triggers."
-        />
-        <dl className="stat-tiles is-brief">
-          <StatTile label="Total" value={stats.total} />
-          <StatTile label="Successful · 7d" value={stats.ok7d} tone="ok" />
-          <StatTile label="Failed · 7d" value={stats.fail7d} tone="fail" />
-          <StatTile label="Run History" value={stats.totalRuns} />
-        </dl>
-        <div className="suite-bar automations-bar">
-          <SuiteTabs tabs={TABS} value={tab} onChange={setTab} label="Whose automations" />
-          <Button variant="primary" aria-expanded={formOpen} onClick={() => setFormOpen(!formOpen)}>
-            + New Automation
-          </Button>
-        </div>
-        {formOpen && (
-          <LocalAutomationForm
-            onCreate={(fields) => {
-              createLocalAutomation({ ...fields, root });
-              setFormOpen(false);
-            }}
-          />
-        )}
-        {tab === "team" && (
-          <p className="suite-hint">Team automations are not available in the local build.</p>
-        )}
-        {tab === "mine" && automations.length === 0 && (
-          <EmptyState
-            icon="zap"
-            title="No automations yet. Create one above, or add a Popular template below."
-          />
-        )}
-        {tab === "mine" && automations.length > 0 && (
-          <ul className="automations-list">
-            {automations.map((automation) => (
-              <LocalAutomationItem
-                key={automation.id}
-                automation={automation}
-                onRun={() => void runLocalAutomation(automation, launch, root)}
-                onDelete={() => deleteLocalAutomation(automation.id)}
-              />
-            ))}
-          </ul>
-        )}
-        <Proposals root={root} existing={automations} />
-        <section className="automations-section">
-          <h3>Popular</h3>
-          <ul className="automations-cards">
-            {LOCAL_AUTOMATION_TEMPLATES.map(({ name, description, prompt }) => (
-              <li key={name}>
-                <strong>{name}</strong>
-                <p>{description}</p>
-                <Button
-                  aria-label={`Add: ${name}`}
-                  onClick={() => createLocalAutomation({ name, prompt, trigger: "manual", root })}
-                >
-                  Add
-                </Button>
-              </li>
-            ))}
-          </ul>
-        </section>
-        <CloudAutomationsSection />
+    <div className="automations suite-frame is-column">
+      <SuiteHeader
+        title="Automations"
+        summary="Automate repetitive tasks with agents that respond to triggers."
+      />
+      <dl className="stat-tiles is-brief">
+        <StatTile label="Total" value={stats.total} />
+        <StatTile label="Successful · 7d" value={stats.ok7d} tone="ok" />
+        <StatTile label="Failed · 7d" value={stats.fail7d} tone="fail" />
+        <StatTile label="Run History" value={stats.totalRuns} />
+      </dl>
+      <div className="suite-bar automations-bar">
+        <SuiteTabs tabs={TABS} value={tab} onChange={setTab} label="Whose automations" />
+        <Button variant="primary" aria-expanded={formOpen} onClick={() => setFormOpen(!formOpen)}>
+          + New Automation
+        </Button>
       </div>
+      {formOpen && (
+        <LocalAutomationForm
+          onCreate={(fields) => {
+            createLocalAutomation({ ...fields, root });
+            setFormOpen(false);
+          }}
+        />
+      )}
+      {tab === "team" && <p className="suite-hint">Team automations are not available in the local build.</p>}
+      {tab === "mine" && automations.length === 0 && (
+        <EmptyState
+          icon="zap"
+          title="No automations yet. Create one above, or add a Popular template below."
+        />
+      )}
+      {tab === "mine" && automations.length > 0 && (
+        <ul className="automations-list">
+          {automations.map((automation) => (
+            <LocalAutomationItem
+              key={automation.id}
+              automation={automation}
+              onRun={() => void runLocalAutomation(automation, launch, root)}
+              onDelete={() => deleteLocalAutomation(automation.id)}
+            />
+          ))}
+        </ul>
+      )}
+      <Proposals root={root} existing={automations} />
+      <section className="automations-section">
+        <h3>Popular</h3>
+        <ul className="automations-cards">
+          {LOCAL_AUTOMATION_TEMPLATES.map(({ name, description, prompt }) => (
+            <li key={name}>
+              <strong>{name}</strong>
+              <p>{description}</p>
+              <Button
+                aria-label={`Add: ${name}`}
+                onClick={() => createLocalAutomation({ name, prompt, trigger: "manual", root })}
+              >
+                Add
+              </Button>
+            </li>
+          ))}
+        </ul>
+      </section>
+      <CloudAutomationsSection />
     </div>
   );
 }

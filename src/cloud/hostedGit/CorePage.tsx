@@ -25,33 +25,31 @@ export function CorePage() {
   };
   const open = (id: string) => setScreen({ name: "repository", id });
   return (
-    <div className="core">
-      <div className="core-page">
-        {(screen.name === "search" || screen.name === "keys") && (
-          <BackButton to="All repositories" onClick={back} />
-        )}
-        {screen.name === "repositories" && (
-          <CoreRepoList
-            repositories={repositories}
-            showsArchived={showsArchived}
-            onShowArchived={setShowsArchived}
-            onOpen={open}
-            onSearch={() => setScreen({ name: "search" })}
-            onCloudServices={() => setScreen({ name: "services" })}
-            onSshKeys={() => setScreen({ name: "keys" })}
-          />
-        )}
-        {screen.name === "services" && (
-          <Suspense>
-            <CloudServicesView onBack={back} />
-          </Suspense>
-        )}
-        {screen.name === "search" && <CoreCodeSearch onOpen={open} />}
-        {screen.name === "keys" && <CoreSshKeys />}
-        {screen.name === "repository" && (
-          <CoreRepoPage key={`${screen.id} ${screen.pull}`} id={screen.id} pull={screen.pull} onBack={back} />
-        )}
-      </div>
+    <div className="core suite-frame is-column">
+      {(screen.name === "search" || screen.name === "keys") && (
+        <BackButton to="All repositories" onClick={back} />
+      )}
+      {screen.name === "repositories" && (
+        <CoreRepoList
+          repositories={repositories}
+          showsArchived={showsArchived}
+          onShowArchived={setShowsArchived}
+          onOpen={open}
+          onSearch={() => setScreen({ name: "search" })}
+          onCloudServices={() => setScreen({ name: "services" })}
+          onSshKeys={() => setScreen({ name: "keys" })}
+        />
+      )}
+      {screen.name === "services" && (
+        <Suspense>
+          <CloudServicesView onBack={back} />
+        </Suspense>
+      )}
+      {screen.name === "search" && <CoreCodeSearch onOpen={open} />}
+      {screen.name === "keys" && <CoreSshKeys />}
+      {screen.name === "repository" && (
+        <CoreRepoPage key={`${screen.id} ${screen.pull}`} id={screen.id} pull={screen.pull} onBack={back} />
+      )}
     </div>
   );
 }

@@ -1,3 +1,5 @@
+import { formatDate } from "../../lib/format/time.ts";
+
 /** "just now", "5m ago", "3h ago", "2d ago", then the date. Rounded to the nearest unit. */
 export function coreTimeAgo(time: string | null | undefined, now = Date.now()): string {
   if (!time) return "never";
@@ -10,5 +12,5 @@ export function coreTimeAgo(time: string | null | undefined, now = Date.now()): 
   const hours = Math.round(minutes / 60);
   if (hours < 24) return `${hours}h ago`;
   const days = Math.round(hours / 24);
-  return days < 31 ? `${days}d ago` : date.toLocaleDateString();
+  return days < 31 ? `${days}d ago` : formatDate(date.getTime());
 }

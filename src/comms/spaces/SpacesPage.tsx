@@ -73,7 +73,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
         }}
       />
       {pane && Pane && (
-        <section className="spaces-pane" aria-label={PANES[pane].title}>
+        <section className="spaces-pane suite-frame" aria-label={PANES[pane].title}>
           <SuiteHeader {...PANES[pane]} />
           <Pane />
         </section>

@@ -32,7 +32,15 @@ export function formatRelativeTime(time: Time, now = Date.now()): string {
   if (!date) return "";
   const age = now - date.getTime();
   if (age < MINUTE) return "just now";
-  return age < 30 * DAY ? `${formatAge(age, "d")} ago` : date.toLocaleDateString();
+  return age < 30 * DAY ? `${formatAge(age, "d")} ago` : formatDate(time);
+}
+
+const dateOnly = new Intl.DateTimeFormat([], { dateStyle: "medium" });
+
+/** The user's local date, "Dec 25, 2026"; "" for no time. */
+export function formatDate(time: Time): string {
+  const date = readTime(time);
+  return date ? dateOnly.format(date) : "";
 }
 
 const dateAndTime = new Intl.DateTimeFormat([], { dateStyle: "medium", timeStyle: "short" });

@@ -25,7 +25,7 @@ export function DashboardsSection({ dashboards, isHidden }: DashboardsSectionPro
   const { selected, isLoaded, editing, error, create } = dashboards;
   const [days, setDays] = useState<number>(30);
   return (
-    <div className="manage-suite manage-dashboards" hidden={isHidden}>
+    <div className="suite-frame manage-suite manage-dashboards" hidden={isHidden}>
       <SuiteError text={error} />
       {isLoaded && !editing && <DashboardDesigner onCreate={create} />}
       {isLoaded && !selected && !error && (

@@ -39,7 +39,7 @@ export function RunPage() {
     };
     const show = (view: "chat" | "tasks") => setOpened({ id: member.id, view });
     return (
-      <div className="run">
+      <div className="run suite-frame">
         {opened.view === "chat" ? (
           <MemberChat
             key={member.id}
@@ -68,7 +68,7 @@ export function RunPage() {
   };
   const count = roles.data?.length ? ` — from ${roles.data.length} roles` : "";
   return (
-    <div className="run">
+    <div className="run suite-frame">
       <SuiteHeader
         title="Run"
         summary={`Hire VAROs — AI agents that work for your business${count}, and hand them work.`}

@@ -1,5 +1,4 @@
 import { useRef } from "react";
-import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { usePlace } from "../../app/usePlace.ts";
@@ -28,13 +27,9 @@ function Panel() {
   const field = useRef<HTMLTextAreaElement>(null);
   const { device, email_address: address } = status;
   return (
-    <div className="varo">
+    <div className="varo suite-frame">
       <SuiteHeader
-        title={
-          <>
-            <Icon name="sparkles" size={17} /> VARO
-          </>
-        }
+        title="VARO"
         summary="Ask about anything in your workspace. Answers come only from documents you can open, with the sources numbered."
       />
       <div className="varo-settings">

@@ -13,7 +13,7 @@ export function MessageToTask({ message, onDone }: { message: SpacesMessage; onD
     <ItIssueForm
       issue={{ title: firstLine.slice(0, 200), from_message_id: message.id }}
       asksTitle
-      createLabel="Create issue"
+      createLabel="Create task"
       onCreated={(text, issue) => {
         onDone();
         showToast({ text, action: { label: "Open", run: () => openTarget(issue) } });

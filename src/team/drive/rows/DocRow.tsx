@@ -1,4 +1,5 @@
 import { confirmAction } from "../../../app/notices/notices.ts";
+import { formatDate } from "../../../lib/format/time.ts";
 import { deleteDoc } from "../../documents/client.ts";
 import type { DriveDoc } from "../client.ts";
 import { Action, Row, type RowActions } from "./Row.tsx";
@@ -10,7 +11,7 @@ export function DocRow({ doc, act, onOpenDoc, onShare }: RowActions & { doc: Dri
     if (await confirmAction({ title: question, confirmLabel: "Delete", danger: true }))
       await act(() => deleteDoc(id));
   };
-  const changed = updated_at ? ` · ${new Date(updated_at).toLocaleDateString()}` : "";
+  const changed = updated_at ? ` · ${formatDate(updated_at)}` : "";
   return (
     <Row icon="book" name={title} hint={`Doc${changed}`} onOpen={() => onOpenDoc(id)}>
       {access === "owner" && (

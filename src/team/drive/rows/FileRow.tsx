@@ -2,6 +2,7 @@ import { askText } from "../../../app/controls/askText.ts";
 import { Button } from "../../../app/controls/Button.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { formatFileSize } from "../../../lib/format/size.ts";
+import { formatDate } from "../../../lib/format/time.ts";
 import { copyToClipboard } from "../../../services/clipboard.ts";
 import {
   createDownloadLink,
@@ -86,6 +87,6 @@ const hintOf = ({ size_bytes, version_no, status }: DriveFile) =>
 async function copyLink({ id, name }: DriveFile): Promise<void> {
   const { url, expires_at } = await createDownloadLink(id, 7);
   await copyToClipboard(url);
-  const until = new Date(expires_at).toLocaleDateString();
+  const until = formatDate(expires_at);
   await askText(`Link copied. Anyone with it can download ${name} until ${until}.`, url);
 }

@@ -58,6 +58,7 @@ export interface ItComment {
   /** Also mailed to whoever asked. */
   public: boolean;
   /** What became of that mail. */
+  /** Of a public one, null: the mail server takes it later. */
   email_state: "sent" | "failed" | null;
 }
 

@@ -29,6 +29,8 @@ interface IssueDrawerProps {
 
 const SHOWN_ACTIVITY = 8;
 const REFRESH_MS = 5000;
+const EMAIL_WORDS = { sent: "emailed", failed: "emailed (failed)", waiting: "email on its way" };
+
 export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: IssueDrawerProps) {
   const {
     data: issue,
@@ -71,7 +73,7 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
               at={comment.created_at}
               notes={[
                 comment.source === "email" && "by email",
-                comment.public && `emailed${comment.email_state === "failed" ? " (failed)" : ""}`,
+                comment.public && EMAIL_WORDS[comment.email_state ?? "waiting"],
               ]}
             >
               {comment.agent_id ? <OutsideText text={comment.body} /> : comment.body}

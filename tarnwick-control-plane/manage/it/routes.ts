@@ -11,7 +11,7 @@ import { mountAssets } from "./assetRoutes.ts";
 import { assetMigrations } from "./assets.ts";
 import { changeMigrations } from "./changes.ts";
 import { commentMigrations } from "./comments.ts";
-import { defineReceipts } from "./desk/answers.ts";
+import { defineAnswers, defineReceipts } from "./desk/answers.ts";
 import { confirmationMigrations } from "./desk/confirmations.ts";
 import { mountHelpPages } from "./desk/helpPages.ts";
 import { defineDeskMail } from "./desk/incoming.ts";
@@ -119,6 +119,7 @@ export const itGroup: Group = {
     mountAssets(app, services);
     mountDesk(app, services);
     mountHelpPages(app, services);
+    defineAnswers(services);
     defineReceipts(services);
     defineDeskMail(services);
     defineAgentHelp(services);

@@ -2,11 +2,12 @@
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { RETRY_LETTER } from "../../../jobs/jobs.ts";
 import { notify } from "../../../notifications/notifications.ts";
-import { failure } from "../../../shared/errors.ts";
+import { failure, PassingFailure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
 import { proposeArticles } from "../articles.ts";
 import { addComment, type NewComment, setEmailState } from "../comments.ts";
 import { getIssue, type Issue } from "../issues.ts";
+import { ownerOf } from "../projects.ts";
 import { addressOf, helpPageOf, readDesk } from "./settings.ts";
 import { threadOf } from "./threads.ts";
 
@@ -31,13 +32,48 @@ export async function answerRequester(services: Services, issue: Issue, comment:
   await sendComment(services, issue, id, comment.body);
 }
 
+const ANSWER = "it-answer";
+interface Answer {
+  issueId: string;
+  commentId: string;
+  text: string;
+}
+
 export async function sendComment(services: Services, issue: Issue, id: string, text: string) {
+  const { db, jobs } = services;
   try {
     await mailRequester(services, issue, text);
-    setEmailState(services.db, id, "sent");
+    setEmailState(db, id, "sent");
   } catch (error) {
     console.error(`[control-plane] ${issue.key} wasn't answered:`, messageOf(error));
+    if (!(error instanceof PassingFailure)) return;
+    db.transaction(() => {
+      const { id: accountId, tenantId } = ownerOf(db, issue.project_id);
+      setEmailState(db, id, null);
+      jobs.start(ANSWER, { accountId, tenantId, input: { issueId: issue.id, commentId: id, text } });
+    });
   }
+}
+
+/** For answers that the mail server didn't take at once. */
+export function defineAnswers(services: Services): void {
+  const { db, jobs } = services;
+  const send = async ({ input: { issueId, commentId, text } }: { input: Answer }) => {
+    const issue = getIssue(db, issueId);
+    if (!issue) return;
+    await mailRequester(services, issue, text);
+    setEmailState(db, commentId, "sent");
+  };
+  jobs.define(ANSWER, send, {
+    retryAfter: RETRY_LETTER,
+    onFailure({ issueId, commentId }, body, { accountId }) {
+      const issue = getIssue(db, issueId);
+      if (!issue) return;
+      setEmailState(db, commentId, "failed");
+      const title = `${issue.requester_email} didn't get the answer to ${issue.key}`;
+      notify(db, accountId, { title, body, target: { module: "manage", kind: "issue", id: issueId } });
+    },
+  });
 }
 
 /** Tells that a request has arrived, with the articles that may answer it. */

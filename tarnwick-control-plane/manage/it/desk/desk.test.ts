@@ -128,6 +128,7 @@ test("a request by mail is answered by mail, and the answer to that comes back",
 
   const comments = `/v1/manage/it/issues/${issue.id}/comments`;
   await ada.json(comments, { body: "Only for us" });
+  smtp.refusals.push(451);
   await ada.json(comments, { body: "Try the new client.", public: true });
   const answer = await mailTo("ann@partner.example", "Try the new client.");
   expect(answer.text).not.toContain("Only for us");

@@ -26,6 +26,7 @@ import { type Settings, servesOneUser } from "./settings.ts";
 import { auditMigrations } from "./shared/audit.ts";
 import { openDatabase } from "./shared/database.ts";
 import type { App, Services } from "./shared/group.ts";
+import { newHumanCode } from "./shared/ids.ts";
 import { holdLease, leaseMigrations } from "./shared/lease.ts";
 import { openVault } from "./shared/vault.ts";
 import { versionMigrations } from "./shared/versions.ts";
@@ -68,6 +69,7 @@ export async function startControlPlane(
     settings,
     jobs: createJobs(db),
     vault: openVault(settings.dataFolder),
+    firstAccountCode: newHumanCode(),
     address() {
       const request = tryGetContext()?.req;
       return settings.publicUrl ?? (request ? new URL(request.url).origin : url);

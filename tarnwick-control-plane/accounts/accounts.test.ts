@@ -108,6 +108,48 @@ test("guessing a password is stopped, also by tries at the same time", async () 
   expect((await submit(url, "/auth/sign-in", ada)).status, "the right one has to wait as well").toBe(429);
 });
 
+describe("a server that others reach", () => {
+  const from = (visitor: string, path: string, form: Record<string, string>) =>
+    fetch(cloud.url + path, {
+      method: "POST",
+      headers: { origin: cloud.url, "x-forwarded-for": `203.0.113.9, ${visitor}` },
+      body: new URLSearchParams(form),
+      redirect: "manual",
+    });
+  beforeEach(async () => {
+    await cloud.close();
+    cloud = await startTestControlPlane({ sign_up: "first" }, { publicUrl: "https://tarnwick.example.com" });
+  });
+
+  test("belongs to whoever knows the code that it printed", async () => {
+    const ways = async (form: Record<string, string>) => {
+      const { user_code: code } = await startDevice(cloud.url);
+      const replies = [
+        await from("1.1.1.1", "/auth/sign-up", form),
+        await from("1.1.1.1", "/auth/device", { ...form, code, decision: "approve" }),
+      ];
+      return replies.map(({ status }) => status);
+    };
+    expect(await ways(ada)).toEqual([403, 403]);
+    expect(await ways({ ...ada, first_account_code: "AAAA-AAAA" })).toEqual([403, 403]);
+    const first_account_code = cloud.services.firstAccountCode.toLowerCase();
+    expect(await ways({ ...ada, first_account_code })).toEqual([302, 200]);
+  });
+
+  test("whoever guesses shuts nobody else out", async () => {
+    await cloud.signUp("Ada");
+    const guess = { email: ada.email, password: "guess" };
+    for (let n = 0; n < 10; n++) await from("1.1.1.1", "/auth/sign-in", guess);
+    for (let n = 0; n < 30; n++) await from("1.1.1.1", "/auth/device", { code: "AAAA-AAAA" });
+    const { user_code: code } = await startDevice(cloud.url);
+    const approve = { ...ada, code, decision: "approve" };
+    expect((await from("1.1.1.1", "/auth/device", approve)).status).toBe(429);
+    expect((await from("1.1.1.1", "/auth/sign-in", ada)).status).toBe(429);
+    expect((await from("2.2.2.2", "/auth/device", approve)).status).toBe(200);
+    expect((await from("2.2.2.2", "/auth/sign-in", ada)).status).toBe(302);
+  });
+});
+
 test("an invitation lets one person join the workspace", async () => {
   const { url } = cloud;
   const cookie = cookieOf(await submit(url, "/auth/sign-up", ada));

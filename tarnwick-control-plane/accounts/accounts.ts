@@ -1,8 +1,7 @@
-import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto";
-import { promisify } from "node:util";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
+import { hashPassword } from "../shared/passwordHash.ts";
 
 /** A person. Everything else in the database belongs to an account or to its tenant, the workspace. */
 export interface Account {
@@ -35,26 +34,40 @@ export const accountMigrations: Migrations = {
    );
    CREATE INDEX accounts_by_tenant ON accounts (tenant_id);
    CREATE TABLE invitations (hash TEXT PRIMARY KEY, tenant_id TEXT NOT NULL, expires_at INTEGER NOT NULL);`,
+    `-- Whoever has left stays as the author of what they made
+     ALTER TABLE accounts ADD COLUMN ended_at TEXT;
+     CREATE TABLE password_links (
+       hash TEXT PRIMARY KEY,
+       account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
+       expires_at INTEGER NOT NULL
+     );`,
   ],
 };
 
 const ACCOUNT = `SELECT a.id, a.tenant_id AS tenantId, t.name AS tenantName, a.email, a.name, a.role
   FROM accounts a JOIN tenants t ON t.id = a.tenant_id`;
+const MEMBER = `${ACCOUNT} WHERE a.ended_at IS NULL`;
 
-export const findAccount = (db: Database, id: string) => db.get<Account>(`${ACCOUNT} WHERE a.id = ?`, id);
+/** Undefined also for somebody whose access has ended: nothing is done in their name any more. */
+export const findAccount = (db: Database, id: string) => db.get<Account>(`${MEMBER} AND a.id = ?`, id);
 
 export const listMembers = (db: Database, tenantId: string) =>
-  db.all<Account>(`${ACCOUNT} WHERE a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
+  db.all<Account>(`${MEMBER} AND a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
+
+export const listFormerMembers = (db: Database, tenantId: string) =>
+  db.all<Account>(`${ACCOUNT} WHERE a.ended_at IS NOT NULL AND a.tenant_id = ? ORDER BY a.name`, tenantId);
 
 export const findMember = (db: Database, tenantId: string, email: string) =>
-  db.get<Account>(`${ACCOUNT} WHERE a.tenant_id = ? AND a.email = ?`, tenantId, email);
+  db.get<Account>(`${MEMBER} AND a.tenant_id = ? AND a.email = ?`, tenantId, email);
 
 export const hasAccounts = (db: Database): boolean => db.get("SELECT 1 FROM accounts LIMIT 1") !== undefined;
 
+export const isHost = (db: Database, { id }: Account): boolean =>
+  db.get<{ id: string }>("SELECT id FROM accounts ORDER BY created_at, rowid LIMIT 1")?.id === id;
+
 /** What concerns everybody on this control plane is up to who has set it up: the first account. */
 export function requireHost(db: Database, account: Account): void {
-  const first = db.get<{ id: string }>("SELECT id FROM accounts ORDER BY created_at, rowid LIMIT 1");
-  if (first?.id !== account.id)
+  if (!isHost(db, account))
     throw failure(403, "Only the person who has set up this control plane can do this.");
 }
 
@@ -80,63 +93,17 @@ export async function createAccount(
     }
     const id = newId("acc");
     const role = joinTenantId ? "member" : "owner";
-    db.run("INSERT INTO accounts VALUES (?, ?, ?, ?, ?, ?, ?)", id, tenantId, email, name, role, stored, now);
+    db.run(
+      `INSERT INTO accounts (id, tenant_id, email, name, role, password, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      id,
+      tenantId,
+      email,
+      name,
+      role,
+      stored,
+      now,
+    );
     return findAccount(db, id) as Account;
   });
 }
-
-/** The account when the password is right. Takes equally long for an address that nobody has. */
-export async function checkPassword(db: Database, email: string, password: string): Promise<Account | null> {
-  const row = db.get<{ id: string; password: string }>(
-    "SELECT id, password FROM accounts WHERE email = ?",
-    email,
-  );
-  const right = await verifyPassword(password, row?.password ?? (await decoyHash()));
-  return row && right ? (findAccount(db, row.id) ?? null) : null;
-}
-
-const SCRYPT = { N: 2 ** 15, r: 8, p: 3, maxmem: 128 * 1024 * 1024 };
-const KEY_LENGTH = 32;
-
-/** A password takes a third of a second of a core: hundreds at once would keep everybody waiting. */
-const MAX_DERIVING = 12;
-let deriving = 0;
-
-async function derive(password: string, salt: Buffer, options: ScryptOptions): Promise<Buffer> {
-  if (deriving >= MAX_DERIVING) {
-    throw failure(429, "Many people are signing in at the moment. Try again in a few seconds.");
-  }
-  deriving += 1;
-  try {
-    return await promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)(
-      password.normalize("NFKC"),
-      salt,
-      KEY_LENGTH,
-      options,
-    );
-  } finally {
-    deriving -= 1;
-  }
-}
-
-/** "scrypt:N:r:p:salt:key", so that stored passwords survive a change of the cost. */
-async function hashPassword(password: string): Promise<string> {
-  const salt = randomBytes(16);
-  const key = await derive(password, salt, SCRYPT);
-  return ["scrypt", SCRYPT.N, SCRYPT.r, SCRYPT.p, salt.toString("hex"), key.toString("hex")].join(":");
-}
-
-async function verifyPassword(password: string, stored: string): Promise<boolean> {
-  const [, N, r, p, salt = "", key = ""] = stored.split(":");
-  const options = { N: Number(N), r: Number(r), p: Number(p), maxmem: SCRYPT.maxmem };
-  return timingSafeEqual(await derive(password, Buffer.from(salt, "hex"), options), Buffer.from(key, "hex"));
-}
-
-let decoy: Promise<string> | undefined;
-const decoyHash = () => {
-  decoy ??= hashPassword(randomBytes(16).toString("hex")).catch((error) => {
-    decoy = undefined;
-    throw error;
-  });
-  return decoy;
-};

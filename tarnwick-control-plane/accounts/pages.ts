@@ -15,6 +15,11 @@ const credentialFields = (creating: boolean, { email = "", name = "" }: FormStat
     <input name="password" type="password" autocomplete="${creating ? "new-password" : "current-password"}" required maxlength="200" ${creating ? html`minlength="8"` : ""} />
   </label>`;
 
+const firstAccountField = html`<label>Code
+  <input name="first_account_code" required autocapitalize="characters" autocomplete="off" spellcheck="false" placeholder="XXXX-XXXX" />
+</label>
+<p class="muted small">This account will own the server. The code stands where the server was started.</p>`;
+
 const codeBlock = (code: string): Html => html`<p class="code" aria-label="Sign-in code">${code}</p>`;
 
 export const codeEntryPage = (error?: string): Html =>
@@ -33,7 +38,7 @@ export const codeEntryPage = (error?: string): Html =>
 export function approvalPage(
   code: string,
   account: Account | null,
-  isFirst: boolean,
+  { isFirst, isServer }: { isFirst: boolean; isServer: boolean },
   state: FormState = {},
 ): Html {
   const title = isFirst ? "Create your account" : "Sign in to Tarnwick";
@@ -54,7 +59,8 @@ export function approvalPage(
           account
             ? html`<p>Signed in as <strong>${account.email}</strong></p>`
             : html`${credentialFields(isFirst, state)}
-                ${isFirst ? html`<p class="muted small">The account is kept by your own Tarnwick alone, with a hashed password.</p>` : ""}`
+                ${isFirst && isServer ? firstAccountField : ""}
+                ${isFirst && !isServer ? html`<p class="muted small">The account is kept by your own Tarnwick alone, with a hashed password.</p>` : ""}`
         }
         <button class="primary wide" name="decision" value="approve">${button}</button>
       </form>
@@ -79,7 +85,7 @@ export const signInPage = (next: string, state: FormState = {}): Html =>
   );
 
 export const signUpPage = (
-  options: { invitation: string; workspace?: string; next: string },
+  options: { invitation: string; workspace?: string | undefined; next: string; needsCode: boolean },
   state: FormState = {},
 ): Html =>
   page(
@@ -89,7 +95,7 @@ export const signUpPage = (
         ${errorNote(state.error)}
         <input type="hidden" name="invitation" value="${options.invitation}" />
         <input type="hidden" name="next" value="${options.next}" />
-        ${credentialFields(true, state)}
+        ${credentialFields(true, state)} ${options.needsCode ? firstAccountField : ""}
         <button class="primary wide">Create account</button>
       </form>`,
   );

@@ -1,14 +1,13 @@
-import { getConnInfo } from "@hono/node-server/conninfo";
-import type { Context } from "hono";
-import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
-import type { Database } from "../shared/database.ts";
+import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Group, Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
 import { valid } from "../shared/validation.ts";
-import { type Html, noticePage } from "../site/layout.ts";
-import { type Account, accountMigrations, checkPassword, createAccount, hasAccounts } from "./accounts.ts";
+import { visitorAddress } from "../shared/visitorAddress.ts";
+import { noticePage } from "../site/layout.ts";
+import { type Account, accountMigrations, createAccount, hasAccounts } from "./accounts.ts";
+import { mountApplicationPage } from "./applicationPage.ts";
 import {
   approveTicket,
   isTicketOpen,
@@ -17,43 +16,34 @@ import {
   startTicket,
   ticketMigrations,
 } from "./deviceTickets.ts";
+import { type CheckFirstAccount, createFirstAccountCheck, needsFirstAccountCode } from "./firstAccount.ts";
+import { fieldsOf, newAccount, type PasswordSignIn, parseForm, passwordSignIn, showAgain } from "./forms.ts";
 import { findInvitation, redeemInvitation } from "./invitations.ts";
 import { approvalPage, codeEntryPage, type FormState, signInPage, signUpPage } from "./pages.ts";
+import { mountPasswordPages } from "./passwordPages.ts";
 import { endSession, findSession, startSession, systemName } from "./session.ts";
 import { findSignIn, tokenMigrations } from "./tokens.ts";
 
-const email = z.string().trim().toLowerCase().pipe(z.email("Enter an e-mail address."));
-const password = z.string().min(1, "Enter a password.").max(200);
-const credentials = z.object({ email, password });
-const newAccount = z.object({
-  name: z.string().trim().min(1, "Enter your name.").max(80),
-  email,
-  password: z.string().min(8, "Choose a password of at least 8 characters.").max(200),
-});
 const userCode = z
   .string()
   .transform((text) => text.toUpperCase().replace(/[^A-Z]/g, ""))
   .transform((letters) => `${letters.slice(0, 4)}-${letters.slice(4)}`);
 
-const fields = async (c: Context) => (await c.req.parseBody()) as Record<string, string>;
-
-function parseForm<T>(schema: z.ZodType<T>, form: Record<string, string>): T {
-  const result = schema.safeParse(form);
-  if (!result.success) throw failure(422, result.error.issues[0]?.message ?? "Check the form.");
-  return result.data;
-}
-
 /** Only ever back to a page of this server. */
-const localPath = (next: string | undefined) => (next && /^\/(?![/\\])/.test(next) ? next : "/dashboard");
+const localPath = (next: string | undefined) => (next && /^\/(?![/\\])/.test(next) ? next : HOME);
+const HOME = "/dashboard";
 
 export const accountsGroup: Group = {
   migrations: [accountMigrations, tokenMigrations, ticketMigrations],
   mount(app, services) {
     mountDeviceApi(app, services);
     mountProfile(app, services);
-    const signIn = passwordSignIn(services.db);
-    mountApprovalPage(app, services.db, signIn);
-    mountAccountPages(app, services, signIn);
+    const signIn = passwordSignIn(services);
+    const checkFirst = createFirstAccountCheck(services);
+    mountApprovalPage(app, services, signIn, checkFirst);
+    mountAccountPages(app, services, signIn, checkFirst);
+    mountPasswordPages(app, services, signIn);
+    mountApplicationPage(app, services);
   },
 };
 
@@ -92,60 +82,39 @@ function mountProfile(app: App, { git }: Services): void {
   });
 }
 
-/** Passwords and codes are guessed from somewhere: limits count by address. */
-const clientAddress = (c: Context) => getConnInfo(c).remote.address ?? "unknown";
-
-/** Shows the same form again with what went wrong; other failures go on. */
-function showAgain(
-  c: Context,
-  error: unknown,
-  form: Record<string, string>,
-  render: (state: FormState) => Html,
-) {
-  if (!(error instanceof HTTPException)) throw error;
-  return c.html(render({ error: error.message, email: form.email, name: form.name }), error.status);
-}
-
-type PasswordSignIn = (c: Context, form: Record<string, string>) => Promise<Account>;
-
-function passwordSignIn(db: Database): PasswordSignIn {
-  const limit = createGuessLimit(10);
-  return async (c, form) => {
-    const { email, password } = parseForm(credentials, form);
-    const key = `${clientAddress(c)} ${email}`;
-    limit.attempt(key);
-    const account = await checkPassword(db, email, password);
-    if (!account) throw failure(403, "The e-mail address or the password is wrong.");
-    limit.succeeded(key);
-    return account;
-  };
-}
-
-function mountApprovalPage(app: App, db: Database, signIn: PasswordSignIn): void {
+function mountApprovalPage(
+  app: App,
+  services: Services,
+  signIn: PasswordSignIn,
+  checkFirst: CheckFirstAccount,
+): void {
+  const { db, settings } = services;
   const codeLimit = createGuessLimit(30);
   const mayFoundFirst = () => !hasAccounts(db);
+  const approval = (code: string, account: Account | null, state?: FormState) =>
+    approvalPage(code, account, { isFirst: mayFoundFirst(), isServer: !servesOneUser(settings) }, state);
 
   /** Never approves by itself: a link alone must not connect somebody's account to a foreign computer. */
   app.get("/auth/device", (c) => {
     const given = c.req.query("code");
     if (!given) return c.html(codeEntryPage());
     const code = userCode.parse(given);
-    codeLimit.attempt(clientAddress(c));
+    codeLimit.attempt(visitorAddress(c, settings));
     if (!isTicketOpen(db, code)) {
       return c.html(codeEntryPage("This code isn't valid any more. Start again in Tarnwick."), 410);
     }
-    codeLimit.succeeded(clientAddress(c));
-    return c.html(approvalPage(code, findSession(c, db)?.account ?? null, mayFoundFirst()));
+    codeLimit.succeeded(visitorAddress(c, settings));
+    return c.html(approval(code, findSession(c, db)?.account ?? null));
   });
 
   app.post("/auth/device", async (c) => {
-    const form = await fields(c);
+    const form = await fieldsOf(c);
     const code = userCode.parse(form.code ?? "");
-    codeLimit.attempt(clientAddress(c));
+    codeLimit.attempt(visitorAddress(c, settings));
     if (!isTicketOpen(db, code)) {
       return c.html(codeEntryPage("This code isn't valid any more. Start again in Tarnwick."), 410);
     }
-    codeLimit.succeeded(clientAddress(c));
+    codeLimit.succeeded(visitorAddress(c, settings));
     if (form.decision === "switch") {
       endSession(c, db);
       return c.redirect(`/auth/device?code=${code}`);
@@ -160,11 +129,12 @@ function mountApprovalPage(app: App, db: Database, signIn: PasswordSignIn): void
     let account = findSession(c, db)?.account ?? null;
     if (!account) {
       try {
+        if (isFirst) checkFirst(c, form);
         account = isFirst
           ? await createAccount(db, parseForm(newAccount, form), undefined, mayFoundFirst)
           : await signIn(c, form);
       } catch (error) {
-        return showAgain(c, error, form, (state) => approvalPage(code, null, mayFoundFirst(), state));
+        return showAgain(c, error, form, (state) => approval(code, null, state));
       }
       startSession(c, db, account);
     }
@@ -175,7 +145,13 @@ function mountApprovalPage(app: App, db: Database, signIn: PasswordSignIn): void
   });
 }
 
-function mountAccountPages(app: App, { db, settings }: Services, signIn: PasswordSignIn): void {
+function mountAccountPages(
+  app: App,
+  services: Services,
+  signIn: PasswordSignIn,
+  checkFirst: CheckFirstAccount,
+): void {
+  const { db, settings } = services;
   app.get("/auth/sign-in", (c) => {
     const next = localPath(c.req.query("next"));
     if (!hasAccounts(db)) return c.redirect(`/auth/sign-up?next=${encodeURIComponent(next)}`);
@@ -183,7 +159,7 @@ function mountAccountPages(app: App, { db, settings }: Services, signIn: Passwor
   });
 
   app.post("/auth/sign-in", async (c) => {
-    const form = await fields(c);
+    const form = await fieldsOf(c);
     const next = localPath(form.next);
     try {
       startSession(c, db, await signIn(c, form));
@@ -200,6 +176,11 @@ function mountAccountPages(app: App, { db, settings }: Services, signIn: Passwor
 
   const mayFoundWorkspace = () => settings.sign_up === "open" || !hasAccounts(db);
 
+  const signUp = (
+    options: { invitation: string; workspace?: string | undefined; next: string },
+    state?: FormState,
+  ) => signUpPage({ ...options, needsCode: needsFirstAccountCode(services) }, state);
+
   app.get("/auth/sign-up", (c) => {
     const invitation = c.req.query("invitation") ?? "";
     const workspace = findInvitation(db, invitation)?.workspace;
@@ -209,21 +190,23 @@ function mountAccountPages(app: App, { db, settings }: Services, signIn: Passwor
         403,
       );
     }
-    return c.html(signUpPage({ invitation, workspace, next: localPath(c.req.query("next")) }));
+    return c.html(signUp({ invitation, workspace, next: localPath(c.req.query("next")) }));
   });
 
   app.post("/auth/sign-up", async (c) => {
-    const form = await fields(c);
+    const form = await fieldsOf(c);
     const { invitation = "" } = form;
     const next = localPath(form.next);
     const invited = findInvitation(db, invitation);
     try {
+      checkFirst(c, form);
       const allowed = () => (invited ? redeemInvitation(db, invitation) : mayFoundWorkspace());
       startSession(c, db, await createAccount(db, parseForm(newAccount, form), invited?.tenantId, allowed));
     } catch (error) {
       const workspace = invited?.workspace;
-      return showAgain(c, error, form, (state) => signUpPage({ invitation, workspace, next }, state));
+      return showAgain(c, error, form, (state) => signUp({ invitation, workspace, next }, state));
     }
-    return c.redirect(next);
+    // Who comes to a server has to get the application first.
+    return c.redirect(servesOneUser(settings) || next !== HOME ? next : "/auth/application");
   });
 }

@@ -5,7 +5,7 @@ import { failure } from "../shared/errors.ts";
 import type { SignedIn } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import type { Account } from "./accounts.ts";
-import { findSignIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";
+import { findSignIn, isSignedIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";
 
 /** For the API: the token of a signed-in computer. */
 export const requireToken =
@@ -17,7 +17,20 @@ export const requireToken =
     c.set("account", signIn.account);
     c.set("sessionId", signIn.grantId);
     await next();
+    if (c.res.body && c.res.headers.get("content-type")?.startsWith("text/event-stream"))
+      c.res = new Response(endWithSignIn(c.res.body, db, signIn), c.res);
   };
+
+/** A reply that goes on for long says nothing more to somebody who was signed out meanwhile. */
+const endWithSignIn = (body: ReadableStream<Uint8Array>, db: Database, { account, grantId }: SignIn) =>
+  body.pipeThrough(
+    new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, controller) {
+        if (isSignedIn(db, account.id, grantId)) controller.enqueue(piece);
+        else controller.terminate();
+      },
+    }),
+  );
 
 const COOKIE = "tarnwick_session";
 const LIFETIME_S = 30 * 24 * 3600;

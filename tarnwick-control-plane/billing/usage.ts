@@ -1,3 +1,4 @@
+import { listMembers } from "../accounts/accounts.ts";
 import type { Settings } from "../settings.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -70,9 +71,8 @@ const addUsage = (db: Database, tenantId: string, pool: string, usd: number) =>
 /** What the application's usage menu shows. */
 export function usagePools(db: Database, { included_usd }: Settings, tenantId: string) {
   const billing = billingOf(db, tenantId);
-  const seats = db.get<{ n: number }>("SELECT count(*) AS n FROM accounts WHERE tenant_id = ?", tenantId)?.n;
   return {
-    seats: seats ?? 1,
+    seats: listMembers(db, tenantId).length,
     pools: POOLS.map((pool) => {
       const used_usd = usedIn(db, tenantId, pool);
       return { pool, included_usd, used_usd, remaining_usd: Math.max(0, (included_usd ?? 0) - used_usd) };

@@ -172,6 +172,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
   };
   jobs.define<string>(KIND, work, {
     atOnce: AT_ONCE,
+    endsWithAccess: true,
     onFailure: (id, reason) => {
       if (findRun(db, id as string))
         end(id as string, "failed", { step: "failed", payload: { error: reason } }, reason);

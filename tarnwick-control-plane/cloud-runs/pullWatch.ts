@@ -32,7 +32,8 @@ export function createPullWatch(services: RunServices, goOn: (run: Run, text: st
   jobs.define<string>(KIND, async ({ input: id, accountId, save }) => {
     const account = findAccount(db, accountId);
     const before = findRun(db, id);
-    if (!account || !before || isActive(before)) return;
+    if (!account) return clock.cancel(KIND, id);
+    if (!before || isActive(before)) return;
     const isOver =
       (before.progress.watch?.fixes ?? 0) >= MOST_FIXES ||
       Date.parse(before.createdAt) + LONGEST_WATCH_MS < Date.now();

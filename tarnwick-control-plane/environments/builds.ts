@@ -105,7 +105,11 @@ export function defineBuilds(services: Services): void {
       });
       await removeOldFolders(services, build.environmentId);
     },
-    { atOnce: AT_ONCE, onFailure: (id, reason) => end(id as string, "failed", reason) },
+    {
+      atOnce: AT_ONCE,
+      endsWithAccess: true,
+      onFailure: (id, reason) => end(id as string, "failed", reason),
+    },
   );
 }
 

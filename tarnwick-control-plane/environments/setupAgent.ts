@@ -106,6 +106,7 @@ export function defineSetupAgent(services: Services): void {
     },
     {
       atOnce: 2,
+      endsWithAccess: true,
       onFailure(input, reason) {
         const id = input as string;
         const found = db.get<{ name: string }>("SELECT name FROM environments WHERE id = ?", id);

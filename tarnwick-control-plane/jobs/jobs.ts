@@ -69,6 +69,8 @@ interface JobOptions<Input> {
    * goes on from what was saved last.
    */
   retryAfter?: readonly number[];
+  /** It is done in the name of whoever started it, and ends with their access. */
+  endsWithAccess?: true;
   /** Told the reason in the transaction that ends the job as failed, also when nothing of it could run any more. */
   onFailure?(input: Input, reason: string, job: Pick<Job<Input, unknown>, "accountId" | "tenantId">): void;
 }
@@ -84,6 +86,8 @@ export interface Jobs extends Background {
   start(kind: string, job: { accountId: string; tenantId: string; input: unknown }): string;
   /** Does nothing to a job that has ended. */
   stop(id: string): void;
+  /** Ends as failed what runs or waits in somebody's name. */
+  endWorkOf(accountId: string, reason: string): void;
   /** Jobs are forgotten a month after their end. */
   find(id: string): JobRecord | undefined;
   /** Of a workspace, the newest first. */
@@ -262,6 +266,26 @@ export function createJobs(db: Database): Jobs {
         id,
       );
       if (isOpen) running.get(id)?.controller.abort();
+    },
+    endWorkOf(accountId, reason) {
+      const open = db.all<{ id: string; kind: string; input: string }>(
+        "SELECT id, kind, input FROM jobs WHERE account_id = ? AND status IN ('queued', 'running')",
+        accountId,
+      );
+      for (const { id, kind, input } of open) {
+        const known = kinds.get(kind);
+        if (!known?.endsWithAccess) continue;
+        db.transaction(() => {
+          db.run(
+            "UPDATE jobs SET status = 'failed', error = ?, ended_at = ? WHERE id = ?",
+            reason,
+            now(),
+            id,
+          );
+          known.onFailure?.(parse(input), reason);
+        });
+        running.get(id)?.controller.abort();
+      }
     },
     find(id) {
       const row = db.get<Row>(`${JOB} WHERE id = ?`, id);

@@ -1,13 +1,17 @@
+import type { Context } from "hono";
 import { html } from "hono/html";
-import { listMembers } from "../accounts/accounts.ts";
+import { isHost, listMembers } from "../accounts/accounts.ts";
 import { createInvitation } from "../accounts/invitations.ts";
+import { createPasswordLink } from "../accounts/passwords.ts";
 import { requireSession } from "../accounts/session.ts";
 import { revokeGrant } from "../accounts/tokens.ts";
 import { mcpPolicy, mcpPolicyOf } from "../org/mcpPolicy.ts";
+import { endAccess, requireMember, restoreAccess } from "../org/members.ts";
 import { disabledModulesOf, MODULES } from "../org/modules.ts";
 import { requireOwner } from "../org/routes.ts";
 import { ROLES, type Role, rolesOf, setRoles } from "../rights/roles.ts";
 import { consentSection, mountConsent } from "../sandbox/consent.ts";
+import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../site/layout.ts";
@@ -15,6 +19,7 @@ import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
 import { mountPeople, peopleSection } from "./people.ts";
 import { mountRecords, recordSections } from "./records.ts";
 import {
+  applicationSection,
   auditSection,
   feedbackSection,
   mailSection,
@@ -23,6 +28,7 @@ import {
   modelsSection,
   modelUseSection,
   modulesSection,
+  type NewLink,
   rolesSection,
   signInsSection,
   varoSection,
@@ -33,13 +39,15 @@ const idList = (text: unknown) =>
     .split(/[\s,]+/)
     .filter(Boolean);
 
+const personIn = async (c: Context) => String((await c.req.parseBody()).person);
+
 /** The account in the browser, and for the owner what the workspace decides for its members. */
 export const ownerPagesGroup: Group = {
   mount(app, services) {
     const { db, models, live, mail, settings, address } = services;
     app.use("/dashboard/*", requireSession(db));
 
-    const render = async ({ account, sessionId }: SignedIn, invitation?: string) => {
+    const render = async ({ account, sessionId }: SignedIn, link?: NewLink) => {
       const owner = account.role === "owner";
       return page(
         { title: "Your account", width: "wide" },
@@ -47,9 +55,10 @@ export const ownerPagesGroup: Group = {
             <div><h1>${account.name}</h1><p class="muted">${account.email}</p></div>
             <form method="post" action="/auth/sign-out"><button>Sign out</button></form>
           </div>
-          ${modelsSection(await models.current())} ${owner ? mailSection(mail.ready ? settings.mail?.address : undefined) : ""}
+          ${servesOneUser(settings) ? "" : applicationSection()}
+          ${modelsSection(await models.current(), isHost(db, account))} ${owner ? mailSection(mail.ready ? settings.mail?.address : undefined) : ""}
           ${modelUseSection(db, account)}
-          ${membersSection(db, account, invitation)}
+          ${membersSection(db, account, link)}
           ${owner ? rolesSection(db, account) : ""}
           ${peopleSection(db, account)} ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
@@ -68,7 +77,27 @@ export const ownerPagesGroup: Group = {
       requireOwner(c.var.account);
       const invitation = createInvitation(db, c.var.account.tenantId);
       audit(db, c.var.account, "invited", "a teammate");
-      return c.html(await render(c.var, `${address()}/auth/sign-up?invitation=${invitation}`));
+      const link = `${address()}/auth/sign-up?invitation=${invitation}`;
+      const text = "Send this link to your teammate. It works once, for a week.";
+      return c.html(await render(c.var, { text, address: link }));
+    });
+
+    app.post("/dashboard/password-link", async (c) => {
+      const { id, name } = requireMember(services, c.var.account, await personIn(c));
+      const link = `${address()}/auth/new-password?link=${createPasswordLink(db, id)}`;
+      audit(db, c.var.account, "made", `a link for a new password of ${name}`);
+      const text = `Send this link to ${name}. It works once, for a day.`;
+      return c.html(await render(c.var, { text, address: link }));
+    });
+
+    app.post("/dashboard/end-access", async (c) => {
+      endAccess(services, c.var.account, await personIn(c));
+      return c.redirect("/dashboard");
+    });
+
+    app.post("/dashboard/restore-access", async (c) => {
+      restoreAccess(services, c.var.account, await personIn(c));
+      return c.redirect("/dashboard");
     });
 
     app.post("/dashboard/revoke", async (c) => {

@@ -1,6 +1,6 @@
 import { html } from "hono/html";
 import { formatUsd } from "../../src/lib/format/money.ts";
-import { type Account, listMembers } from "../accounts/accounts.ts";
+import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listGrants } from "../accounts/tokens.ts";
 import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
 import type { FoundServer } from "../models/findServer.ts";
@@ -13,12 +13,14 @@ import type { Database } from "../shared/database.ts";
 import type { Html } from "../site/layout.ts";
 import { DEVICE_POLICIES, devicePolicyOf } from "../varo/devicePolicy.ts";
 
-const day = (iso: string) => iso.slice(0, 10);
+const dates = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeZone: "UTC" });
+const times = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeStyle: "short", timeZone: "UTC" });
+const day = (iso: string) => dates.format(new Date(iso));
 
-export function modelsSection({ server, models, isPractice }: FoundServer): Html {
+export function modelsSection({ server, models, isPractice }: FoundServer, mayConnect: boolean): Html {
   const text = isPractice
     ? html`<p>The built-in practice model answers. It is no AI and only follows plain instructions.</p>
-        <a class="button primary" href="/docs#models">Connect a real model</a>`
+        ${mayConnect ? html`<a class="button primary" href="/docs#models">Connect a real model</a>` : ""}`
     : html`<p><strong>${server.name}</strong> answers with ${models.length} model${models.length === 1 ? "" : "s"}${
         models.length
           ? html`: <span class="muted">${models
@@ -35,7 +37,7 @@ const USE_DAYS = 30;
 
 export function modelUseSection(db: Database, account: Account): Html | "" {
   const since = new Date(Date.now() - USE_DAYS * 24 * 3600_000).toISOString();
-  const sums = sumModelUse(db, account, day(since));
+  const sums = sumModelUse(db, account, since.slice(0, 10));
   if (sums.length === 0) return "";
   const figures = ({ answers, input_tokens, output_tokens, used_usd }: ModelUse) => {
     const tokens = (input_tokens + output_tokens).toLocaleString("en-US");
@@ -62,25 +64,52 @@ export const mailSection = (address: string | undefined): Html => html`<section 
   }
 </section>`;
 
-export const membersSection = (
-  db: Database,
-  account: Account,
-  invitation?: string,
-): Html => html`<section class="card">
-  <h2>${account.tenantName}</h2>
-  <ul class="rows">
-    ${listMembers(db, account.tenantId).map(
-      (member) =>
-        html`<li><span>${member.name} <span class="muted">${member.email}</span></span><span class="muted small">${member.role === "owner" ? "Owner" : "Member"}</span></li>`,
-    )}
-  </ul>
-  ${
-    invitation
-      ? html`<label>Send this link to your teammate. It works once, for a week.<input readonly value="${invitation}" /></label>`
-      : account.role === "owner"
-        ? html`<form method="post" action="/dashboard/invite"><button>Invite a teammate</button></form>`
+/** What was made by the button that was just pressed, and is shown this once. */
+export interface NewLink {
+  text: string;
+  address: string;
+}
+
+/** Opened first, so that nothing happens by one press. */
+const memberActions = ({ id, name }: Account): Html => html`<form method="post" class="below">
+  <input type="hidden" name="person" value="${id}" />
+  <div class="actions">
+    <button formaction="/dashboard/password-link">Make a link for a new password</button>
+    <button formaction="/dashboard/end-access">End ${name}'s access</button>
+  </div>
+  <p class="muted small below">Ending it signs ${name} out everywhere and stops what runs for them. What they made stays.</p>
+</form>`;
+
+export function membersSection(db: Database, account: Account, link?: NewLink): Html {
+  const isOwner = account.role === "owner";
+  const row = (member: Account) => {
+    const text = html`<span>${member.name} <span class="muted">${member.email}</span></span>`;
+    return member.role === "owner" || !isOwner
+      ? html`<li>${text}<span class="muted small">${member.role === "owner" ? "Owner" : "Member"}</span></li>`
+      : html`<li><details class="wide"><summary>${text}</summary>${memberActions(member)}</details></li>`;
+  };
+  const former = isOwner ? listFormerMembers(db, account.tenantId) : [];
+  return html`<section class="card">
+    <h2>${account.tenantName}</h2>
+    <ul class="rows">${listMembers(db, account.tenantId).map(row)}</ul>
+    ${link ? html`<label>${link.text}<input readonly value="${link.address}" /></label>` : ""}
+    ${isOwner ? html`<form method="post" action="/dashboard/invite"><button>Invite a teammate</button></form>` : ""}
+    ${
+      former.length > 0
+        ? html`<details class="below"><summary>People who have left</summary><ul class="rows">${former.map(
+            ({ id, name, email }) => html`<li><span>${name} <span class="muted">${email}</span></span>
+            <form method="post" action="/dashboard/restore-access"><input type="hidden" name="person" value="${id}" /><button class="small" aria-label="Let ${name} back in">Let back in</button></form></li>`,
+          )}</ul></details>`
         : ""
-  }
+    }
+  </section>`;
+}
+
+/** Nobody works in the browser: those who come to a server need the application as well. */
+export const applicationSection = (): Html => html`<section class="card">
+  <h2>Tarnwick on your computer</h2>
+  <p>You work in the application, which uses this server.</p>
+  <a class="button" href="/auth/application">Get Tarnwick</a>
 </section>`;
 
 /** Check boxes are named by role and hold the account. */
@@ -117,6 +146,7 @@ export const signInsSection = (
       </li>`,
     )}
   </ul>
+  <a class="button" href="/auth/password">Change your password</a>
 </section>`;
 
 export function modulesSection(db: Database, { tenantId }: Account): Html {
@@ -195,13 +225,12 @@ export function feedbackSection(db: Database, { tenantId }: Account): Html | "" 
 export function auditSection(db: Database, { tenantId }: Account): Html | "" {
   const entries = listAudit(db, tenantId);
   if (entries.length === 0) return "";
-  const time = (iso: string) => iso.slice(0, 16).replace("T", " ");
   return html`<section class="card">
     <h2>Audit log</h2>
     <ul class="rows">
       ${entries.map(
         ({ name, action, subject, detail, created_at }) =>
-          html`<li><span>${name} ${action} ${subject}${detail ? html` <span class="muted">(${detail})</span>` : ""}</span><span class="muted small">${time(created_at)} UTC</span></li>`,
+          html`<li><span>${name} ${action} ${subject}${detail ? html` <span class="muted">(${detail})</span>` : ""}</span><span class="muted small">${times.format(new Date(created_at))} UTC</span></li>`,
       )}
     </ul>
   </section>`;

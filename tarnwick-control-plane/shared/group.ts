@@ -28,6 +28,8 @@ export interface Services {
   vault: Vault;
   telemetry: Telemetry;
   runs: CloudRuns;
+  /** Printed at the start, for whoever makes the first account of a server. */
+  firstAccountCode: string;
   /**
    * Where this server is reached, for links and addresses that it hands out: in a request, as its sender did,
    * since the application's page may load nothing from elsewhere.

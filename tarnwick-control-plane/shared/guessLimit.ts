@@ -14,7 +14,11 @@ export function createGuessLimit(maxWrong: number): GuessLimit {
   return {
     attempt(key) {
       const now = Date.now();
-      for (const [other, { until }] of tries) if (until < now) tries.delete(other);
+      // The oldest come first.
+      for (const [other, { until }] of tries) {
+        if (until >= now) break;
+        tries.delete(other);
+      }
       const entry = tries.get(key) ?? { count: 0, until: now + WINDOW_MS };
       if (entry.count >= maxWrong) {
         throw failure(

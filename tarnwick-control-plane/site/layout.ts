@@ -13,7 +13,7 @@ interface PageOptions {
 
 const navigation = html`<header class="top">
       <a class="brand" href="/dashboard"><img src="/site/mark.svg" alt="" width="22" height="22" />Tarnwick</a>
-      <nav><a href="/phone">Computers</a><a href="/docs">Docs</a><a href="/changelog">Changelog</a></nav>
+      <nav><a href="/dashboard">Your account</a><a href="/phone">Computers</a><a href="/docs">Docs</a><a href="/changelog">Changelog</a></nav>
     </header>`;
 
 export const page = (

@@ -39,7 +39,8 @@ export async function startTestControlPlane(
       const page = await invitedBy?.page("/dashboard/invite", {});
       const invitation = /invitation=([\w-]+)/.exec((await page?.text()) ?? "")?.[1] ?? "";
       const email = `${name.toLowerCase()}@example.com`;
-      const form = { name, email, password: "correct horse", invitation };
+      const first_account_code = controlPlane.services.firstAccountCode;
+      const form = { name, email, password: "correct horse", invitation, first_account_code };
       const cookie = cookieOf(await submit(url, "/auth/sign-up", form));
       await allowOpenSandboxes(url, cookie);
       const tokens = await connectComputer(url, cookie);

@@ -30,6 +30,7 @@ export function defineTaskWork(services: Services): void {
   services.jobs.define<TaskInput>(TASK_JOB, (job) => work(services, job).catch(noteWait(services.db, job)), {
     atOnce: AT_ONCE,
     retryAfter: RETRY_SOON,
+    endsWithAccess: true,
     onFailure: ({ task_id }, error) => endTask(services, task_id, { status: "failed", error }),
   });
 }

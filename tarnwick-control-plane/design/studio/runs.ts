@@ -61,7 +61,7 @@ export function createStudioRuns(services: Services): StudioRuns {
       throw error;
     }
   };
-  for (const kind of JOB_KINDS) jobs.define(kind, finish, { atOnce: 4 });
+  for (const kind of JOB_KINDS) jobs.define(kind, finish, { atOnce: 4, endsWithAccess: true });
 
   return {
     async start(account, run, patienceMs) {

@@ -86,6 +86,9 @@ export function removeSshKey(db: Database, account: Account, id: string): void {
   }
 }
 
+export const removeSshKeysOf = (db: Database, accountId: string) =>
+  db.run("DELETE FROM git_ssh_keys WHERE account_id = ?", accountId);
+
 /** Whose key it is. */
 export const findKeyOwner = (db: Database, key: Buffer) =>
   db.get<{ id: string; accountId: string }>(

@@ -1,5 +1,5 @@
 import type { Incident, IncidentFilter, Severity } from "../../../src/lib/manage/observability.ts";
-import { type Account, listMembers } from "../../accounts/accounts.ts";
+import { type Account, listFormerMembers, listMembers } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -48,18 +48,24 @@ type Entry = Incident["timeline"][number];
 const INCIDENT = `SELECT id, title, severity, status, opened_at, assignee_user_id, value, summary, it_issue_id
   FROM obs_incidents WHERE tenant_id = ?`;
 
-function complete(db: Database, incident: Row, members: readonly Account[]): Incident {
+/** What happened keeps its names when people leave. */
+const everybody = (db: Database, tenantId: string) => [
+  ...listMembers(db, tenantId),
+  ...listFormerMembers(db, tenantId),
+];
+
+function complete(db: Database, incident: Row, people: readonly Account[]): Incident {
   const timeline = db.all<Entry>(
     'SELECT at, kind, "by", text FROM obs_timeline WHERE incident_id = ? ORDER BY id',
     incident.id,
   );
   const mentioned = new Set([incident.assignee_user_id, ...timeline.map(({ by }) => by)]);
-  const names = members.filter(({ id }) => mentioned.has(id)).map(({ id, name }) => [id, name]);
+  const names = people.filter(({ id }) => mentioned.has(id)).map(({ id, name }) => [id, name]);
   return { ...incident, names: Object.fromEntries(names) as Record<string, string>, timeline };
 }
 
 export function listIncidents(db: Database, { tenantId }: Account, status: IncidentFilter): Incident[] {
-  const members = listMembers(db, tenantId);
+  const people = everybody(db, tenantId);
   return db
     .all<Row>(
       `${INCIDENT} AND (? = 'all' OR (status = 'resolved') = (? = 'resolved')) ORDER BY opened_at DESC, rowid DESC LIMIT 200`,
@@ -67,7 +73,7 @@ export function listIncidents(db: Database, { tenantId }: Account, status: Incid
       status,
       status,
     )
-    .map((incident) => complete(db, incident, members));
+    .map((incident) => complete(db, incident, people));
 }
 
 export const countOpen = (db: Database, { tenantId }: Account): number =>
@@ -79,7 +85,7 @@ export const countOpen = (db: Database, { tenantId }: Account): number =>
 export function requireIncident(db: Database, { tenantId }: Pick<Account, "tenantId">, id: string): Incident {
   const incident = db.get<Row>(`${INCIDENT} AND id = ?`, tenantId, id);
   if (!incident) throw failure(404, "This incident doesn't exist any more.");
-  return complete(db, incident, listMembers(db, tenantId));
+  return complete(db, incident, everybody(db, tenantId));
 }
 
 export function addEntry(db: Database, incidentId: string, entry: Omit<Entry, "at">): void {

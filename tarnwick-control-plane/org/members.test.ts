@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { createGitClient, httpAddress } from "../testing/gitClient.ts";
+import { openLive } from "../testing/liveClient.ts";
+import {
+  cookieOf,
+  startTestControlPlane,
+  submit,
+  type TestAccount,
+  type TestControlPlane,
+} from "../testing/testControlPlane.ts";
+
+vi.setConfig({ testTimeout: 60_000 });
+
+let cloud: TestControlPlane;
+let ada: TestAccount;
+let bob: TestAccount;
+beforeAll(async () => {
+  cloud = await startTestControlPlane();
+  ada = await cloud.signUp("Ada");
+  bob = await cloud.signUp("Bob", ada);
+});
+afterAll(() => cloud.close());
+
+const signIn = async (who: string, password = "correct horse") =>
+  submit(cloud.url, "/auth/sign-in", { email: `${who}@example.com`, password });
+
+test("whoever leaves is out at once, with all that runs for them, and what they made stays", async () => {
+  const client = createGitClient();
+  const { slug } = await bob.json<{ slug: string }>("/v1/core/repos", {
+    name: "work",
+    visibility: "internal",
+  });
+  await client.git("", "clone", "-q", httpAddress(cloud, bob, slug), "work");
+  await client.push("work", "main", { "a.txt": "one\n" });
+  const repo_url = `${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`;
+  const task = { prompt: "run `echo begun`, then wait 40 seconds", mode: "remote", repo_url };
+  const { id } = await bob.json<{ id: string }>("/v1/agent/sessions", task);
+  const runFor = (who: TestAccount) => who.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
+  await expect
+    .poll(async () => (await runFor(bob)).steps?.map(({ step }) => step), { timeout: 30_000 })
+    .toContain("tool_call");
+  const steps = (await bob.request(`/v1/agent/sessions/${id}/events`)).text();
+  const live = await openLive((await bob.json<{ url: string }>("/v1/spaces/live/ticket", {})).url);
+  const channel = await bob.json<{ id: string }>("/v1/spaces/channels", { name: "plans" });
+  await bob.json(`/v1/spaces/channels/${channel.id}/messages`, { body: "Remember me" });
+
+  const person = { person: bob.account.id };
+  expect((await bob.page("/dashboard/end-access", person)).status, "members end nobody's access").toBe(403);
+  expect((await ada.page("/dashboard/end-access", { person: ada.account.id })).status).toBe(404);
+  expect((await ada.page("/dashboard/end-access", person)).status).toBe(302);
+
+  expect(await live.closed).toBe(4401);
+  expect(await steps, "nothing is told after that").not.toContain("This ended");
+  expect((await bob.request("/v1/spaces/channels")).status).toBe(401);
+  expect((await submit(cloud.url, "/dashboard/revoke", {}, bob.cookie)).status).toBe(401);
+  await expect(client.git("work", "fetch")).rejects.toThrow();
+  expect((await signIn("bob")).status).toBe(403);
+  expect(await runFor(ada)).toMatchObject({ state: "failed" });
+  expect(JSON.stringify((await runFor(ada)).steps)).toContain("This ended with Bob's access.");
+  const { messages } = await ada.json<{ messages: object[] }>("/v1/spaces/search?q=remember");
+  expect(messages).toMatchObject([{ author: "Bob", body: "Remember me" }]);
+  await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "copy");
+
+  await ada.page("/dashboard/restore-access", person);
+  expect((await signIn("bob")).status).toBe(302);
+  expect((await bob.request("/v1/spaces/channels")).status, "old sign-ins stay ended").toBe(401);
+  client.remove();
+});
+
+test("people change their own password, and set a new one by the owner's link", async () => {
+  const eve = await cloud.signUp("Eve", ada);
+  const change = (password: string, new_password: string) =>
+    eve.page("/auth/password", { password, new_password });
+  expect((await change("wrong", "new password")).status).toBe(403);
+  expect((await eve.request("/v1/modules")).status).toBe(200);
+  expect((await change("correct horse", "new password")).status).toBe(302);
+  expect((await eve.request("/v1/modules")).status, "other sign-ins end").toBe(401);
+  expect((await eve.page("/dashboard")).status).toBe(200);
+  expect((await signIn("eve")).status).toBe(403);
+
+  const person = { person: eve.account.id };
+  expect((await eve.page("/dashboard/password-link", person)).status).toBe(403);
+  const page = await (await ada.page("/dashboard/password-link", person)).text();
+  const link = /new-password\?link=([\w-]+)/.exec(page)?.[1] ?? "";
+  const set = () => submit(cloud.url, "/auth/new-password", { link, new_password: "a third one" });
+  const both = await Promise.all([set(), set()]);
+  expect(both.map(({ status }) => status).sort(), "the link works once").toEqual([302, 410]);
+  expect((await signIn("eve", "a third one")).status).toBe(302);
+  const joined = both.find(({ status }) => status === 302) as Response;
+  expect((await fetch(`${cloud.url}/dashboard`, { headers: { cookie: cookieOf(joined) } })).status).toBe(200);
+});

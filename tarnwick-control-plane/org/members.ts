@@ -1,0 +1,43 @@
+/** Who belongs to the workspace, as its owner decides. */
+import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
+import { setRoles } from "../rights/roles.ts";
+import { audit } from "../shared/audit.ts";
+import { failure } from "../shared/errors.ts";
+import type { Services } from "../shared/group.ts";
+import { requireOwner } from "./routes.ts";
+
+type MemberServices = Pick<Services, "db" | "jobs" | "live">;
+
+export function requireMember({ db }: Pick<Services, "db">, owner: Account, id: string): Account {
+  requireOwner(owner);
+  const member = listMembers(db, owner.tenantId).find((one) => one.id === id);
+  if (!member || member.role === "owner") throw failure(404, "There is no such member any more.");
+  return member;
+}
+
+/** Nothing that this person holds opens the workspace from now on. What they made stays, under their name. */
+export function endAccess(services: MemberServices, owner: Account, id: string): void {
+  const { db, jobs, live } = services;
+  const member = requireMember(services, owner, id);
+  db.transaction(() => {
+    // While the account still counts: what ends here is paid and told in its name.
+    jobs.endWorkOf(id, `This ended with ${member.name}'s access.`);
+    db.run("UPDATE accounts SET ended_at = ? WHERE id = ?", new Date().toISOString(), id);
+    for (const table of ["tokens", "device_tickets", "password_links"])
+      db.run(`DELETE FROM ${table} WHERE account_id = ?`, id);
+    removeSshKeysOf(db, id);
+    setRoles(db, id, []);
+    audit(db, owner, "ended", `the access of ${member.name}`);
+  });
+  live.recheckSignIns();
+}
+
+/** With their old password; roles are given anew. */
+export function restoreAccess({ db }: Pick<Services, "db">, owner: Account, id: string): void {
+  requireOwner(owner);
+  const person = listFormerMembers(db, owner.tenantId).find((one) => one.id === id);
+  if (!person) throw failure(404, "This person isn't among those who have left.");
+  db.run("UPDATE accounts SET ended_at = NULL WHERE id = ?", id);
+  audit(db, owner, "let", `${person.name} back in`);
+}

@@ -25,12 +25,13 @@ export function computeBuildSettings({ root, isPackaged, env }: BuildSource): Bu
 }
 
 /** Everything that the default control plane serves moves along with it. */
-export function withControlPlane(settings: BuildSettings, base: string): BuildSettings {
+export function withControlPlane(settings: BuildSettings, base: string, isOwn = true): BuildSettings {
   const moved = (address: string) => address.replace(DEFAULT_BUILD_SETTINGS.controlPlaneBase, () => base);
   return {
     ...settings,
     controlPlaneBase: base,
     webAppBase: base,
+    accountServer: isOwn ? "" : base,
     downloadsBase: moved(settings.downloadsBase),
     issuesUrl: moved(settings.issuesUrl),
   };

@@ -1,12 +1,22 @@
-/** In a source checkout there is no cloud to sign in to, so the shell runs a stand-in on this machine. */
+/**
+ * Where the user's account is: on a control plane that the shell runs on this machine, or on a team's server that the
+ * user has chosen. With the latter, none is started here: it would be empty and look like the team's.
+ */
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { readTeamAddress } from "../src/lib/teamLink.ts";
+import { readPreference, writePreference } from "./preferenceFile.ts";
 import { isLoopback } from "./security.ts";
 import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
 import { createServiceSupervisor, type ServiceSupervisor } from "./serviceSupervisor.ts";
 
+export interface ControlPlanePlace extends ServiceAddress {
+  /** The shell runs it, wherever its port is. */
+  isOwn: boolean;
+}
+
 export interface ControlPlaneOptions {
-  address: ServiceAddress;
+  address: ControlPlanePlace;
   instance: string;
   root: string;
   userDataFolder: string;
@@ -14,6 +24,16 @@ export interface ControlPlaneOptions {
 }
 
 const programOf = (root: string) => path.join(root, "tarnwick-control-plane", "main.ts");
+const teamFileIn = (userDataFolder: string) => path.join(userDataFolder, "team-server.json");
+
+function readTeamServer(userDataFolder: string): string | null {
+  const stored = readPreference(teamFileIn(userDataFolder), "address");
+  return typeof stored === "string" ? readTeamAddress(stored) : null;
+}
+
+/** null: back to this computer. */
+export const keepTeamServer = (userDataFolder: string, address: string | null): Promise<void> =>
+  writePreference(teamFileIn(userDataFolder), "address", address);
 
 function isManaged(base: string, root: string): boolean {
   // Whoever runs one by hand and starts it again must find its port free.
@@ -22,19 +42,28 @@ function isManaged(base: string, root: string): boolean {
   return url.protocol === "http:" && isLoopback(url) && existsSync(programOf(root));
 }
 
-export async function claimControlPlaneAddress(
-  base: string,
-  root: string,
-  instance: string,
-): Promise<ServiceAddress> {
-  if (!isManaged(base, root)) return { base, port: null };
-  return claimServiceAddress(base, { instance, named: Boolean(process.env.TARNWICK_CONTROL_PLANE_URL) });
+export interface ControlPlaneSearch {
+  /** Of the build, or as the environment names it. */
+  usual: string;
+  root: string;
+  instance: string;
+  userDataFolder: string;
+  isPackaged: boolean;
 }
 
-/** null where the cloud is elsewhere, or not part of this installation. */
+export async function findControlPlane(search: ControlPlaneSearch): Promise<ControlPlanePlace> {
+  const { usual, root, instance, userDataFolder, isPackaged } = search;
+  const named = !isPackaged && Boolean(process.env.TARNWICK_CONTROL_PLANE_URL);
+  const team = named ? null : readTeamServer(userDataFolder);
+  // An installed application signs in to the cloud.
+  if (team || isPackaged || !isManaged(usual, root)) return { base: team ?? usual, port: null, isOwn: false };
+  return { ...(await claimServiceAddress(usual, { instance, named })), isOwn: true };
+}
+
+/** null where it is elsewhere. */
 export function createControlPlane(options: ControlPlaneOptions): ServiceSupervisor | null {
   const { address, instance, root, userDataFolder, expectedBuild } = options;
-  if (!isManaged(address.base, root)) return null;
+  if (!address.isOwn) return null;
   const program = programOf(root);
   return createServiceSupervisor({
     name: "control-plane",

@@ -22,6 +22,10 @@ test.each([
     `tarnwick://install-mcp?name=n&config=${config(def)}`,
     { command: "install-mcp", arg: { name: "n", def } },
   ],
+  [
+    "tarnwick://team?server=https%3A%2F%2Fteam.example%2Fauth",
+    { command: "use-team-server", arg: "https://team.example" },
+  ],
   ["tarnwick://module?id=varo", { command: "open-module", arg: "varo" }],
 ])("%s", (link, command) => {
   expect(parseDeepLink(link)).toEqual(command);
@@ -33,6 +37,10 @@ test.each([
   "tarnwick://unknown?x=1",
   "tarnwick://open?owner=o",
   "tarnwick://module?id=v",
+  // The user's token would cross the network for everybody to read.
+  "tarnwick://team?server=http://team.example",
+  "tarnwick://team?server=https://good.example@evil.example",
+  "tarnwick://team?server=javascript:alert(1)",
   "tarnwick://module?id=varo2",
   "tarnwick://module?id=abcdefghijklmnopq",
   `tarnwick://install-mcp?name=n&config=${config([1])}`,

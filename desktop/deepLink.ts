@@ -1,6 +1,7 @@
 /** Links of the form `tarnwick://<action>?<query>`. */
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
 import { readTargetLink } from "../src/lib/target.ts";
+import { readTeamAddress } from "../src/lib/teamLink.ts";
 
 export const DEEP_LINK_SCHEME = "tarnwick";
 const PREFIX = `${DEEP_LINK_SCHEME}://`;
@@ -33,6 +34,10 @@ export function parseDeepLink(rawUrl: string): MenuCommand | null {
     }
     case "show":
       return readTargetLink(rawUrl) ? { command: "show-target", arg: rawUrl } : null;
+    case "team": {
+      const address = readTeamAddress(parameter("server"));
+      return address ? { command: "use-team-server", arg: address } : null;
+    }
     case "module": {
       const id = parameter("id");
       return /^[a-z]{2,16}$/.test(id) ? { command: "open-module", arg: id } : null;

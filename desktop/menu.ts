@@ -126,18 +126,18 @@ function viewMenu({ zoomBy, resetZoom }: Zoom): MenuItem {
 }
 
 function helpMenu(platform: Platform, { settings }: MenuActions, more: MenuItem[]): MenuItem {
-  const page = (label: string, url: string): MenuItem => ({
+  const page = (label: string, url: () => string): MenuItem => ({
     label,
-    click: () => void platform.openExternal(url).catch(() => {}),
+    click: () => void platform.openExternal(url()).catch(() => {}),
   });
   return {
     label: "Help",
     submenu: [
-      page("Documentation", `${settings.webAppBase}/docs`),
-      page("Keyboard Shortcuts", `${settings.webAppBase}/docs#keys`),
-      page("What's New", `${settings.webAppBase}/changelog`),
+      page("Documentation", () => `${settings.webAppBase}/docs`),
+      page("Keyboard Shortcuts", () => `${settings.webAppBase}/docs#keys`),
+      page("What's New", () => `${settings.webAppBase}/changelog`),
       separator,
-      page("Report an Issue", settings.issuesUrl),
+      page("Report an Issue", () => settings.issuesUrl),
       ...more,
     ],
   };

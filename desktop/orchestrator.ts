@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { DEFAULT_ORCHESTRATOR_URL } from "../src/lib/orchestratorApi.ts";
 import { claimServiceAddress, type ServiceAddress } from "./serviceAddress.ts";
 import { createServiceSupervisor, type ServiceLaunch } from "./serviceSupervisor.ts";
@@ -83,7 +84,8 @@ export interface OrchestratorOptions {
   resourcesFolder: string;
   userDataFolder: string;
   homeFolder: string;
-  controlPlaneBase: string;
+  /** Asked at every start: the user may have moved to another server. */
+  settings: Pick<BuildSettings, "controlPlaneBase">;
   expectedBuild: string;
 }
 
@@ -112,7 +114,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
       ...resolveModelEnv({
         env: process.env,
         root,
-        controlPlaneBase: options.controlPlaneBase,
+        controlPlaneBase: options.settings.controlPlaneBase,
         token: modelAuthToken,
       }),
     };

@@ -228,7 +228,7 @@ describe("signing in", () => {
       resourcesFolder: context.folder,
       userDataFolder: context.folder,
       homeFolder: context.folder,
-      controlPlaneBase: "http://127.0.0.1:1",
+      settings: { controlPlaneBase: "http://127.0.0.1:1" },
       expectedBuild: "new",
     });
     onTestFinished(service.stopOrchestrator);

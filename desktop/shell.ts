@@ -2,11 +2,17 @@
 import path from "node:path";
 import type { BuildSettings } from "../src/lib/buildSettings.ts";
 import { LOCAL_MODEL_SERVERS } from "../src/lib/localModelServers.ts";
+import { readTeamAddress } from "../src/lib/teamLink.ts";
 import { createAppSchemeHandler } from "./appScheme.ts";
 import { type ArtifactStore, createArtifactStore, registerArtifactProtocol } from "./artifacts.ts";
 import { handle } from "./bridge.ts";
 import { computeBuildSettings, withBuildSettings, withControlPlane } from "./buildSettings.ts";
-import { claimControlPlaneAddress, createControlPlane } from "./controlPlane.ts";
+import {
+  type ControlPlanePlace,
+  createControlPlane,
+  findControlPlane,
+  keepTeamServer,
+} from "./controlPlane.ts";
 import { createCrashLimit } from "./crashRecovery.ts";
 import { DEEP_LINK_SCHEME } from "./deepLink.ts";
 import { registerIpc } from "./ipc/index.ts";
@@ -66,10 +72,13 @@ export async function startShell(platform: Platform, root: string): Promise<void
 }
 
 interface Surroundings {
+  /** As it was built: updates come from there, whatever server the user has chosen. */
+  build: BuildSettings;
+  /** The same object for as long as the shell runs. */
   settings: BuildSettings;
   instance: string;
   orchestrator: ServiceAddress;
-  controlPlane: ServiceAddress;
+  controlPlane: ControlPlanePlace;
   /** Whether nobody else answers there. */
   isSafe: Promise<boolean>;
 }
@@ -78,13 +87,16 @@ async function findSurroundings(root: string, app: HostApp): Promise<Surrounding
   const { isPackaged } = app;
   const instance = instanceOf(app.folder("userData"));
   const claimingOrchestrator = claimOrchestratorAddress(instance);
-  const settings = computeBuildSettings({ root, isPackaged, env: process.env });
+  const build = computeBuildSettings({ root, isPackaged, env: process.env });
   const [orchestrator, controlPlane] = await Promise.all([
     claimingOrchestrator,
-    // An installed application signs in to the cloud.
-    isPackaged
-      ? { base: settings.controlPlaneBase, port: null }
-      : claimControlPlaneAddress(settings.controlPlaneBase, root, instance),
+    findControlPlane({
+      usual: build.controlPlaneBase,
+      root,
+      instance,
+      userDataFolder: app.folder("userData"),
+      isPackaged,
+    }),
   ]);
   const ports = [orchestrator.port, controlPlane.port];
   return {
@@ -92,7 +104,8 @@ async function findSurroundings(root: string, app: HostApp): Promise<Surrounding
     orchestrator,
     controlPlane,
     isSafe: Promise.all(ports.map((port) => port?.isSafe)).then((safe) => !safe.includes(false)),
-    settings: withControlPlane(settings, controlPlane.base),
+    build,
+    settings: withControlPlane(build, controlPlane.base, controlPlane.isOwn),
   };
 }
 
@@ -131,7 +144,7 @@ function runShell(
     isAllowedUrl,
     openFullVaro: () => sendMenuCommand({ command: "open-module", arg: "varo" }),
   });
-  const updater = createUpdater(platform, settings, getWindow);
+  const updater = createUpdater(platform, surroundings.build, getWindow);
 
   app.setAbout({
     name: "Tarnwick",
@@ -144,6 +157,15 @@ function runShell(
   registerIpc(platform, { settings, orchestratorBase, artifacts, getWindow, focusWindow: main.focusWindow });
   registerPrompt(platform, getWindow);
   registerRemoteControl(platform);
+  handle(platform.ipc, "server:use", async (_event, address) => {
+    const team = typeof address === "string" ? readTeamAddress(address) : null;
+    if (address !== null && !team) throw new Error("This isn't the address of a server.");
+    await keepTeamServer(app.folder("userData"), team);
+    await services.moveToServer();
+    followServer(platform, surroundings, isDev);
+    overlay.destroyOverlay();
+    getWindow()?.reload({ ignoreCache: true });
+  });
   services.start();
   registerOverlayIpc(platform, overlay, getWindow);
   registerOperatorIpc(platform, getWindow, rendererUrl);
@@ -180,25 +202,30 @@ function runShell(
 function servePages(
   platform: Platform,
   root: string,
-  { settings, orchestrator, isSafe }: Surroundings,
+  surroundings: Surroundings,
   isDev: boolean,
 ): ArtifactStore {
+  const { settings } = surroundings;
   const bundleFolder = path.join(root, "dist");
   const artifacts = createArtifactStore();
   const readBundle = createAppSchemeHandler(bundleFolder, (html) => withBuildSettings(html, settings));
   platform.serveScheme("app", async (url) => {
-    if (await isSafe) return readBundle(url);
+    if (await surroundings.isSafe) return readBundle(url);
     console.error("Another program took the ports of Tarnwick's services as it started. Start it again.");
     platform.app.quit(1);
     return null;
   });
   registerArtifactProtocol(platform, artifacts, readBundle);
-  platform.rewriteResponseHeaders(
-    createResponsePolicy({ settings, isDev, orchestratorBase: orchestrator.base }),
-  );
+  followServer(platform, surroundings, isDev);
   platform.sendSchemeTo(LOCAL_MODEL_SERVERS.map(({ base }) => new URL(base).origin));
   return artifacts;
 }
+
+/** What pages may reach depends on where the account is. */
+const followServer = (platform: Platform, { settings, orchestrator }: Surroundings, isDev: boolean) =>
+  platform.rewriteResponseHeaders(
+    createResponsePolicy({ settings, isDev, orchestratorBase: orchestrator.base }),
+  );
 
 /** The programs that run beside the shell. Nothing waits for them, and the UI looks after their health. */
 function createServices(platform: Platform, root: string, surroundings: Surroundings) {
@@ -215,11 +242,9 @@ function createServices(platform: Platform, root: string, surroundings: Surround
     address: surroundings.orchestrator,
     resourcesFolder: app.folder("resources"),
     homeFolder: app.folder("home"),
-    controlPlaneBase: settings.controlPlaneBase,
+    settings,
   });
-  const controlPlane = app.isPackaged
-    ? null
-    : createControlPlane({ ...common, address: surroundings.controlPlane });
+  let controlPlane = createControlPlane({ ...common, address: surroundings.controlPlane });
 
   handle(ipc, "orchestrator:setModelAuth", (_event, token) =>
     orchestrator.setModelAuth(typeof token === "string" ? token : null),
@@ -227,6 +252,18 @@ function createServices(platform: Platform, root: string, surroundings: Surround
   return {
     start(): void {
       void orchestrator.startOrchestrator();
+      void controlPlane?.start();
+    },
+    /** To where the user's choice now leads. */
+    async moveToServer(): Promise<void> {
+      // The new server must not get the old one's token.
+      await Promise.all([orchestrator.setModelAuth(null), controlPlane?.stop()]);
+      const { build } = surroundings;
+      const { isPackaged } = app;
+      const place = await findControlPlane({ ...common, usual: build.controlPlaneBase, isPackaged });
+      surroundings.isSafe = place.port?.isSafe ?? Promise.resolve(true);
+      Object.assign(settings, withControlPlane(build, place.base, place.isOwn));
+      controlPlane = createControlPlane({ ...common, address: place });
       void controlPlane?.start();
     },
     async stop(): Promise<void> {

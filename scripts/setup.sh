@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Brings a fresh machine to where the application can run; does nothing when nothing has changed.
-# With "--tests" also what only the tests need.
+# With "--tests" also what only the tests need, with "--server" no browser.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
@@ -22,7 +22,7 @@ has_browser() {
 }
 
 packages=()
-if ! has_browser; then
+if [ "${1:-}" != "--server" ] && ! has_browser; then
   packages+=(chromium)
   # Debian's browser only recommends fonts: a machine without any would show empty boxes.
   if command -v apt-get >/dev/null; then packages+=(fonts-liberation); fi

@@ -1,5 +1,6 @@
 import { messageOf } from "../src/lib/messageOf.ts";
 import { startControlPlane } from "./server.ts";
+import { serverNotes } from "./serverNotes.ts";
 import { readSettings } from "./settings.ts";
 import { isAlive } from "./shared/lease.ts";
 
@@ -29,11 +30,12 @@ try {
   process.once("SIGINT", end);
   const parent = Number(process.env.TARNWICK_PARENT_PID);
   if (parent > 0) watchParent(parent, end);
+  else console.log(serverNotes(controlPlane));
 } catch (error) {
   const reason = error as NodeJS.ErrnoException;
   console.error(
     reason.code === "EADDRINUSE"
-      ? `[control-plane] another program uses the port: ${reason.message}`
+      ? `[control-plane] another program uses the port, maybe Tarnwick itself. Choose another one: PORT=8300 ./tarnwick server (${reason.message})`
       : `[control-plane] ${reason.message}`,
   );
   process.exit(1);

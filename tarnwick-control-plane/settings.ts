@@ -150,7 +150,7 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
     port: Number(env.TARNWICK_CLOUD_PORT || 8200),
     sockets: heldSockets(env),
     dataFolder,
-    publicUrl: env.TARNWICK_CLOUD_PUBLIC_URL?.replace(/\/+$/, "") || null,
+    publicUrl: readPublicUrl(env.TARNWICK_CLOUD_PUBLIC_URL),
     build: env.TARNWICK_ORCH_BUILD || null,
     instance: env.TARNWICK_INSTANCE || null,
   });
@@ -159,6 +159,13 @@ export function readSettings(env: NodeJS.ProcessEnv): Settings {
   if (url) settings.models = { ...settings.models, url, key: key ?? "" };
   else if (key) settings.models = { ...settings.models, key };
   return settings;
+}
+
+function readPublicUrl(text: string | undefined): string | null {
+  if (!text) return null;
+  if (!/^https?:$/.test(URL.parse(text)?.protocol ?? ""))
+    throw new Error(`“${text}” can't be the public address. It looks like https://tarnwick.example.com.`);
+  return text.replace(/\/+$/, "");
 }
 
 function readSettingsFile(file: string): z.input<typeof settingsFile> {

@@ -138,6 +138,8 @@ export const bridgeTable = {
     supported: request("notify:supported").as<() => boolean>(),
     show: request("notify:show").as<(request: NotificationRequest) => boolean>(),
   },
+  /** Moves to a team's server, or back to this computer (null), and loads the window anew. */
+  useServer: request("server:use").as<(address: string | null) => void>(),
   orchestrator: {
     setModelAuth: request("orchestrator:setModelAuth").as<(token: string | null) => void>(),
   },

@@ -50,6 +50,7 @@ export type MenuCommand =
   | { command: "clone-url"; arg: { url: string; ref: string } }
   | { command: "open-remote-repo"; arg: { owner: string; repo: string; ref: string } }
   | { command: "open-ssh"; arg: { host: string; folder: string } }
+  | { command: "use-team-server"; arg: string }
   | { command: "install-mcp"; arg: { name: string; def: Record<string, unknown> } };
 
 export interface RecentAgent {

@@ -13,6 +13,11 @@ export interface BuildSettings {
   controlPlaneBase: string;
   /** Site with the sign-in, account and documentation pages; no trailing slash. */
   webAppBase: string;
+  /**
+   * Where the user's account is: the address of a team's server or of the cloud. "": on the control plane that this
+   * application runs itself, whose port may change.
+   */
+  accountServer: string;
   downloadsBase: string;
   issuesUrl: string;
   /** Answers a search, given as "q", with a plain HTML page of results. */
@@ -36,6 +41,7 @@ export const DEFAULT_BUILD_SETTINGS: BuildSettings = {
   buildTime: "",
   controlPlaneBase: "http://127.0.0.1:8200",
   webAppBase: "http://127.0.0.1:8200",
+  accountServer: "",
   downloadsBase: "http://127.0.0.1:8200/downloads",
   issuesUrl: "http://127.0.0.1:8200/issues/new",
   webSearchUrl: "https://html.duckduckgo.com/html/",

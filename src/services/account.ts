@@ -1,5 +1,6 @@
 /** The signed-in user, and the token that cloud calls and the local service's model calls carry. */
 
+import { buildSettings } from "../lib/buildSettings.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { readStorage, writeStorage } from "./localStore.ts";
 import { forgetPlaces } from "./places.ts";
@@ -21,6 +22,8 @@ export interface AccountRecord {
   apiToken?: string;
   shareData: boolean;
   gitConnected: boolean;
+  /** Which server gave the tokens, as in the build settings: no other one gets them. */
+  server?: string;
   /** ISO 8601. */
   createdAt: string;
 }
@@ -38,12 +41,14 @@ export interface DeviceProfile {
   tenant_name?: string | null;
 }
 
+/** null also when the account is on another server than the one in use. */
 export function getAccount(): AccountRecord | null {
   const text = readStorage(KEY);
   if (text === null) return null;
   try {
     const stored = JSON.parse(text) as AccountRecord | null;
-    return typeof stored === "object" ? stored : null;
+    const isFromHere = (stored?.server ?? buildSettings.accountServer) === buildSettings.accountServer;
+    return typeof stored === "object" && isFromHere ? stored : null;
   } catch {
     return null;
   }
@@ -73,9 +78,17 @@ export function accountFromLogin(token: DeviceTokenReply, user: DeviceProfile): 
     tenantName: user.tenant_name ?? undefined,
     accessToken: token.access_token,
     apiToken: token.api_token ?? undefined,
+    server: buildSettings.accountServer,
   });
   syncModelAuth();
   return record;
+}
+
+/** Accounts of earlier versions don't say where they are: they belong to the server that they are first used with. */
+export function claimAccount(): void {
+  const account = getAccount();
+  if (account && account.server === undefined)
+    writeStorage(KEY, JSON.stringify({ ...account, server: buildSettings.accountServer }));
 }
 
 export function signOut(): void {

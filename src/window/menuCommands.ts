@@ -4,6 +4,7 @@
  * The shell sends what it held back as soon as the page has loaded, which may be before the window is drawn
  * or the user signed in. So commands are taken from the first moment, and kept for the window.
  */
+import { offerTeamServer } from "../app/signIn/teamServer.tsx";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 
@@ -19,6 +20,8 @@ const waiting = new Map<MenuCommand["command"], { command: MenuCommand; at: numb
 export function receiveMenuCommands(): void {
   getDesktopBridge()?.menu.onCommand((command) => {
     if (handler) handler(command);
+    // It leads to the sign-in that is still missing.
+    else if (command.command === "use-team-server") void offerTeamServer(command.arg);
     else waiting.set(command.command, { command, at: Date.now() });
   });
 }

@@ -1,4 +1,5 @@
 /** What each command of the shell does in this window. */
+import { offerTeamServer } from "../app/signIn/teamServer.tsx";
 import { resetZoom } from "../app/theme/zoom.ts";
 import type { MenuCommand } from "../lib/bridgeTypes.ts";
 import { readTargetLink } from "../lib/target.ts";
@@ -60,6 +61,7 @@ const ACTIONS: Record<MenuCommand["command"], Action> = {
     const { installMcpFromLink } = await import("../connect/server/installLink.ts");
     return installMcpFromLink(name, (arg as { def: McpServerDef }).def);
   },
+  "use-team-server": (address) => isText(address) && offerTeamServer(address),
   "reset-zoom": () => resetZoom(),
   settings: (_arg, views) => views.showSettings(),
   "open-remote-repo": (arg) => {

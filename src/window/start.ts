@@ -2,7 +2,7 @@
 import { followAppearance } from "../app/theme/appearance.ts";
 import { initTheme } from "../app/theme/theme.ts";
 import { initZoom } from "../app/theme/zoom.ts";
-import { syncModelAuth } from "../services/account.ts";
+import { claimAccount, syncModelAuth } from "../services/account.ts";
 import { installPromptBridge } from "../services/desktopDialogs.ts";
 
 export function startPage(): void {
@@ -10,5 +10,6 @@ export function startPage(): void {
   followAppearance();
   initZoom();
   installPromptBridge();
+  claimAccount();
   syncModelAuth();
 }

@@ -25,10 +25,10 @@ export const siteGroup: Group = {
     });
     const isLocal = settings.host === "127.0.0.1" || settings.host === "localhost";
     const settingsFile = path.join((isLocal && settings.dataFolder) || "", "settings.json");
-    const texts = { docs: "Documentation", changelog: "Changelog" };
-    for (const [name, title] of Object.entries(texts)) {
-      app.get(`/${name}`, (c) => {
-        const text = readOwn(`${name}.md`).replaceAll("{{settings}}", () => settingsFile);
+    const texts = { docs: "Documentation", "docs/server": "A server for your team", changelog: "Changelog" };
+    for (const [place, title] of Object.entries(texts)) {
+      app.get(`/${place}`, (c) => {
+        const text = readOwn(`${path.basename(place)}.md`).replaceAll("{{settings}}", () => settingsFile);
         return c.html(page({ title, width: "wide" }, raw(marked.parse(text, { async: false }))));
       });
     }

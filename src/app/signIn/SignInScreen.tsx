@@ -1,17 +1,21 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { isLocalServerUrl } from "../../services/browser/localServerUrl.ts";
-import { controlPlaneBase } from "../../services/controlPlane/client.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { type DeviceCodeTicket, deviceVerificationUrl } from "../../services/controlPlane/deviceSignIn.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { Button } from "../controls/Button.tsx";
 import { Spinner } from "../controls/Spinner.tsx";
+import { TextField } from "../controls/TextField.tsx";
 import { signInErrorText, signInWithBrowser } from "./deviceSignIn.ts";
 import { GitHubLogo, GoogleLogo } from "./ProviderLogos.tsx";
+import { connectToServer, returnToThisComputer } from "./teamServer.tsx";
 import "./signIn.css";
 
 type ScreenState =
   | { panel: "launch" }
+  | { panel: "team" }
   | { panel: "authorizing"; ticket?: DeviceCodeTicket }
   | { panel: "error"; message: string };
 
@@ -44,7 +48,10 @@ export function SignInScreen() {
     <main className="signin theme-light">
       <div className="signin-card">
         <img src="/logo.png" alt="Tarnwick" width="64" height="64" />
-        {state.panel === "launch" && <SignInLaunch onStart={start} />}
+        {state.panel === "launch" && (
+          <SignInLaunch onStart={start} onTeam={() => setState({ panel: "team" })} />
+        )}
+        {state.panel === "team" && <TeamServerPanel onBack={backToLaunch} />}
         {state.panel === "authorizing" && <Authorizing ticket={state.ticket} onCancel={backToLaunch} />}
         {state.panel === "error" && (
           <>
@@ -64,10 +71,9 @@ export function SignInScreen() {
   );
 }
 
-const isOnThisComputer = () => isLocalServerUrl(controlPlaneBase());
-
 /** Both buttons start the same sign-in; the provider is chosen in the browser. */
-function SignInLaunch({ onStart }: { onStart(): void }) {
+function SignInLaunch({ onStart, onTeam }: { onStart(): void; onTeam(): void }) {
+  const server = buildSettings.accountServer;
   return (
     <>
       <p className="signin-maker">Ordivex</p>
@@ -83,12 +89,65 @@ function SignInLaunch({ onStart }: { onStart(): void }) {
         Tarnwick's AI features require you to be signed in. Sign-in opens in your browser and returns you here
         automatically.
       </p>
-      {isOnThisComputer() && (
+      {!server && (
         <p className="signin-note">
           It makes an account on this computer only. Google and GitHub aren't asked.
         </p>
       )}
+      {server && (
+        <p className="signin-note">
+          Your account is on <strong>{new URL(server).host}</strong>.
+        </p>
+      )}
+      {getDesktopBridge() && (
+        <Button variant="quiet" onClick={onTeam}>
+          {server ? "Use another server" : "Use my team's server"}
+        </Button>
+      )}
     </>
+  );
+}
+
+function TeamServerPanel({ onBack }: { onBack(): void }) {
+  const [address, setAddress] = useState("");
+  const [problem, setProblem] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const go = async (connect: () => Promise<void>) => {
+    setBusy(true);
+    setProblem("");
+    await connect().catch((error) => setProblem(messageOf(error)));
+    setBusy(false);
+  };
+  return (
+    <form
+      className="signin-team"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void go(() => connectToServer(address));
+      }}
+    >
+      <h1>Your team's server</h1>
+      <TextField
+        label="Address"
+        hint="You saw it when you accepted the invitation."
+        error={problem}
+        placeholder="https://tarnwick.example.com"
+        value={address}
+        autoFocus
+        onChange={(event) => setAddress(event.target.value)}
+      />
+      <Button type="submit" variant="primary" className="signin-wide" disabled={isBusy || !address.trim()}>
+        Continue
+      </Button>
+      {buildSettings.accountServer && (
+        <Button disabled={isBusy} onClick={() => void go(returnToThisComputer)}>
+          Use this computer instead
+        </Button>
+      )}
+      <Button variant="quiet" onClick={onBack}>
+        Back
+      </Button>
+    </form>
   );
 }
 

@@ -1,0 +1,56 @@
+/** Where the account is: on this computer, or on a team's server that the user names or a link proposes. */
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { messageOf } from "../../lib/messageOf.ts";
+import { readTeamAddress } from "../../lib/teamLink.ts";
+import { isSignedIn } from "../../services/account.ts";
+import { cpFetch } from "../../services/controlPlane/client.ts";
+import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { confirmAction, showError, showToast } from "../notices/notices.ts";
+
+/** Fails with a sentence for the user; otherwise the window is loaded anew. */
+export async function connectToServer(text: string): Promise<void> {
+  const address = readTeamAddress(text);
+  if (!address)
+    throw new Error("Enter an address that begins with https://, such as https://tarnwick.example.com.");
+  if (!(await isTarnwick(address))) throw new Error(`There is no Tarnwick server at ${address}.`);
+  await getDesktopBridge()?.useServer(address);
+}
+
+export const returnToThisComputer = async (): Promise<void> => getDesktopBridge()?.useServer(null);
+
+async function isTarnwick(address: string): Promise<boolean> {
+  const reply = await cpFetch(`${address}/health`);
+  const health = (await reply.json().catch(() => null)) as { ok?: unknown; pid?: unknown } | null;
+  return reply.ok && health?.ok === true && typeof health.pid === "number";
+}
+
+let isAsking = false;
+
+/** Any web page can make such a link: nothing changes before the user has seen where it leads. */
+export async function offerTeamServer(address: string): Promise<void> {
+  const host = new URL(address).host;
+  if (isAsking) return;
+  if (address === buildSettings.accountServer) {
+    showToast({ text: `You already use ${host}.` });
+    return;
+  }
+  isAsking = true;
+  const isSure = await confirmAction({
+    title: `Use the server ${host}?`,
+    message: (
+      <>
+        <p>
+          A link asks for this. Go on only if <strong className="selectable">{address}</strong> is your team's
+          server: it answers your agents, and gets what they read.
+        </p>
+        {isSignedIn() && (
+          <p>You then sign in there. What you have here stays, and you can come back to it.</p>
+        )}
+      </>
+    ),
+    confirmLabel: "Use This Server",
+    danger: true,
+  });
+  isAsking = false;
+  if (isSure) await connectToServer(address).catch((error) => showError(messageOf(error)));
+}

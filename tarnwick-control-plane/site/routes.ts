@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { raw } from "hono/html";
 import { marked } from "marked";
-import type { Settings } from "../settings.ts";
+import { type Settings, servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
 import type { App, Group } from "../shared/group.ts";
@@ -23,8 +23,7 @@ export const siteGroup: Group = {
       const type = TYPES[file.split(".").pop() as keyof typeof TYPES];
       return c.body(readOwn(file), 200, { "content-type": type });
     });
-    const isLocal = settings.host === "127.0.0.1" || settings.host === "localhost";
-    const settingsFile = path.join((isLocal && settings.dataFolder) || "", "settings.json");
+    const settingsFile = path.join((servesOneUser(settings) && settings.dataFolder) || "", "settings.json");
     const texts = { docs: "Documentation", "docs/server": "A server for your team", changelog: "Changelog" };
     for (const [place, title] of Object.entries(texts)) {
       app.get(`/${place}`, (c) => {

@@ -70,7 +70,11 @@ export function createControlPlane(options: ControlPlaneOptions): ServiceSupervi
     address,
     instance,
     expectedBuild,
-    resolveLaunch: () => ({ cmd: process.execPath, args: [program], cwd: path.dirname(program) }),
+    resolveLaunch: () => ({
+      cmd: process.execPath,
+      args: ["--use-system-ca", program],
+      cwd: path.dirname(program),
+    }),
     environment: () => ({
       TARNWICK_CLOUD_PORT: new URL(address.base).port || "80",
       TARNWICK_CLOUD_DATA: path.join(userDataFolder, "cloud"),

@@ -1,3 +1,3 @@
 #!/usr/bin/env bash
 # Starts the service from a source checkout. `exec`: whoever started this script signals the service itself.
-cd "$(dirname "$0")" && exec ../node_modules/.bin/node main.ts
+cd "$(dirname "$0")" && exec ../node_modules/.bin/node --use-system-ca main.ts

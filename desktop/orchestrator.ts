@@ -109,7 +109,7 @@ export function createOrchestrator(options: OrchestratorOptions): Orchestrator {
       TARNWICK_WORKSPACE_ROOT: process.env.TARNWICK_WORKSPACE_ROOT || options.homeFolder,
       TARNWICK_SECRETS_FILE: path.join(userDataFolder, "secrets.json"),
       ...(expectedBuild && { TARNWICK_ORCH_BUILD: expectedBuild }),
-      TARNWICK_CLOUD_URL: options.controlPlaneBase,
+      TARNWICK_CLOUD_URL: options.settings.controlPlaneBase,
       TARNWICK_CLOUD_TOKEN: modelAuthToken ?? "",
       ...resolveModelEnv({
         env: process.env,

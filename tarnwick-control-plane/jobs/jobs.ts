@@ -268,11 +268,11 @@ export function createJobs(db: Database): Jobs {
       if (isOpen) running.get(id)?.controller.abort();
     },
     endWorkOf(accountId, reason) {
-      const open = db.all<{ id: string; kind: string; input: string }>(
-        "SELECT id, kind, input FROM jobs WHERE account_id = ? AND status IN ('queued', 'running')",
+      const open = db.all<{ id: string; kind: string; tenantId: string; input: string }>(
+        "SELECT id, kind, tenant_id AS tenantId, input FROM jobs WHERE account_id = ? AND status IN ('queued', 'running')",
         accountId,
       );
-      for (const { id, kind, input } of open) {
+      for (const { id, kind, tenantId, input } of open) {
         const known = kinds.get(kind);
         if (!known?.endsWithAccess) continue;
         db.transaction(() => {
@@ -282,7 +282,7 @@ export function createJobs(db: Database): Jobs {
             now(),
             id,
           );
-          known.onFailure?.(parse(input), reason);
+          known.onFailure?.(parse(input), reason, { accountId, tenantId });
         });
         running.get(id)?.controller.abort();
       }

@@ -1,6 +1,6 @@
 /** What completes a commit message: "@" names a person, "#" an issue of the repository. */
 import { listAssignees } from "../../services/git/assignees.ts";
-import { listIssues } from "../../services/git/issues.ts";
+import { listOpenIssues } from "../../services/git/issues.ts";
 
 export interface Completion {
   insert: string;
@@ -34,7 +34,7 @@ export function createCompletions(root: string): (place: CompletionPlace) => Pro
     person: async (): Promise<Completion[]> =>
       (await listAssignees(root)).map((login) => ({ insert: `@${login}`, label: `@${login}`, detail: "" })),
     issue: async (): Promise<Completion[]> =>
-      (await listIssues("open", root)).map(({ number, title, state }) => ({
+      (await listOpenIssues(root)).map(({ number, title, state }) => ({
         insert: `#${number}`,
         label: `#${number} ${title}`,
         detail: state,

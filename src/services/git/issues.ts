@@ -42,10 +42,18 @@ interface RestComment {
 
 const commentsPath = (number: number) => `repos/{owner}/{repo}/issues/${number}/comments`;
 
-export async function listIssues(state = "open", root?: string, search = ""): Promise<IssueSummary[]> {
+/** For completing "#" while somebody types. */
+export const listOpenIssues = (root?: string): Promise<IssueSummary[]> => listIssues("open", root, "", 100);
+
+export async function listIssues(
+  state = "open",
+  root?: string,
+  search = "",
+  limit = 50,
+): Promise<IssueSummary[]> {
   const filter = `--state ${quoteShellArg(state)}${searchFlag(search)}`;
   const fields = "number,title,state,author,url,updatedAt,labels";
-  const found = await readGhJson<GhIssue[]>(`issue list ${filter} --limit 50 --json ${fields}`, root);
+  const found = await readGhJson<GhIssue[]>(`issue list ${filter} --limit ${limit} --json ${fields}`, root);
   return (found ?? []).map(({ author, labels, ...issue }) => ({
     ...issue,
     author: author?.login ?? "",

@@ -2,7 +2,7 @@
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { listAssignees } from "../../services/git/assignees.ts";
 import { readGhJson } from "../../services/git/ghJson.ts";
-import { listIssues } from "../../services/git/issues.ts";
+import { listOpenIssues } from "../../services/git/issues.ts";
 import { quoteShellArg } from "../../services/git/run.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
@@ -36,7 +36,7 @@ function lookup<T>(ask: (word: string, root: string) => Promise<T>): (word?: str
 const FIELDS = "number,title,state,url,author,body";
 
 export const knownAssignees = lookup((_, root) => listAssignees(root));
-export const openIssues = lookup((_, root) => listIssues("open", root));
+export const openIssues = lookup((_, root) => listOpenIssues(root));
 export const issueByNumber = lookup(
   async (number, root) =>
     (await readGhJson<GitHubIssue>(`issue view ${Number(number)} --json ${FIELDS},labels`, root)) ??

@@ -20,7 +20,9 @@ function browserInfo() {
     commit: "dev",
     channel: "web",
     buildTime: "",
-    Chromium: /Chrome\/([\d.]+)/.exec(navigator.userAgent)?.[1] ?? "unknown",
+    node: "—",
+    v8: "—",
+    chromium: /Chrome\/([\d.]+)/.exec(navigator.userAgent)?.[1] ?? "unknown",
     os: navigator.platform || "unknown",
   };
 }

@@ -53,7 +53,10 @@ export const DEFAULT_SESSION_VIEW_PREFS: SessionViewPrefs = {
 
 const prefs = createLocalStore<SessionViewPrefs>({
   key: "tarnwick.agents.view",
-  read: (stored) => ({ ...DEFAULT_SESSION_VIEW_PREFS, ...(stored as Partial<SessionViewPrefs> | null) }),
+  read: (stored) => {
+    const given = Object.entries(stored ?? {}).filter(([, value]) => value !== null);
+    return { ...DEFAULT_SESSION_VIEW_PREFS, ...(Object.fromEntries(given) as Partial<SessionViewPrefs>) };
+  },
 });
 export const getSessionViewPrefs = prefs.get;
 export const saveSessionViewPrefs = (next: SessionViewPrefs): void => prefs.set(next);

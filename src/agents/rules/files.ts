@@ -2,16 +2,20 @@
 import { OTHER_TOOLS } from "../../lib/guidanceFiles.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { walkTree } from "../../services/workspace/files.ts";
+import { getWorkspaceRoot } from "../../services/workspace/root.ts";
+import { disabledGuidance } from "../customizations.ts";
 
 export { PROJECT_SKILL_DIRS, ROOT_RULE_FILES, RULE_DIRS, USER_SKILL_DIRS } from "../../lib/guidanceFiles.ts";
 
 /** As much of a text as goes into a prompt. */
 export const MAX_GUIDANCE_TEXT = 4000;
 
-/** Whether the user wants questions to follow what lies in this file. */
-export const isFollowed = (path: string): boolean =>
-  loadSettings().includeThirdParty ||
-  !OTHER_TOOLS.some((folder) => path.replace(/^~\//, "").startsWith(`${folder}/`));
+/** Whether the user wants questions to follow what lies in this file. One that is switched off may be its folder. */
+export function isFollowed(path: string, root = getWorkspaceRoot()): boolean {
+  if (disabledGuidance(root).some((off) => path === off || path.startsWith(`${off}/`))) return false;
+  const isOthers = OTHER_TOOLS.some((folder) => path.replace(/^~\//, "").startsWith(`${folder}/`));
+  return !isOthers || loadSettings().includeThirdParty;
+}
 
 const MAX_FILES = 4000;
 

@@ -9,6 +9,7 @@ import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSetti
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
 import { setWorkspaceRoot } from "../../services/workspace/root.ts";
+import { setCustomizationEnabled } from "../customizations.ts";
 import { installTestShell, type TestShell } from "../testing/testShell.ts";
 import {
   addProjectMemory,
@@ -70,7 +71,7 @@ describe("in a project", () => {
   };
 
   test("rules come with the prompts that they are for", async () => {
-    open("rules", {
+    const root = open("rules", {
       ".tarnwick/rules/Style.mdc": "---\nalwaysApply: TRUE\n---\nUse tabs.",
       ".cursor/rules/deep/api.mdc": "---\ndescription: Endpoints of the server\n---\nReturn JSON.",
       ".tarnwick/rules/css.MDC": "---\nglobs: *.css, *.scss\n---\nNo colours.",
@@ -90,6 +91,8 @@ describe("in a project", () => {
     ).toEqual(["Style always", "agents:src auto", "api agent", "css auto", "secret manual"]);
     saveSettings({ ...DEFAULT_SETTINGS, includeThirdParty: false });
     expect(await buildRulesContext("mend the SERVER", [])).not.toContain("api");
+    setCustomizationEnabled({ kind: "instruction", id: ".tarnwick/rules/Style.mdc" }, false, root);
+    expect(await buildRulesContext("hello", [])).not.toContain("Use tabs");
   });
 
   test("skills of the project replace the user's, and come by name, file or word", async () => {

@@ -73,9 +73,11 @@ export async function buildRulesContext(
   const userRules = loadSettings().userRules.trim();
   return [
     ...rules
-      .filter((rule) => isFollowed(rule.path) && applies(rule, occasion))
+      .filter((rule) => isFollowed(rule.path, root) && applies(rule, occasion))
       .map(({ name, mode, body }) => `// rule: ${name} (${mode})\n${body}`),
-    ...(rootFile ? [`// rule: ${rootFile.path}\n${rootFile.text.slice(0, MAX_GUIDANCE_TEXT)}`] : []),
+    ...(rootFile && isFollowed(rootFile.path, root)
+      ? [`// rule: ${rootFile.path}\n${rootFile.text.slice(0, MAX_GUIDANCE_TEXT)}`]
+      : []),
     ...(userRules ? [`// user rules (global)\n${userRules.slice(0, MAX_GUIDANCE_TEXT)}`] : []),
   ].join("\n\n");
 }

@@ -74,7 +74,7 @@ export async function buildSkillsContext(
 ): Promise<string> {
   const occasion = occasionOf(prompt, activePaths);
   return (await loadSkills(root))
-    .filter((skill) => isFollowed(skill.path) && applies(skill, occasion))
+    .filter((skill) => isFollowed(skill.path, root) && applies(skill, occasion))
     .map(({ name, body }) => `// skill: ${name}\n${body}`)
     .join("\n\n");
 }

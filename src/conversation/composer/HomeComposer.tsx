@@ -88,8 +88,8 @@ export function HomeComposer(props: HomeComposerProps) {
             onPickSkill={(name) => input.writeAndFocus(skillInFront(name, input.currentText()))}
             onOpenMarketplace={props.onOpenMarketplace}
           />
-          <RunLocationPicker />
           <AutonomyPicker value={launch.permission} onChange={composer.setPermission} />
+          <RunLocationPicker onChosen={composer.noteRunLocation} />
           <ModelPicker
             value={models.modelId}
             title={`Model: ${models.model.label}`}

@@ -29,7 +29,7 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
 });
 
 /** Where a new goal runs; one choice for all composers of the window. */
-export function RunLocationPicker() {
+export function RunLocationPicker({ onChosen }: { onChosen(location: RunLocation): void }) {
   const location = useStored(subscribeRunLocation, getRunLocation);
   const { host } = useHost(useStored(onWorkspaceRootChanged, getWorkspaceRoot));
   const places = host
@@ -44,7 +44,10 @@ export function RunLocationPicker() {
       showHints
       value={location}
       groups={[{ group: "Run", options: places.map(toOption) }]}
-      onChange={(id) => setRunLocation(id as RunLocation)}
+      onChange={(id) => {
+        setRunLocation(id as RunLocation);
+        onChosen(id as RunLocation);
+      }}
     />
   );
 }

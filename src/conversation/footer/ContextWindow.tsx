@@ -23,7 +23,7 @@ export function ContextGauge(props: Props) {
         ref={gauge}
         type="button"
         className="run-footer-item"
-        aria-label={`Context usage: ${pct}%`}
+        aria-label={`Context usage: ${pct}% — click for breakdown`}
         aria-haspopup="dialog"
         aria-expanded={open}
         data-tip={`${pct}% context used · ${formatContextTokens(used)} / ${formatContextTokens(cap)} tokens`}

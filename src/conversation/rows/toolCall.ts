@@ -107,13 +107,13 @@ const SPECIAL_TOOLS: Record<string, (args: Args, commandOf: (terminal: string) =
   web_search(args) {
     const query = `"${firstText(args, "query") ?? ""}"`;
     return shown(
-      { kind: "explore", icon: "globe", verb: "Searched the web", target: query },
+      { kind: "other", icon: "globe", verb: "Searched the web", target: query },
       `Searching the web for ${query}`,
     );
   },
   web_fetch(args) {
     const url = firstText(args, "url") ?? "";
-    return shown({ kind: "explore", icon: "globe", verb: "Read page", target: url }, words("Reading", url));
+    return shown({ kind: "other", icon: "globe", verb: "Read page", target: url }, words("Reading", url));
   },
   view_image(args) {
     const name = baseName(firstText(args, "path") ?? "");

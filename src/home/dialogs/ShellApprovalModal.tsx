@@ -49,7 +49,7 @@ function ApprovalDialog({ request }: { request: ApprovalRequest }) {
         <HighlightedCode code={command} lang="bash" />
       </div>
       <p className={`approval-note ${isDangerous ? "is-warn" : ""}`}>
-        {isDangerous && <span aria-hidden="true">⚠️</span>}
+        <span aria-hidden="true">{isDangerous ? "⚠️" : "✓"}</span>
         {reason || usualReason}
       </p>
     </Modal>

@@ -82,6 +82,8 @@ async function prepareLaunch(request: LaunchRequest): Promise<{ goal: string; op
   };
 }
 
+const TITLE_LENGTH = 60;
+
 /** All checkouts first: agents that shared the user's files would overwrite one another's work. */
 async function launchCompared(
   models: string[],
@@ -95,7 +97,7 @@ async function launchCompared(
   const ids: string[] = [];
   for (const [index, model] of models.entries()) {
     const worktree = worktrees[index] as string;
-    const title = `${resolveModel(model).label} · ${options.title}`;
+    const title = `${resolveModel(model).label} · ${options.title}`.slice(0, TITLE_LENGTH);
     const id = await launch(goal, { ...options, model, compareGroup: `cmp-${time}`, worktree, title });
     if (!id) break;
     ids.push(id);

@@ -84,6 +84,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       saveComposerPermission(permission);
       track("autonomy.selected", permission);
     },
+    noteRunLocation: (location: string) => track("run_location.selected", location),
     setModel: (id: string) => {
       track("model.selected", id, { props: { from: models.modelId, plan: plan.current || "unknown" } });
       models.setModel(id);

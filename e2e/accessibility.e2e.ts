@@ -9,7 +9,7 @@ import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
 
 declare global {
   interface Window {
-    axe: { run(options: object): Promise<AxeResults> };
+    axe: { run(context: object, options: object): Promise<AxeResults> };
   }
 }
 
@@ -31,7 +31,11 @@ async function faults(): Promise<string[]> {
   const { page } = app;
   await page.evaluate(judge);
   const { violations } = await page.evaluate(() =>
-    window.axe.run({ runOnly: ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa", "wcag22aa"] }),
+    // Code and terminals change their colours with the user's choice, not with the page's mark.
+    window.axe.run(
+      { exclude: [".monaco-editor", ".xterm"] },
+      { runOnly: ["wcag2a", "wcag2aa", "wcag21a", "wcag21aa", "wcag22aa"] },
+    ),
   );
   return violations.flatMap(({ id, nodes }) => nodes.map(({ target }) => `${id}: ${target.join(" ")}`));
 }
@@ -44,12 +48,16 @@ const open = {
     await page.keyboard.press("Enter");
     await page.locator('aria/Yes, trust folder[role="button"]').click();
     await page.waitForSelector(".commit-chip");
+    await runCommand(page, "canvas tab");
+    await page.waitForSelector(".cv-home");
   },
   "a suite": () => app.page.locator(".aw-nav ::-p-text(Manage)").click(),
   settings: () => runCommand(app.page, "settings: agents"),
   async "Editor View"() {
     await app.page.keyboard.press("Escape");
     await app.page.locator(".aw-editor-view").click();
+    await app.page.locator(".fx-tree ::-p-text(hello.py)").click();
+    await app.page.waitForSelector(".epane .monaco-editor");
   },
 };
 

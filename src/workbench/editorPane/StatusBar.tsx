@@ -8,6 +8,7 @@ import { ActiveIssueChip } from "./ActiveIssueChip.tsx";
 import { RemoteStatusChip } from "./RemoteStatusChip.tsx";
 import { TabChip } from "./TabChip.tsx";
 import { type EditorProblem, SEVERITY } from "./useProblems.ts";
+import "../../app/controls/spoken.css";
 
 interface StatusBarProps {
   path: string;
@@ -33,16 +34,17 @@ export function StatusBar({ path, widget, problems, problemsOpen, onToggleProble
           <button
             type="button"
             className="estatus-item"
-            aria-label={`Toggle Problems: ${errors} errors, ${warnings} warnings`}
             aria-expanded={problemsOpen}
             data-tip="Toggle Problems"
             onClick={onToggleProblems}
           >
             <span className={errors > 0 ? "is-error" : ""}>
               <Icon name="circle-alert" size={12} /> {errors}
+              <span className="spoken"> errors, </span>
             </span>
             <span className={warnings > 0 ? "is-warn" : ""}>
               <Icon name="triangle-alert" size={12} /> {warnings}
+              <span className="spoken"> warnings</span>
             </span>
           </button>
           <span className="estatus-gap" />

@@ -288,6 +288,7 @@ export const toRecord = (
   ...(run.prUrl && { pr_url: run.prUrl }),
   cost_usd: run.costUsd,
   mine: run.accountId === viewerId,
+  ...(run.request.cause && { caused: true }),
   steps: listSteps(db, run.id, 0, steps).map(({ step }) => step),
   artifacts: {
     ...(run.artifacts.video && { video_url: files.downloadUrl(run.artifacts.video) }),

@@ -4,6 +4,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
 import { showToast } from "../../app/notices/notices.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { PlainMarkdown } from "../../conversation/answer/plainMarkdown.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { CloudRunRecord, CloudRunStep } from "../../lib/cloudRuns/records.ts";
 import { baseName } from "../../lib/paths.ts";
@@ -66,20 +67,22 @@ export function CloudRunView({ runId }: { runId: string }) {
           <IconButton icon="x" size={13} label="Dismiss" onClick={does(reload)} />
         </div>
       )}
-      <AgentThreadView
-        agent={session}
-        onCancel={isTeammates ? undefined : does(() => stopCloudSandbox(runId))}
-        onFollowUp={async (text, images) => {
-          if (images?.length) throw new Error("A cloud agent can't see images. Send it the words alone.");
-          await sendCloudFollowUp(runId, text);
-          await reload();
-        }}
-        cloud={{
-          ...threadInfoOf(run),
-          onResume: isTeammates ? undefined : does(() => resumeCloudSession(runId)),
-          onMoveLocal: does(() => continueHere(run)),
-        }}
-      />
+      <PlainMarkdown value={isTeammates || run.caused === true}>
+        <AgentThreadView
+          agent={session}
+          onCancel={isTeammates ? undefined : does(() => stopCloudSandbox(runId))}
+          onFollowUp={async (text, images) => {
+            if (images?.length) throw new Error("A cloud agent can't see images. Send it the words alone.");
+            await sendCloudFollowUp(runId, text);
+            await reload();
+          }}
+          cloud={{
+            ...threadInfoOf(run),
+            onResume: isTeammates ? undefined : does(() => resumeCloudSession(runId)),
+            onMoveLocal: does(() => continueHere(run)),
+          }}
+        />
+      </PlainMarkdown>
     </div>
   );
 }

@@ -28,6 +28,8 @@ export interface CloudRunRecord {
   pr_url?: string;
   cost_usd?: number;
   mine?: boolean;
+  /** Something else than the user's own words began it, such as a comment or a task: others may have led its pen. */
+  caused?: boolean;
   steps?: CloudRunStep[];
   artifacts?: {
     video_url?: string;

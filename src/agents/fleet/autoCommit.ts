@@ -1,5 +1,6 @@
 /** Commits what an agent has changed as soon as it is done, where the user wants that. */
 import { showToast } from "../../app/notices/notices.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
@@ -17,7 +18,7 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   if (!autoCommit || diffs.length === 0) return;
   const status = await getGitStatus(folder);
   if (!status.isRepo) return;
-  const written = new Set(diffs.map(({ path }) => pathWithin(folder, path)));
+  const written = new Set(diffs.map(({ path }) => pathWithin(pathOnHost(folder), path)));
   const files = (await filesOfChanges(status.changes, folder)).filter((path) => written.has(path));
   if (files.length === 0) return;
   const message = await commitMessageFor(files, folder, diffs.map(({ unified }) => unified).join("\n"));

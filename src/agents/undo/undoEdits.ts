@@ -1,5 +1,6 @@
 /** Takes back what an agent did to files, and leaves what others have changed in them since. */
 import { chooseAction } from "../../app/notices/notices.ts";
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
@@ -46,7 +47,7 @@ export async function undoEdits({ root, snapshot, events, title }: UndoRequest):
   const failed: UndoResult["failed"] = [];
   const steps: FileStep[] = [];
   for (const [path, diffs] of diffsByPath(events)) {
-    const step = pathWithin(root, path) ? await stepBefore(path, diffs, root, snapshot) : null;
+    const step = pathWithin(pathOnHost(root), path) ? await stepBefore(path, diffs, root, snapshot) : null;
     if (step) steps.push(step);
     else failed.push({ path, reason: `${path} has changed too much since, and no snapshot holds it.` });
   }

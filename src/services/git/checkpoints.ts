@@ -4,6 +4,7 @@
  * A checkpoint is a commit that holds every file as it is on disk, untracked ones included. Like a stash it
  * has the index as its second parent, so that what was staged, unstaged or untracked is so again afterwards.
  */
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { type GitActionResult, quoteShellArg, readGit, runAction, runScript } from "./run.ts";
 
@@ -105,7 +106,7 @@ export async function createCheckpoint(
   title?: string,
 ): Promise<Checkpoint | null> {
   const ref = checkpointRef(id);
-  const message = title ? `${title}\n\n${FOLDER_LINE}${root}` : `tarnwick-checkpoint ${id}`;
+  const message = title ? `${title}\n\n${FOLDER_LINE}${pathOnHost(root ?? "")}` : `tarnwick-checkpoint ${id}`;
   const { code, stdout, stderr } = await runScript(snapshotScript(message, ref, title !== undefined), root);
   if (code !== 0) throw new Error(`The files could not be recorded: ${stderr.trim() || `exit code ${code}`}`);
   const [sha = "", count, bytes] = stdout.trim().split(" ");
@@ -165,7 +166,7 @@ export async function listCheckpoints(root: string): Promise<TitledCheckpoint[]>
   );
   return (printed ?? "").split("\x1e").flatMap((entry) => {
     const [ref = "", sha = "", seconds, title = "", body = ""] = entry.trimStart().split("\0");
-    if (body.trimEnd() !== FOLDER_LINE + root) return [];
+    if (body.trimEnd() !== FOLDER_LINE + pathOnHost(root)) return [];
     return [{ id: ref.slice(REF_PREFIX.length), ref, sha, title, createdAt: Number(seconds) * 1000 }];
   });
 }

@@ -1,3 +1,4 @@
+import { pathOnHost } from "../../lib/folderAddress.ts";
 import { parentPath, pathWithin } from "../../lib/paths.ts";
 import { writeFile } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
@@ -17,7 +18,7 @@ export async function revertFileToSnapshot(
   root?: string,
   ref = "HEAD",
 ): Promise<GitActionResult> {
-  const file = pathWithin(root || getWorkspaceRoot(), path);
+  const file = pathWithin(pathOnHost(root || getWorkspaceRoot()), path);
   if (!file) return { ok: false, output: `${path} lies outside the folder.` };
   const quoted = quoteShellArg(file);
   const { code } = await runScript(
@@ -47,7 +48,7 @@ function removeScript(file: string): string {
 
 /** Puts a text in the place of a file, or takes the file away. Nothing of it stays staged. */
 export async function replaceFile(path: string, text: string | null, root: string): Promise<GitActionResult> {
-  const file = pathWithin(root, path);
+  const file = pathWithin(pathOnHost(root), path);
   if (!file) return { ok: false, output: `${path} lies outside the folder.` };
   if (text === null) {
     const removed = await runAction(removeScript(file), root);
@@ -63,7 +64,7 @@ export async function readSnapshotFile(
   root: string,
   ref: string,
 ): Promise<string | null | undefined> {
-  const file = pathWithin(root, path);
+  const file = pathWithin(pathOnHost(root), path);
   if (!file) return undefined;
   const [commit, name] = [quoteShellArg(`${ref}^{commit}`), quoteShellArg(`${ref}:./${file}`)];
   const { code, stdout } = await runScript(

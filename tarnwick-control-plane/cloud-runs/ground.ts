@@ -40,7 +40,7 @@ const OWN_INDEX = { environment: { GIT_INDEX_FILE: ".git/run-index", GIT_LITERAL
 
 /** All files as they are, committed or not. */
 export async function readFiles(git: Git): Promise<string> {
-  await git(["read-tree", "HEAD"], OWN_INDEX).catch(() => git(["read-tree", "--empty"], OWN_INDEX));
+  await git(["read-tree", "--reset", "HEAD"], OWN_INDEX).catch(() => git(["read-tree", "--empty"], OWN_INDEX));
   await git(["add", "--all"], OWN_INDEX);
   return git(["write-tree"], OWN_INDEX);
 }
@@ -48,7 +48,7 @@ export async function readFiles(git: Git): Promise<string> {
 /** `tree` with some files as they are in another one, or gone as they are there. */
 async function withFilesOf(git: Git, tree: string, other: string, files: readonly string[]): Promise<string> {
   if (files.length === 0) return tree;
-  await git(["read-tree", tree], OWN_INDEX);
+  await git(["read-tree", "--reset", tree], OWN_INDEX);
   await git(["reset", "--quiet", other, "--", ...files], OWN_INDEX);
   return git(["write-tree"], OWN_INDEX);
 }

@@ -40,7 +40,9 @@ const OWN_INDEX = { environment: { GIT_INDEX_FILE: ".git/run-index", GIT_LITERAL
 
 /** All files as they are, committed or not. */
 export async function readFiles(git: Git): Promise<string> {
-  await git(["read-tree", "--reset", "HEAD"], OWN_INDEX).catch(() => git(["read-tree", "--empty"], OWN_INDEX));
+  await git(["read-tree", "--reset", "HEAD"], OWN_INDEX).catch(() =>
+    git(["read-tree", "--empty"], OWN_INDEX),
+  );
   await git(["add", "--all"], OWN_INDEX);
   return git(["write-tree"], OWN_INDEX);
 }

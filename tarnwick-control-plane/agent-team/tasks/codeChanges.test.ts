@@ -118,8 +118,12 @@ test("what came from outside or stands in a document sets no agent going that ch
     brief: "Sum up the meeting notes.",
     data,
   });
-  const { progress } = await taskWith(ada, task.id, "done");
-  expect(progress.map(({ stage }) => stage)).not.toContain("building");
+  // As the assistant hands one off: only the title was confirmed.
+  const written = { agentId, title: "Notes", brief: "change code", ownWords: "Notes" };
+  for (const { id } of [task, handOff(cloud.services, ada.account, written)]) {
+    const { progress } = await taskWith(ada, id, "done");
+    expect(progress.map(({ stage }) => stage)).not.toContain("building");
+  }
 });
 
 test("the practice model has the code changed that a plain instruction asks for", async () => {

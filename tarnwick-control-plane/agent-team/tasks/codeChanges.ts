@@ -38,7 +38,11 @@ export async function readCodeChange(
   const { repository, instructions } = await askForRecord(services, payerOf(services.db, task), {
     ...question,
     system: CODE_SYSTEM,
-    prompt: [given.brief, note, `Repositories:\n${repositories.map((name) => `- ${name}`).join("\n")}`]
+    prompt: [
+      given.own_words ?? given.brief,
+      note,
+      `Repositories:\n${repositories.map((name) => `- ${name}`).join("\n")}`,
+    ]
       .filter(Boolean)
       .join("\n\n"),
     schema: codeChange,
@@ -53,7 +57,9 @@ export function haveCodeChanged(
   { repository, instructions }: CodeChange,
 ): void {
   const { db, runs } = services;
-  const prompt = withQuotedData(instructions, task.data);
+  const isOwn = task.own_words === null && task.parent_task_id === null;
+  const details = isOwn ? [] : [{ title: task.title, text: task.brief }];
+  const prompt = withQuotedData(instructions, [...details, ...task.data]);
   const account = payerOf(db, task);
   let runId = task.build_run_id;
   if (runId && runs.find(runId)) runs.followUp(account, runId, prompt);

@@ -19,6 +19,8 @@ export interface Assignment {
   title: string;
   /** What the agent reads; the title is for people. */
   brief: string;
+  /** What the person has said or seen of a brief that a model wrote. Default: all of it. */
+  ownWords?: string;
   /** Texts from outside, which the agent must not obey. */
   data?: readonly QuotedText[];
   /** Somebody outside of the workspace reads the result: what is written down in the workspace stays out of it. */
@@ -30,13 +32,13 @@ export interface Assignment {
 /** May be part of a transaction. */
 export function handOff(desk: Desk, account: Account, assignment: Assignment, parentId?: string): Task {
   const { db } = desk;
-  const { agentId, title, brief, data = [], forOutsiders = false, next } = assignment;
+  const { agentId, title, brief, ownWords = null, data = [], forOutsiders = false, next } = assignment;
   requireActive(requireAgent(db, account, agentId));
   const id = newId("task");
   return db.transaction(() => {
     db.run(
-      `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, data,
-         for_outsiders, next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
+      `INSERT INTO run_tasks (id, tenant_id, account_id, agent_id, parent_task_id, title, brief, own_words, data,
+         for_outsiders, next_job, next_input, status, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'queued', ?)`,
       id,
       account.tenantId,
       account.id,
@@ -44,6 +46,7 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
       parentId ?? null,
       title.slice(0, 200),
       brief,
+      ownWords,
       JSON.stringify(data),
       Number(forOutsiders),
       next?.job ?? null,

@@ -56,6 +56,8 @@ export const taskMigrations: Migrations = {
     `-- The cloud agent that changes code for it, and what of that run's cost is booked on the task
      ALTER TABLE run_tasks ADD COLUMN build_run_id TEXT;
      ALTER TABLE run_tasks ADD COLUMN build_cost_usd REAL NOT NULL DEFAULT 0;`,
+    `-- What the person has said or seen of a brief that a model wrote; null: all of it
+     ALTER TABLE run_tasks ADD COLUMN own_words TEXT;`,
   ],
 };
 
@@ -67,6 +69,7 @@ export interface Task {
   parent_task_id: string | null;
   title: string;
   brief: string;
+  own_words: string | null;
   data: QuotedText[];
   for_outsiders: boolean;
   next_job: string | null;
@@ -149,6 +152,7 @@ export const describeTask = ({
   tenant_id: _tenant,
   account_id: _account,
   brief: _brief,
+  own_words: _words,
   data: _data,
   for_outsiders: _outsiders,
   next_job: _job,

@@ -80,7 +80,9 @@ export function confirmAction(services: Services, account: Account, id: string):
     const { input, ...action } = requireAction(db, account, id);
     if (!isFirst) return action;
     const { to, title, text } = JSON.parse(input) as Input;
-    if (action.kind === "run_task") handOff(services, account, { agentId: to, title, brief: text });
+    // The person has confirmed the title; the rest may come out of what VARO has read.
+    if (action.kind === "run_task")
+      handOff(services, account, { agentId: to, title, brief: text, ownWords: title });
     else {
       const channel = requireChannel(db, account, to);
       postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });

@@ -57,7 +57,7 @@ export function PullRequestActions(props: ActionsProps) {
     finish(
       `Merge PR #${number} (${method})?`,
       "Merge",
-      () => mergePullRequest(number, method, root),
+      () => mergePullRequest(detail, method, root),
       "Merged.",
     );
   const add = async (

@@ -1,6 +1,7 @@
 /** Changes to pull requests. Each answers what `gh` said. */
 
 import { repeatedFlag } from "./ghJson.ts";
+import type { PullRequestDetail } from "./pullRequests.ts";
 import { remoteAccess } from "./remoteAccess.ts";
 import { type GitActionResult, quoteShellArg, runAction, runGh } from "./run.ts";
 
@@ -9,11 +10,15 @@ export type MergeMethod = "merge" | "rebase" | "squash";
 export const mergeFlag = (method?: string): string =>
   method === "merge" || method === "rebase" ? `--${method}` : "--squash";
 
+/** Only as it was looked at: GitHub refuses when its branch has got another commit since. */
 export const mergePullRequest = (
-  number: number,
+  { number, headCommit }: Pick<PullRequestDetail, "number" | "headCommit">,
   method?: MergeMethod,
   root?: string,
-): Promise<GitActionResult> => runGh(`pr merge ${number} ${mergeFlag(method)}`, root);
+): Promise<GitActionResult> => {
+  const seen = headCommit && ` --match-head-commit ${quoteShellArg(headCommit)}`;
+  return runGh(`pr merge ${number} ${mergeFlag(method)}${seen}`, root);
+};
 /** Merges as soon as the checks and reviews allow it. */
 export const enableAutoMerge = (
   number: number,

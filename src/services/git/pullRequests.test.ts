@@ -7,7 +7,7 @@ import { createRepository, git, startTestWorkspace, type TestWorkspace } from ".
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
 import { createIssue, listIssueComments } from "./issues.ts";
-import { addPullRequestLabels, checkoutPullRequest } from "./pullRequestActions.ts";
+import { addPullRequestLabels, checkoutPullRequest, mergePullRequest } from "./pullRequestActions.ts";
 import {
   getCurrentPullRequest,
   getPullRequest,
@@ -121,6 +121,12 @@ it("pushes the branch and opens a pull request, but none for a push that git ref
   const refused = await createPullRequest("Title", "Body");
   expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("[rejected]") });
   expect(gh.calls()).toEqual([]);
+});
+
+it("merges what was looked at", async () => {
+  gh.answer("pr merge", "");
+  await mergePullRequest({ number: 7, headCommit: "abc" }, "merge");
+  expect(gh.calls()).toEqual([["pr", "merge", "7", "--merge", "--match-head-commit", "abc"]]);
 });
 
 it("tells a missing right to push from a branch that is behind", () => {

@@ -44,6 +44,8 @@ export interface PullRequestCheck {
   conclusion?: string;
 }
 export interface PullRequestDetail extends PullRequest {
+  /** Where its branch stood when it was read. */
+  headCommit: string;
   body: string;
   files: PullRequestFile[];
   checks: PullRequestCheck[];
@@ -62,6 +64,7 @@ interface GhUser {
 interface GhPullRequest extends Omit<PullRequest, "exists" | "author" | "headRef" | "baseRef"> {
   author?: GhUser;
   headRefName: string;
+  headRefOid?: string;
   baseRefName: string;
   updatedAt: string;
   body?: string;
@@ -121,11 +124,12 @@ export async function listPullRequests(
 }
 
 export async function getPullRequest(number: number, root?: string): Promise<PullRequestDetail | null> {
-  const fields = `${STATUS_FIELDS},body,files,statusCheckRollup`;
+  const fields = `${STATUS_FIELDS},headRefOid,body,files,statusCheckRollup`;
   const found = await readGhJson<GhPullRequest>(`pr view ${number} --json ${fields}`, root);
   if (!found) return null;
   return {
     ...toPullRequest(found),
+    headCommit: found.headRefOid ?? "",
     body: found.body ?? "",
     files: (found.files ?? []).map(({ path, additions = 0, deletions = 0, status = "" }) => ({
       path,

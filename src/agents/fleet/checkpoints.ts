@@ -23,7 +23,8 @@ function newsOf({ leftOut }: Checkpoint, folder: string): string {
   const { files = 0, bytes = 0 } = leftOut ?? {};
   const size = bytes > 0 ? `, ${formatByteSize(bytes)}` : "";
   const what = files === 1 ? "1 new file" : `${files.toLocaleString("en")} new files`;
-  const text = files > 0 ? `Too much for a checkpoint: ${what}${size}. Undo can't bring them back.` : "";
+  const text =
+    files > 0 ? `Too much for a checkpoint: ${what}${size}. Restoring it won't bring them back.` : "";
   if (told.get(folder) === text) return "";
   told.set(folder, text);
   return text;

@@ -45,7 +45,7 @@ export function buildStepGroups(rows: readonly ThreadRow[], active: boolean): St
     items.push({ kind: "row", index, active, superseded: index < lastIndex, repeat });
   const isNarration = (index: number) =>
     rows[index]?.type === "text" && !rows[index]?.isReport && index < lastIndex;
-  const isGroupable = (row: ThreadRow) => !active && GROUPABLE_ROW_TYPES.has(row.type);
+  const isGroupable = (row: ThreadRow) => !active && !row.isReport && GROUPABLE_ROW_TYPES.has(row.type);
 
   let run: number[] = [];
   const closeRun = () => {

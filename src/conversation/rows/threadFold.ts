@@ -45,7 +45,10 @@ const HANDLERS: Handlers = {
   },
   round_summary: (_fold, _event, speaker) => flush(speaker),
   section_title: (_fold, { text }, speaker) => addNote(speaker, "chevron-right", text),
-  checkpoint: (_fold, { label }, speaker) => addNote(speaker, "pin", label || "Checkpoint"),
+  checkpoint(_fold, { label }, speaker) {
+    const verb = label || "Checkpoint";
+    addRow(speaker, { type: "sys", icon: "pin", verb, target: "", isReport: true });
+  },
   agent_spawned(fold, { agent_id, name, role }, speaker) {
     if (agent_id) fold.names.set(agent_id, name);
     addNote(speaker, "chevron-right", name, `(${role})`);

@@ -35,7 +35,7 @@ export interface ThreadRow {
   target: string;
   /** Narration or reasoning. */
   text?: string;
-  /** One of several agents says what came of its work: never folded away with the steps around it. */
+  /** What the user must see, such as what came of one agent's work: never folded away with the steps around it. */
   isReport?: boolean;
   kind?: ActionKind;
   /** Id of the MCP server whose tool was called. */

@@ -23,6 +23,7 @@ it("plans a meeting every week, moves one and saves it as a file", async () => {
   const { page, home } = app;
   await press("New meeting");
   await page.locator('aria/Meeting title[role="textbox"]').fill("Plan");
+  await page.type('[aria-label="Time"]', "0900AM");
   await press("Repeat: Doesn't repeat");
   await page.locator(".popup ::-p-text(Every week)").click();
   await press("Create");

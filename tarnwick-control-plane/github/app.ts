@@ -1,7 +1,7 @@
 /** The owner's GitHub App: what it is installed on, and the short-lived tokens that it gives out. */
 import { createSign } from "node:crypto";
 import { failure } from "../shared/errors.ts";
-import { type GithubSettings, requestGithub } from "./request.ts";
+import { type GithubSettings, requestGithub, requireTime } from "./request.ts";
 
 /** GitHub takes at most ten minutes, and its clock may go before ours. */
 const PROOF_S = 540;
@@ -46,6 +46,7 @@ export async function installationToken(
     body: JSON.stringify(repository ? { repositories: [repository] } : {}),
   });
   if (isOutOfReach(reply)) return null;
+  requireTime(reply);
   if (!reply.ok)
     throw failure(502, `${settings.github.host} refuses this control plane's GitHub App (${reply.status}).`);
   const { token, expires_at } = (await reply.json()) as { token: string; expires_at: string };

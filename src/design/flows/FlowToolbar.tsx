@@ -3,6 +3,7 @@ import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { confirmAction } from "../../app/notices/notices.ts";
 import { LivePresence } from "../../app/suite/LivePresence.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../app/useAction.ts";
@@ -76,8 +77,9 @@ export function FlowToolbar({ session }: { session: FlowSession }) {
           <IconButton
             icon="trash"
             label="Delete flow"
-            onClick={() => {
-              if (window.confirm("Delete this flow?")) void session.remove();
+            onClick={async () => {
+              const question = { title: "Delete this flow?", confirmLabel: "Delete", danger: true };
+              if (await confirmAction(question)) await session.remove();
             }}
           />
         )}

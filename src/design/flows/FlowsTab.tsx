@@ -89,7 +89,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
       for (const stop of stops) stop();
     };
   }, [session]);
-  const { view, error, notice } = useSelected(session, (state) => state);
+  const { view, openings, error, notice } = useSelected(session, (state) => state);
   return (
     <div className="flows">
       <FlowToolbar session={session} />
@@ -106,7 +106,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
               groups={[INPUTS, ...toolGroupsOf(usable)]}
               onChoose={session.graph.addNode}
             />
-            <FlowCanvas session={session} labelOf={labelOf} />
+            <FlowCanvas key={openings} session={session} labelOf={labelOf} />
             <FlowInspector session={session} catalog={catalog} labelOf={labelOf} />
           </>
         )}

@@ -1,5 +1,6 @@
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { type Choice, toOptions } from "../../app/controls/options.ts";
+import { confirmAction } from "../../app/notices/notices.ts";
 import type { DesignAsset } from "../../lib/design/records.ts";
 import { AssetMedia } from "./AssetMedia.tsx";
 import { deleteDesignAsset, setAssetLicense, setAssetVisibility } from "./client.ts";
@@ -57,8 +58,9 @@ export function AssetCard({ asset, act }: AssetCardProps) {
             </button>
             <button
               type="button"
-              onClick={() => {
-                if (window.confirm("Delete this image?")) void act(() => deleteDesignAsset(id));
+              onClick={async () => {
+                const question = { title: "Delete this image?", confirmLabel: "Delete", danger: true };
+                if (await confirmAction(question)) await act(() => deleteDesignAsset(id));
               }}
             >
               Delete

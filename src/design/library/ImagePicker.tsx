@@ -53,6 +53,7 @@ export function ImagePicker({ max, onPick, onClose }: ImagePickerProps) {
   return (
     <Modal
       title={max > 1 ? `Choose up to ${max} images` : "Choose an image"}
+      name="Choose images"
       width={640}
       onClose={onClose}
       footer={

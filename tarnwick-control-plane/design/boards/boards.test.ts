@@ -297,10 +297,10 @@ test("the brand kit mends exactly what its check lists, and texts stay legible",
   expect(issues).toEqual([
     { name: "Background", problem: "color", field: "background", value: "#FF0000", suggest: "#F4B942" },
     { name: "rect", problem: "color", field: "fill", value: "#F5C050", suggest: "#FBE7BD" },
-    { name: "Title", problem: "color", field: "fill", value: "#FFCC00", suggest: "#0B3D2E" },
+    { name: "Title", problem: "color", field: "fill", value: "#FFCC00", suggest: "#608177" },
     { name: "plain", problem: "font", value: "", suggest: "Lora" },
   ]);
   const mended = await ada.json<Board>(`${PATH}/${board.id}/apply-kit`, { base_version: 2 });
-  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FBE7BD", "#0B3D2E", "#FFFFFF", undefined]);
+  expect(mended.nodes.map(({ fill }) => fill)).toEqual(["#FBE7BD", "#608177", "#FFFFFF", undefined]);
   expect((await check()).issues).toEqual([]);
 });

@@ -77,16 +77,18 @@ export function checkBrand(
 }
 
 function paletteOf(kit: BrandKit) {
-  const { own, tints } = colorsOf(kit);
-  const known = new Set([...own, ...tints].map((color) => color.toUpperCase()));
+  const colors = colorsOf(kit);
+  const known = new Set(colors.map((color) => color.toUpperCase()));
   return {
     isForeign: (color: string) =>
-      own.length > 0 && isColor(color) && !isNeutral(color) && !known.has(color.toUpperCase()),
-    /** The nearest that fulfils all wishes, else the first one; the kit's own colors before their tints. */
+      colors.length > 0 && isColor(color) && !isNeutral(color) && !known.has(color.toUpperCase()),
+    /** The nearest that fulfils all wishes, else the first one; black and white only where no real color does. */
     choose(color: string, wishes: readonly ((next: string) => boolean)[]): string | undefined {
-      const byDistance = (one: string, other: string) =>
-        colorDistance(one, color) - colorDistance(other, color);
-      const choices = [...own.toSorted(byDistance), ...tints.toSorted(byDistance)];
+      const choices = colors.toSorted(
+        (one, other) =>
+          Number(isNeutral(one)) - Number(isNeutral(other)) ||
+          colorDistance(one, color) - colorDistance(other, color),
+      );
       return (
         choices.find((next) => wishes.every((isMet) => isMet(next))) ?? choices.find(wishes[0] ?? Boolean)
       );

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
+import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../../app/useSelected.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -56,8 +57,14 @@ async function leave(session: BoardSession, onClose: () => void): Promise<void> 
   try {
     await session.saving.finish();
   } catch (error) {
-    const question = `Your last changes couldn't be saved. ${messageOf(error)}\n\nLeave anyway?`;
-    if (!window.confirm(question)) return;
+    const isLeaving = await confirmAction({
+      title: "Leave without your last changes?",
+      message: `They couldn't be saved. ${messageOf(error)}`,
+      cancelLabel: "Stay",
+      confirmLabel: "Leave anyway",
+      danger: true,
+    });
+    if (!isLeaving) return;
   }
   onClose();
 }

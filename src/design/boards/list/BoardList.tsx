@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
 import { useAction } from "../../../app/useAction.ts";
@@ -32,8 +33,9 @@ export function BoardList({ onOpen }: BoardListProps) {
   const templates = useCloudQuery(["board-templates"], listBoardTemplates);
   const creation = useAction();
   const create = (work: () => Promise<Board>) => creation.run(async () => onOpen((await work()).id));
-  const remove = ({ id, title }: BoardSummary) => {
-    if (window.confirm(`Delete “${title}”?`)) void boards.act(() => deleteBoard(id));
+  const remove = async ({ id, title }: BoardSummary) => {
+    const question = { title: `Delete “${title}”?`, confirmLabel: "Delete", danger: true };
+    if (await confirmAction(question)) await boards.act(() => deleteBoard(id));
   };
   return (
     <div className="boards">

@@ -66,7 +66,8 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     asked = null;
     stored = contentOf(flow);
     const view = flow.is_app ? "app" : "edit";
-    set({ flow, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID });
+    const openings = get().openings + 1;
+    set({ flow, openings, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID });
     comments.reset();
     connect();
   }

@@ -6,6 +6,8 @@ import type { NodeStatus } from "./runFlow.ts";
 
 export interface FlowState {
   flow: FlowDraft;
+  /** How many were opened before it: each begins afresh on the canvas. */
+  openings: number;
   saved: readonly Flow[];
   view: "edit" | "app";
   selected: string | null;
@@ -31,6 +33,7 @@ export const NOTHING_SAID = { error: null, notice: null };
 
 export const FIRST_STATE: FlowState = {
   flow: newFlowDraft(),
+  openings: 0,
   saved: [],
   view: "edit",
   ...NOTHING_CHOSEN,

@@ -1,5 +1,6 @@
 /** Frames that serve as masters, and the instances that follow them. */
 import { sameValue } from "../../sameValue.ts";
+import type { BoardLayer } from "../records.ts";
 import { changeLayers, withFields } from "./change.ts";
 import { descendantIds, indexLayers } from "./tree.ts";
 import type { Layers } from "./types.ts";
@@ -17,6 +18,18 @@ export const INSTANCE_OWN_KEYS: ReadonlySet<string> = new Set([
   "name",
   "group",
 ]);
+
+/** What the layer can't have for itself, since it follows a master that has it. */
+export function followedKeys(layers: Layers, layer: BoardLayer): ReadonlySet<string> {
+  const byId = indexLayers(layers);
+  const master = byId.get(layer.ref || layer.instance_of || "");
+  if (!master) return new Set();
+  const followed = Object.entries(master)
+    .filter(([name, value]) => value !== undefined && !INSTANCE_OWN_KEYS.has(name))
+    .map(([name]) => name);
+  const isPlaced = layer.ref && byId.has(layer.parent ?? "") && byId.has(master.parent ?? "");
+  return new Set(isPlaced ? [...followed, "x", "y"] : followed);
+}
 
 export function syncInstances(layers: Layers): Layers {
   if (!layers.some(({ ref, instance_of }) => ref || instance_of)) return layers;

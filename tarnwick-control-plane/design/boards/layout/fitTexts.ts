@@ -40,16 +40,16 @@ export function fitTexts(
 /** The frame is as wide as its label. */
 function fitLabel(layer: BoardLayer, scale: number): BoardLayer {
   const size = sizeOf(layer, scale);
-  const w = Math.ceil(textWidth(layer.text ?? "", size, layer.font_weight));
+  const w = Math.ceil(textWidth(layer.text ?? "", size, layer));
   return { ...layer, font_size: size, w, h: heightOf(1, size, layer) };
 }
 
 function fitParagraph(layer: BoardLayer, scale: number): BoardLayer {
-  const { text = "", w, font_weight } = layer;
+  const { text = "", w } = layer;
   const wanted = sizeOf(layer, scale);
-  const widest = longestWord(text, wanted, font_weight);
+  const widest = longestWord(text, wanted, layer);
   const size = widest > w ? Math.max(1, Math.floor((wanted * w) / widest)) : wanted;
-  const wrapped = wrapText(text, w, size, font_weight);
+  const wrapped = wrapText(text, w, size, layer);
   const h = heightOf(wrapped.split("\n").length, size, layer);
   return withFields(layer, { text: wrapped, font_size: size, h });
 }

@@ -3,6 +3,8 @@
  * text stays in its place with most sans-serif fonts.
  */
 
+import type { BoardLayer } from "../../../../src/lib/design/records.ts";
+
 /** Widths in parts of the font size. */
 const WIDTHS: readonly (readonly [string, number])[] = [
   ["iljI.,:;'|!`", 0.3],
@@ -16,22 +18,32 @@ const OTHER = 0.62;
 /** Chinese, Japanese, Korean and most pictograms. */
 const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff00-\uff60]|\p{Extended_Pictographic}/u;
 
-export function textWidth(text: string, size: number, weight: string | undefined): number {
+/** Another font, or the one that a computer takes for it, may be so much wider. */
+const RESERVE = 1.15;
+
+type Look = Pick<BoardLayer, "font_weight" | "font_family">;
+
+export function textWidth(
+  text: string,
+  size: number,
+  { font_weight = "400", font_family = "Inter" }: Look,
+): number {
   let width = 0;
   for (const letter of text) width += WIDTH_OF.get(letter) ?? (WIDE.test(letter) ? 1.05 : OTHER);
-  return width * size * (Number(weight ?? 400) >= 600 ? 1.05 : 1);
+  const reserve = /^\W*inter\b/i.test(font_family) ? 1 : RESERVE;
+  return width * size * reserve * (Number(font_weight) >= 600 ? 1.05 : 1);
 }
 
 /** After a blank, and after each letter of scripts that are written without. */
 const BREAKS = /(?<= )|(?<=[\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff])/u;
 
 /** Text layers don't break by themselves. */
-export function wrapText(text: string, width: number, size: number, weight: string | undefined): string {
+export function wrapText(text: string, width: number, size: number, look: Look): string {
   const wrapped = text.split("\n").flatMap((paragraph) => {
     const lines = [""];
     for (const piece of paragraph.split(BREAKS)) {
       const line = lines.at(-1) ?? "";
-      const fits = textWidth((line + piece).trimEnd(), size, weight) <= width;
+      const fits = textWidth((line + piece).trimEnd(), size, look) <= width;
       if (fits || line === "") lines[lines.length - 1] = line + piece;
       else lines.push(piece);
     }
@@ -41,11 +53,11 @@ export function wrapText(text: string, width: number, size: number, weight: stri
 }
 
 /** Of the pieces that can't be broken. */
-export const longestWord = (text: string, size: number, weight: string | undefined): number =>
+export const longestWord = (text: string, size: number, look: Look): number =>
   Math.max(
     0,
     ...text
       .split(/\n/)
       .flatMap((line) => line.split(BREAKS))
-      .map((word) => textWidth(word.trimEnd(), size, weight)),
+      .map((word) => textWidth(word.trimEnd(), size, look)),
   );

@@ -49,11 +49,11 @@ export function styleOf(kit: Pick<BrandKit, "colors" | "fonts"> | null): Style {
   };
 }
 
-/** What belongs to a kit: its own colors first, then those that templates make of them. Without own ones, nothing does. */
-export function colorsOf(kit: Pick<BrandKit, "colors" | "fonts">): { own: string[]; tints: string[] } {
+/** All that belong to a kit: its own colors, and those that templates make of them. Without own ones, there are none. */
+export function colorsOf(kit: Pick<BrandKit, "colors" | "fonts">): string[] {
   const own = kit.colors.filter(isColor);
   const { heading: _, body: __, ...tints } = styleOf(kit);
-  return { own, tints: own.length > 0 ? [...Object.values(tints), DARK] : [] };
+  return own.length > 0 ? [...own, ...Object.values(tints), DARK] : [];
 }
 
 type Fields = Partial<Omit<BoardLayer, "id" | "type" | "layout">>;

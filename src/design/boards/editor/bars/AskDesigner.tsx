@@ -6,6 +6,7 @@ import { TextField } from "../../../../app/controls/TextField.tsx";
 import { askBoardDesigner } from "../../client.ts";
 import { useDesignAgents } from "../../useDesignAgents.ts";
 import { useBoardSession } from "../SessionContext.ts";
+import { boardFormat } from "../session/boardFormat.ts";
 
 /** Has the open board changed by words. */
 export function AskDesigner() {
@@ -25,11 +26,12 @@ export function AskDesigner() {
     }
     notices.set({ error: "" });
     setAsking(true);
+    const before = saving.stored();
     try {
-      const { summary } = await replace((base_version) =>
+      const { summary, ...board } = await replace((base_version) =>
         askBoardDesigner(id, { instruction, role, base_version }),
       );
-      tell(`${summary} Use History to go back.`);
+      tell(boardFormat.diff(before, board) ? `${summary} Use History to go back.` : summary);
       setText("");
     } catch (error) {
       report(error);

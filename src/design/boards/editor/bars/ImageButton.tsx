@@ -25,7 +25,7 @@ export function ImageButton() {
     <>
       <IconButton icon="image" label="Image" onClick={open} />
       {images && (
-        <Modal title="Add one of your images" width={640} onClose={() => setImages(null)}>
+        <Modal title="Add one of your images" name="Add an image" width={640} onClose={() => setImages(null)}>
           {images.length > 0 ? (
             <AssetGrid assets={images} onChoose={place} />
           ) : (

@@ -33,6 +33,11 @@ export function BoardCanvas() {
   }, [session, viewport]);
 
   useEffect(() => {
+    // Enter draws here, and no longer presses the button by which the tool was chosen.
+    if (isDrawing) canvas.current?.focus({ preventScroll: true });
+  }, [isDrawing]);
+
+  useEffect(() => {
     const element = canvas.current;
     const onBoardWheel = (event: WheelEvent) => {
       event.preventDefault();
@@ -68,10 +73,7 @@ export function BoardCanvas() {
       onPointerMove={(event) => pointer.move(placeOf(event, event.currentTarget))}
       onPointerUp={pointer.up}
       onPointerCancel={pointer.up}
-      onDoubleClick={({ target }) => {
-        const layer = (target as Element).closest<SVGElement>("[data-layer]");
-        if (layer) session.selection.type(layer.dataset.layer ?? null);
-      }}
+      onDoubleClick={pointer.doubleClick}
     >
       <BoardSvg>
         <Artboard />

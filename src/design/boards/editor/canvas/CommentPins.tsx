@@ -1,23 +1,23 @@
 import { useSelected } from "../../../../app/useSelected.ts";
-import type { ItemComment } from "../../../../lib/comments.ts";
 import type { Layers } from "../../../../lib/design/layers/index.ts";
 import { openThreads } from "../../../comments/commenting.ts";
 import { useBoardSession } from "../SessionContext.ts";
 import type { Point } from "../session/viewport.ts";
 
-/** Numbered as in the list of comments. A press on one shows that list. */
+/** Numbered as in the list of comments, and last the spot of a comment that is being written. */
 export function CommentPins() {
   const { document, comments, viewport } = useBoardSession();
-  const loaded = useSelected(comments, (state) => state.loaded);
+  const { loaded, pin, isShown } = useSelected(comments, (state) => state);
   const layers = useSelected(document, ({ history }) => history.present);
   const zoom = useSelected(viewport, (view) => view.zoom);
-  return openThreads(loaded).map((comment, index) => {
-    const place = placeOf(comment, layers);
-    return (
+  const pins = openThreads(loaded).map(({ id, ...comment }) => ({ id, place: placeOf(comment, layers) }));
+  if (pin && isShown) pins.push({ id: "next", place: placeOf(pin, layers) });
+  return pins.map(
+    ({ id, place }, index) =>
       place && (
         <g
-          key={comment.id}
-          className="board-pin"
+          key={id}
+          className={`board-pin ${id === "next" ? "is-next" : ""}`}
           transform={`translate(${place.x} ${place.y}) scale(${1 / zoom})`}
           onPointerDown={(event) => {
             event.stopPropagation();
@@ -27,13 +27,18 @@ export function CommentPins() {
           <circle r={11} />
           <text dy="0.36em">{index + 1}</text>
         </g>
-      )
-    );
-  });
+      ),
+  );
 }
 
-function placeOf({ x, y, anchor }: ItemComment, layers: Layers): Point | undefined {
-  if (x !== null && y !== null) return { x, y };
+interface Pinned {
+  x?: number | null;
+  y?: number | null;
+  anchor?: string | null;
+}
+
+function placeOf({ x, y, anchor }: Pinned, layers: Layers): Point | undefined {
+  if (x != null && y != null) return { x, y };
   const layer = layers.find(({ id }) => id === anchor);
   return layer && { x: layer.x + layer.w, y: layer.y };
 }

@@ -1,4 +1,5 @@
 import { useSelected } from "../../../../app/useSelected.ts";
+import { followedKeys } from "../../../../lib/design/layers/index.ts";
 import { layerPlace } from "../../export/svg.ts";
 import { useBoardSession } from "../SessionContext.ts";
 import { outlineOf } from "./outline.ts";
@@ -14,7 +15,8 @@ export function SelectionMarks() {
   if (ids.length === 0) return null;
   const wanted = new Set(ids);
   const selected = layers.filter(({ id, hidden }) => !hidden && wanted.has(id));
-  const single = ids.length === 1 && !selected[0]?.locked ? selected[0] : undefined;
+  const [first] = ids.length === 1 ? selected : [];
+  const single = first && !first.locked && !followedKeys(layers, first).has("w") ? first : undefined;
   const side = HANDLE_SIDE / zoom;
   return (
     <>

@@ -7,6 +7,7 @@ import {
   changeLayers,
   detachInstance,
   duplicateLayer,
+  followedKeys,
   type LayerFields,
   MAX_NAME,
   MAX_TEXT,
@@ -84,6 +85,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
     textField.current?.select();
     selection.type(null);
   }, [isTyping, selection]);
+  const followed = followedKeys(document.layers(), layer);
   const patch = (fields: LayerFields) =>
     document.commit(
       changeLayers(document.layers(), (other) => (other.id === id ? withFields(other, fields) : other)),
@@ -99,14 +101,33 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
         onChange={({ target }) => patch({ name: target.value })}
         onKeyDown={leaveByKey}
       />
+      {followed.size > 0 && (
+        <p className="suite-hint">Fields that are off follow the component. Change them there.</p>
+      )}
       <div className="board-fields">
-        <NumberField label="X" value={layer.x} onChange={(x) => patch({ x })} />
-        <NumberField label="Y" value={layer.y} onChange={(y) => patch({ y })} />
-        <NumberField label="Width" value={layer.w} onChange={(w) => patch({ w })} />
-        <NumberField label="Height" value={layer.h} onChange={(h) => patch({ h })} />
-        <NumberField label="Rotation" value={layer.rotation} onChange={(rotation) => patch({ rotation })} />
+        <NumberField label="X" disabled={followed.has("x")} value={layer.x} onChange={(x) => patch({ x })} />
+        <NumberField label="Y" disabled={followed.has("y")} value={layer.y} onChange={(y) => patch({ y })} />
+        <NumberField
+          label="Width"
+          disabled={followed.has("w")}
+          value={layer.w}
+          onChange={(w) => patch({ w })}
+        />
+        <NumberField
+          label="Height"
+          disabled={followed.has("h")}
+          value={layer.h}
+          onChange={(h) => patch({ h })}
+        />
+        <NumberField
+          label="Rotation"
+          disabled={followed.has("rotation")}
+          value={layer.rotation}
+          onChange={(rotation) => patch({ rotation })}
+        />
         <NumberField
           label="Opacity"
+          disabled={followed.has("opacity")}
           value={layer.opacity}
           otherwise={1}
           step={0.1}
@@ -126,6 +147,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
           />
           <TextField
             label="Font"
+            disabled={followed.has("font_family")}
             maxLength={60}
             value={layer.font_family ?? "Inter"}
             onChange={({ target }) => patch({ font_family: target.value.replace(NOT_IN_FONTS, "") })}
@@ -134,12 +156,14 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
           <div className="board-fields">
             <NumberField
               label="Size"
+              disabled={followed.has("font_size")}
               value={layer.font_size}
               otherwise={DEFAULT_FONT_SIZE}
               onChange={(font_size) => patch({ font_size })}
             />
             <ChoiceField
               label="Weight"
+              disabled={followed.has("font_weight")}
               choices={WEIGHTS}
               value={layer.font_weight ?? "400"}
               onChange={(font_weight) => patch({ font_weight })}
@@ -147,22 +171,39 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
           </div>
           <ChoiceField
             label="Align"
+            disabled={followed.has("align")}
             choices={ALIGNS}
             value={layer.align ?? "left"}
             onChange={(align) => patch({ align: align as "left" | "center" | "right" })}
           />
-          <ColorField label="Colour" value={layer.fill} onChange={(fill) => patch({ fill })} />
+          <ColorField
+            label="Colour"
+            disabled={followed.has("fill")}
+            value={layer.fill}
+            onChange={(fill) => patch({ fill })}
+          />
         </>
       )}
       {!isText && type !== "image" && (
         <>
           {type !== "line" && (
-            <ColorField label="Fill" value={layer.fill} onChange={(fill) => patch({ fill })} />
+            <ColorField
+              label="Fill"
+              disabled={followed.has("fill")}
+              value={layer.fill}
+              onChange={(fill) => patch({ fill })}
+            />
           )}
-          <ColorField label="Stroke" value={layer.stroke} onChange={(stroke) => patch({ stroke })} />
+          <ColorField
+            label="Stroke"
+            disabled={followed.has("stroke")}
+            value={layer.stroke}
+            onChange={(stroke) => patch({ stroke })}
+          />
           <div className="board-fields">
             <NumberField
               label="Stroke width"
+              disabled={followed.has("stroke_width")}
               value={layer.stroke_width}
               otherwise={usualStrokeWidth(layer)}
               onChange={(stroke_width) => patch({ stroke_width })}
@@ -170,6 +211,7 @@ function LayerProperties({ layer }: { layer: BoardLayer }) {
             {type !== "ellipse" && type !== "line" && (
               <NumberField
                 label="Corner radius"
+                disabled={followed.has("radius")}
                 value={layer.radius}
                 onChange={(radius) => patch({ radius })}
               />

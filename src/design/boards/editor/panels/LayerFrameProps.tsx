@@ -5,6 +5,7 @@ import { TextField } from "../../../../app/controls/TextField.tsx";
 import {
   DEFAULT_LAYOUT,
   descendantIds,
+  followedKeys,
   type LayerFields,
   type Layers,
   MAX_NAME,
@@ -35,6 +36,7 @@ export function LayerFrameProps({ layer, layers, patch, detach }: LayerFrameProp
   const inside = descendantIds(layers, [layer.id]).add(layer.id);
   const frames = layers.filter(({ id, type }) => type === "frame" && !inside.has(id));
   const { layout } = layer;
+  const disabled = followedKeys(layers, layer).has("layout");
   const arrange = (fields: Partial<FrameLayout>) =>
     patch({ layout: { ...(layout ?? DEFAULT_LAYOUT), ...fields } });
   return (
@@ -53,6 +55,7 @@ export function LayerFrameProps({ layer, layers, patch, detach }: LayerFrameProp
         <>
           <ChoiceField
             label="Auto layout"
+            disabled={disabled}
             choices={LAYOUTS}
             value={layout?.dir ?? ""}
             onChange={(dir) =>
@@ -62,9 +65,16 @@ export function LayerFrameProps({ layer, layers, patch, detach }: LayerFrameProp
           {layout && (
             <>
               <div className="board-fields">
-                <NumberField label="Gap" min={0} value={layout.gap} onChange={(gap) => arrange({ gap })} />
+                <NumberField
+                  label="Gap"
+                  disabled={disabled}
+                  min={0}
+                  value={layout.gap}
+                  onChange={(gap) => arrange({ gap })}
+                />
                 <NumberField
                   label="Padding"
+                  disabled={disabled}
                   min={0}
                   value={layout.pad}
                   onChange={(pad) => arrange({ pad })}
@@ -72,11 +82,12 @@ export function LayerFrameProps({ layer, layers, patch, detach }: LayerFrameProp
               </div>
               <ChoiceField
                 label="Align"
+                disabled={disabled}
                 choices={ALIGNS}
                 value={layout.align}
                 onChange={(align) => arrange({ align: align as FrameLayout["align"] })}
               />
-              <CheckField checked={layout.hug} onChange={(hug) => arrange({ hug })}>
+              <CheckField disabled={disabled} checked={layout.hug} onChange={(hug) => arrange({ hug })}>
                 Size to content
               </CheckField>
             </>

@@ -18,15 +18,16 @@ interface NumberFieldProps {
   otherwise?: number;
   step?: number;
   min?: number;
+  disabled?: boolean;
   onChange(value: number): void;
 }
 
-export function NumberField({ label, value, otherwise = 0, step = 1, min, onChange }: NumberFieldProps) {
+export function NumberField({ value, otherwise = 0, step = 1, min, onChange, ...rest }: NumberFieldProps) {
   /** Null while nobody types: "-" and an empty field are on their way to a number. */
   const [draft, setDraft] = useState<string | null>(null);
   return (
     <TextField
-      label={label}
+      {...rest}
       type="number"
       step={step}
       min={min}
@@ -46,11 +47,19 @@ interface ColorPickerProps {
   value: string | undefined;
   /** Shown for what is no colour. */
   otherwise?: string;
+  disabled?: boolean;
   onChange(color: string): void;
 }
 
-export const ColorPicker = ({ label, value, otherwise = "#000000", onChange }: ColorPickerProps) => (
+export const ColorPicker = ({
+  label,
+  value,
+  otherwise = "#000000",
+  disabled,
+  onChange,
+}: ColorPickerProps) => (
   <input
+    disabled={disabled}
     type="color"
     className="board-color"
     aria-label={label}
@@ -59,14 +68,19 @@ export const ColorPicker = ({ label, value, otherwise = "#000000", onChange }: C
   />
 );
 
-export function ColorField({ label, value, onChange }: ColorPickerProps) {
+export function ColorField({ label, value, disabled, onChange }: ColorPickerProps) {
   const colors = useSelected(useBoardSession().brand, (brand) => brand.colors);
   return (
     <div className="field">
       <span className="field-label">{label}</span>
       <div className="board-colors">
-        <ColorPicker label={label} value={value} onChange={onChange} />
-        <Button variant="quiet" aria-pressed={!isColor(value)} onClick={() => onChange("none")}>
+        <ColorPicker label={label} value={value} disabled={disabled} onChange={onChange} />
+        <Button
+          variant="quiet"
+          aria-pressed={!isColor(value)}
+          disabled={disabled}
+          onClick={() => onChange("none")}
+        >
           None
         </Button>
         {colors.map((color) => (
@@ -76,6 +90,7 @@ export function ColorField({ label, value, onChange }: ColorPickerProps) {
             className="board-swatch"
             aria-label={`Use ${color}`}
             data-tip={color}
+            disabled={disabled}
             style={{ background: color }}
             onClick={() => onChange(color)}
           />

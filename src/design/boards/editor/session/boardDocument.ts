@@ -10,6 +10,7 @@ import {
   redoHistory,
   undoHistory,
 } from "../../../../lib/design/layers/index.ts";
+import { sameValue } from "../../../../lib/sameValue.ts";
 import { type BoardContent, boardFormat } from "./boardFormat.ts";
 
 /** Typing in a field is one step back, as long as it goes on. */
@@ -60,7 +61,8 @@ export function createBoardDocument({ start, onEdit, onRefuse }: BoardDocumentOp
         return false;
       }
       const next = normalizeLayers(layers);
-      if (next === present) return true;
+      // Of an instance, most follows its master whatever one does.
+      if (sameValue(next, present)) return true;
       const now = Date.now();
       const isSame =
         key !== "" && key === lastEdit.key && now - lastEdit.at < SAME_EDIT_MS && past.length > 0;
@@ -91,9 +93,14 @@ export function createBoardDocument({ start, onEdit, onRefuse }: BoardDocumentOp
       const before = dragged;
       dragged = null;
       lastEdit.key = "";
-      change(({ history }) => ({
-        history: pushHistory({ ...history, present: before }, history.present),
-      }));
+      change(({ history }) => {
+        const { present } = history;
+        return {
+          history: sameValue(before, present)
+            ? history
+            : pushHistory({ ...history, present: before }, present),
+        };
+      });
     },
 
     /** For own changes that another board lacks. */

@@ -79,8 +79,11 @@ export function openBoardSession(board: Board) {
   });
 
   function handleBoardLiveMessage({ type, reload, version, is_news }: LiveMessage): void {
-    if (type === "hello" && saving.get().save === "stale") saving.touch();
-    else if (type === "saved" && reload === true) {
+    if (type === "hello" && saving.get().save === "stale") {
+      // Nothing to reload: from here on the changes of all come together by themselves.
+      report(null);
+      saving.touch();
+    } else if (type === "saved" && reload === true) {
       const isOwn = isReplacing || Number(version) <= saving.version();
       if (!isOwn && !is_news) tell("A teammate replaced the board — showing their version.");
     } else if (type === "saved") saving.raise(version);
@@ -162,7 +165,7 @@ export function openBoardSession(board: Board) {
       shownSelection = primaryId();
       live.point({ selected: shownSelection });
     }),
-    listenToKeys(document, selection),
+    listenToKeys(document, selection, pointer),
     pointer.dispose,
   ];
 

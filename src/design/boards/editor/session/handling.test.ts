@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createLayer, type Layers } from "../../../../lib/design/layers/index.ts";
+import { createLayer, followedKeys, type Layers } from "../../../../lib/design/layers/index.ts";
 import type { BoardLayer } from "../../../../lib/design/records.ts";
 import { placeImageAsset } from "../bars/ImageButton.tsx";
 import { type BoardDocument, createBoardDocument } from "./boardDocument.ts";
@@ -40,7 +40,7 @@ function open(nodes: Layers): void {
     takePress: () => false,
     onPoint: () => {},
   });
-  stopKeys = listenToKeys(document, selection);
+  stopKeys = listenToKeys(document, selection, pointer);
 }
 beforeEach(() => open([box("a"), box("locked", { locked: true }), box("b", { x: 300 })]));
 afterEach(() => {
@@ -88,6 +88,7 @@ test("a press on a locked layer moves the view instead", () => {
 test("the whole board stays in sight as the window changes its size, until the user looks elsewhere", () => {
   const board = { width: 1000, height: 1000 };
   viewport.fitBoardToView(board);
+  drag([5, 5], [6, 7]);
   viewport.measure(580, 580);
   expect(viewport.get().zoom).toBe(0.5);
   viewport.scroll(0, 100);
@@ -132,6 +133,52 @@ test("keys work on the selection, but not while somebody types", () => {
   expect(selection.ids()).toEqual(ids().slice(3));
   press("t");
   expect(selection.get().tool).toBe("text");
+});
+
+test("a colour or a check box leaves the board its keys", () => {
+  const field = window.document.body.appendChild(window.document.createElement("input"));
+  for (const type of ["color", "checkbox"]) {
+    field.type = type;
+    selection.set(["a"]);
+    press("Delete", {}, field);
+    expect(ids(), type).toEqual(["locked", "b"]);
+    press("z", { ctrlKey: true }, field);
+    expect(ids(), type).toEqual(["a", "locked", "b"]);
+  }
+});
+
+test("Enter draws in the middle of the view, but presses a button that has the focus", () => {
+  const button = window.document.body.appendChild(window.document.createElement("button"));
+  viewport.moveTo(100, 0);
+  press("r");
+  press("Enter", {}, button);
+  expect(ids()).toHaveLength(3);
+  press("Enter");
+  press("Enter");
+  expect(document.layers().slice(3)).toMatchObject([{ type: "rect", x: 520, y: 460, w: 240, h: 160 }]);
+  press("t");
+  press("Enter");
+  expect(selection.get().typing).toBe(ids().at(-1));
+});
+
+test("a double click types a text, also one of a group", () => {
+  open([box("a", { group: "g", type: "text" }), box("b", { group: "g" })]);
+  drag([10, 10], [10, 10], { layerId: "b" });
+  pointer.doubleClick();
+  expect(selection.get().typing).toBeNull();
+  drag([10, 10], [10, 10], { layerId: "a" });
+  pointer.doubleClick();
+  expect(selection.get()).toMatchObject({ typing: "a", ids: ["a"] });
+});
+
+test("what an instance takes from its master makes no step back", () => {
+  const master = box("m", { type: "frame", component: "Card" });
+  open([master, { ...master, id: "i", instance_of: "m", x: 300 }]);
+  const [, instance] = document.layers();
+  expect([...followedKeys(document.layers(), instance as BoardLayer)]).toEqual(["type", "w", "h", "fill"]);
+  drag([400, 50], [450, 90], { layerId: "i", isResize: true });
+  document.commit(document.layers().map((layer) => (layer.id === "i" ? { ...layer, w: 5 } : layer)));
+  expect(document.get().history.past).toHaveLength(0);
 });
 
 test("a picture lies in the middle and leaves room around it", () => {

@@ -5,6 +5,7 @@ import {
   ungroupLayers,
 } from "../../../../lib/design/layers/index.ts";
 import type { BoardDocument } from "./boardDocument.ts";
+import type { BoardPointer } from "./pointer.ts";
 import type { BoardTool, Selection } from "./selection.ts";
 
 export const BOARD_TOOLS = [
@@ -24,12 +25,20 @@ const ARROWS: Record<string, readonly [x: number, y: number]> = {
 };
 const FAR = 10;
 
-/** Keys in these are typed there, or move through a list. */
+/** Keys in these are typed there, or move through a list. Those of a colour or a check box are the board's. */
 const OWN_KEYS =
-  "input, textarea, select, [contenteditable], [role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
+  "input:not([type=color], [type=checkbox]), textarea, select, [contenteditable], [role=menu], [role=listbox], [role=dialog], [role=alertdialog]";
+const PRESSED_BY_ENTER = "button, a, input";
+
+const isWithin = ({ target }: Event, selector: string): boolean =>
+  target instanceof Element && target.closest(selector) !== null;
 
 /** The editor's keys, wherever in the window the focus is. */
-export function listenToKeys(document: BoardDocument, selection: Selection): () => void {
+export function listenToKeys(
+  document: BoardDocument,
+  selection: Selection,
+  { drawInMiddle }: Pick<BoardPointer, "drawInMiddle">,
+): () => void {
   const withCommand: Record<string, (shift: boolean) => void> = {
     z: (shift) => (shift ? document.redo() : document.undo()),
     y: () => document.redo(),
@@ -72,18 +81,23 @@ export function listenToKeys(document: BoardDocument, selection: Selection): () 
     }
     if ((key === "backspace" || key === "delete") && hasSelection) remove();
     else if (key === "escape") selection.clear();
+    else if (key === "enter" && selection.get().tool !== "select") {
+      if (event.repeat || isWithin(event, PRESSED_BY_ENTER)) return false;
+      drawInMiddle();
+      return true;
+    }
     const tool = BOARD_TOOLS.find(([, , letter]) => letter === key);
     if (tool) selection.use(tool[0]);
     return false;
   };
   const onBoardKeyDown = (event: KeyboardEvent) => {
     const isTaken = event.defaultPrevented || event.altKey || event.isComposing;
-    if (isTaken || (event.target instanceof Element && event.target.closest(OWN_KEYS))) return;
+    if (isTaken || isWithin(event, OWN_KEYS)) return;
     if (handle(event)) event.preventDefault();
   };
   /** From the window's Edit menu. */
   const onMenuCommand = (event: InputEvent) => {
-    if (event.target instanceof Element && event.target.closest(OWN_KEYS)) return;
+    if (isWithin(event, OWN_KEYS)) return;
     if (event.inputType === "historyUndo") document.undo();
     else if (event.inputType === "historyRedo") document.redo();
     else return;

@@ -57,18 +57,31 @@ export function createPointer(options: PointerOptions) {
   let latest: Point | null = null;
   let frame = 0;
   let drawnText: string | null = null;
+  /** The layer of the last press: the canvas, which holds the pointer, is all that a double click names. */
+  let pressed: string | undefined;
 
-  function draw(at: Point): void {
+  /** `isMiddle`: of the new layer, not its corner. */
+  function draw(at: Point, isMiddle = false): void {
     const { tool } = selection.get();
     if (tool === "select") return;
     const layers = document.layers();
-    const layer = createLayer(tool, Math.round(at.x), Math.round(at.y), options.colors());
-    const parent = frameAtPoint(layers, at.x, at.y)?.id;
+    const drawn = createLayer(tool, Math.round(at.x), Math.round(at.y), options.colors());
+    const layer = isMiddle
+      ? { ...drawn, x: Math.round(at.x - drawn.w / 2), y: Math.round(at.y - drawn.h / 2) }
+      : drawn;
+    // A frame with a layout would carry it off to its own place.
+    const parent = isMiddle ? undefined : frameAtPoint(layers, at.x, at.y)?.id;
     if (document.commit([...layers, parent ? { ...layer, parent } : layer])) {
       selection.set([layer.id]);
       if (tool === "text") drawnText = layer.id;
     }
     selection.use("select");
+  }
+
+  /** Alone: the panel is about the last of several. */
+  function typeText(id: string): void {
+    selection.set([id]);
+    selection.type(id);
   }
 
   function follow(): void {
@@ -84,6 +97,13 @@ export function createPointer(options: PointerOptions) {
     const [dx, dy] = [at.x - from.x, at.y - from.y];
     if (gesture.kind === "pan") {
       const { x, y, zoom } = gesture.view;
+      // A plain click moves nothing, though the hand may tremble.
+      if (
+        viewport.get().x === x &&
+        viewport.get().y === y &&
+        Math.hypot(place.x - from.x, place.y - from.y) < 4
+      )
+        return;
       viewport.moveTo(x - (place.x - from.x) / zoom, y - (place.y - from.y) / zoom);
     } else if (gesture.kind === "move") {
       const { ids } = gesture;
@@ -101,12 +121,14 @@ export function createPointer(options: PointerOptions) {
     /** Answers whether moves are to be followed beyond the canvas. */
     down({ place, shift, layerId, isResize }: Press): boolean {
       const at = viewport.toBoard(place);
+      pressed = undefined;
       if (options.takePress(at, layerId)) return false;
       const layer = document.layers().find(({ id }) => id === layerId);
       // Also on a layer: a text belongs on a shape, a shape into a frame.
       if (selection.get().tool !== "select" && !isResize) {
         draw(at);
       } else if (layer && !layer.locked) {
+        pressed = layer.id;
         if (isResize) selection.set([layer.id]);
         else if (shift || !selection.ids().includes(layer.id)) selection.press(layer.id, shift);
         gesture = isResize
@@ -128,7 +150,19 @@ export function createPointer(options: PointerOptions) {
       if (gesture && gesture.kind !== "pan") document.endDrag();
       gesture = null;
       // Not before: the press itself takes the focus.
-      if (drawnText) selection.type(drawnText);
+      if (drawnText) typeText(drawnText);
+      drawnText = null;
+    },
+    /** A text is typed by a double click on it. */
+    doubleClick() {
+      const text = document.layers().find(({ id, type }) => id === pressed && type === "text");
+      if (text) typeText(text.id);
+    },
+    /** Draws with the chosen tool where the user looks. */
+    drawInMiddle() {
+      const { x, y, zoom, width, height } = viewport.get();
+      draw({ x: x + width / zoom / 2, y: y + height / zoom / 2 }, true);
+      if (drawnText) typeText(drawnText);
       drawnText = null;
     },
     /** The board was replaced: what was held is no longer there as it was. */

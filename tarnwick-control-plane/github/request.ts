@@ -12,7 +12,11 @@ export function requireTime(reply: Response): Response {
   if (!isLimited && !isBusy(status)) return reply;
   const reset = Number(headers.get("x-ratelimit-reset"));
   const until = isLimited && reset ? new Date(reset * 1000).toUTCString() : null;
-  throw new PassingFailure(502, `GitHub answered ${status}.`, headers.get("retry-after") ?? until);
+  throw new PassingFailure(
+    502,
+    `GitHub is busy (${status}). Try again in a while.`,
+    headers.get("retry-after") ?? until,
+  );
 }
 
 export type GithubSettings = Pick<Settings, "github">;

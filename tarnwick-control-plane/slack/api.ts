@@ -1,9 +1,11 @@
 /** What the control plane asks of Slack. */
 import { escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { callService } from "../shared/callService.ts";
-import { failure } from "../shared/errors.ts";
+import { failure, PassingFailure } from "../shared/errors.ts";
 import { splitText } from "../shared/splitText.ts";
 
+/** Told with status 200. */
+const TEMPORARY = ["ratelimited", "service_unavailable", "internal_error", "fatal_error", "request_timeout"];
 const MAX_TEXT = 3900;
 
 /** The messages that a text becomes. As it stands, “<!channel>” would call everybody. */
@@ -26,6 +28,8 @@ export async function callSlack<T extends object>(
       body: new URLSearchParams(given),
     },
   );
-  if (!body.ok) throw failure(502, `Slack refused this (${body.error ?? status}).`);
+  const refusal = `Slack refused this (${body.error ?? status}).`;
+  if (TEMPORARY.includes(body.error ?? "")) throw new PassingFailure(502, refusal);
+  if (!body.ok) throw failure(502, refusal);
   return body;
 }

@@ -3,7 +3,7 @@ import { decodeBase64, encodeBase64 } from "../../lib/base64.ts";
 import type { FileContent, TreeEntry } from "../../lib/orchestratorApi.ts";
 import { encodePath, githubError, githubFetch, repoPath } from "./api.ts";
 import { downloadLfsObject, parseLfsPointer } from "./lfs.ts";
-import { resolveGitHubRef } from "./refs.ts";
+import { getShownCommit, resolveGitHubRef } from "./refs.ts";
 import { type GitHubRootRef, requireGitHubRoot } from "./rootUri.ts";
 
 interface ContentsEntry {
@@ -32,6 +32,16 @@ export async function listGitHubTree(root: string, path = ""): Promise<TreeEntry
   return entries
     .map((entry) => ({ name: entry.name, path: entry.path, is_dir: entry.type === "dir" }))
     .sort((a, b) => Number(b.is_dir) - Number(a.is_dir) || a.name.localeCompare(b.name));
+}
+
+/** GitHub itself cuts the list at 100,000 entries. */
+export async function listGitHubFiles(root: string): Promise<string[]> {
+  const parts = requireGitHubRoot(root);
+  const commit = await getShownCommit(parts);
+  const reply = await githubFetch(`${repoPath(parts)}/git/trees/${commit}?recursive=1`);
+  if (!reply.ok) throw await githubError("listFiles", reply);
+  const { tree } = (await reply.json()) as { tree: { path: string; type: string }[] };
+  return tree.flatMap(({ path, type }) => (type === "blob" ? path : []));
 }
 
 /** The file as it was in a commit. */

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { listTree, readFile, writeFile } from "../orchestrator/workspace.ts";
 import { type FakeGitHub, lfsPointer, startFakeGitHub } from "../testing/fakeGitHub.ts";
 import type { RecordedRequest } from "../testing/httpServer.ts";
+import { listAllFiles } from "../workspace/files.ts";
 import { bringInCommits } from "./bringInCommits.ts";
 import { commitPendingChanges } from "./commitPending.ts";
 import { disconnectGitHub, storeGitHubToken } from "./connection.ts";
@@ -52,6 +53,8 @@ it("lists and reads a branch with a slash in its name and files with signs in th
   const [folder] = await listTree("docs", root);
   const [file] = await listTree(folder?.path, root);
   expect(file).toMatchObject({ path: ODD_PATH, is_dir: false });
+  const all = await listAllFiles(undefined, root);
+  expect([all[0], all.includes(ODD_PATH)]).toEqual(["a.txt", true]);
   expect((await readFile(ODD_PATH, root)).content).toBe("odd");
   expect((await readFile("a.txt", openGitHubRemote("ada", "engine"))).content).toBe("main");
 });

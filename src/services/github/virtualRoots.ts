@@ -5,7 +5,7 @@ import { isNotFound } from "../orchestrator/workspace.ts";
 import { addRepo } from "../repos/registry.ts";
 import { selectRepo } from "../repos/selection.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
-import { listGitHubTree, readGitHubFile } from "./files.ts";
+import { listGitHubFiles, listGitHubTree, readGitHubFile } from "./files.ts";
 import { joinTexts } from "./joinTexts.ts";
 import { getPendingContent, stagePendingEdit } from "./pendingChanges.ts";
 import { getShownCommit } from "./refs.ts";
@@ -40,6 +40,7 @@ async function look(root: string, path: string): Promise<FileContent> {
 
 provideVirtualFiles({
   listTree: listGitHubTree,
+  listFiles: listGitHubFiles,
   async readFile(root, path) {
     const content = getPendingContent(root, path);
     return content === null ? look(root, path) : { path, content };

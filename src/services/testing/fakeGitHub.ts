@@ -157,6 +157,8 @@ function answerRest(
       ? void response.end(head)
       : { name: target, commit: { sha: head } };
   }
+  if (topic === "git" && path[0] === "trees")
+    return { tree: Object.keys(filesOf(repo, path[1] ?? "")).map((file) => ({ path: file, type: "blob" })) };
   if (topic === "contents") return answerContents(repo, target, request, url, response);
   throw new Refusal(404, "Not Found");
 }

@@ -1,6 +1,6 @@
 import { listAllScript, MAX_DEPTH, SKIPPED_FOLDERS } from "../../lib/fileListing.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
-import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
+import { isVirtualRoot, virtualFiles } from "../orchestrator/virtualFiles.ts";
 import { exec, listTree } from "../orchestrator/workspace.ts";
 import { asSettings, getWorkspaceModel } from "./model.ts";
 import { getWorkspaceRoot } from "./root.ts";
@@ -22,7 +22,7 @@ export function getExcludedNames(): string[] {
 
 /** In few processes for the whole tree; null where that can't be had. */
 async function listWithRipgrep(limit: number, root: string): Promise<string[] | null> {
-  if (!root || isVirtualRoot(root)) return null;
+  if (!root) return null;
   const result = await exec(listAllScript(limit), "", root).catch(() => null);
   return result?.code === 0 && result.stdout
     ? [...new Set(result.stdout.split("\n").filter(Boolean))].slice(0, limit)
@@ -60,11 +60,18 @@ export async function walkTree(
 const isWalked = ({ name, path }: TreeEntry) =>
   !SKIPPED_FOLDERS.has(name) && path.split("/").length <= MAX_DEPTH;
 
+const upperFirst = (paths: readonly string[]) =>
+  paths
+    .map((path) => ({ path, depth: path.split("/").length }))
+    .sort((a, b) => a.depth - b.depth)
+    .map(({ path }) => path);
+
 /** As many as can be searched at every key. */
 export const MAX_LISTED_FILES = 200_000;
 
 /** Paths of the files below the root, those of the upper folders first. */
 export async function listAllFiles(limit = MAX_LISTED_FILES, root = getWorkspaceRoot()): Promise<string[]> {
   if (limit <= 0) return [];
+  if (isVirtualRoot(root)) return upperFirst(await (await virtualFiles()).listFiles(root)).slice(0, limit);
   return (await listWithRipgrep(limit, root)) ?? walkTree(isWalked, limit, root);
 }

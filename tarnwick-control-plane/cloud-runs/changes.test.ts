@@ -4,8 +4,9 @@ import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
 import { readChanges } from "./changes.ts";
+import { beginAt } from "./ground.ts";
 import { commitWork } from "./publish.ts";
-import { gitAt, gitInside } from "./workspace.ts";
+import { gitAt, gitInside, takeInNested } from "./workspace.ts";
 
 let folder: string;
 let sandbox: Sandbox;
@@ -58,4 +59,23 @@ test("a hook of the project doesn't keep its changes from being committed", asyn
   const { signal } = new AbortController();
   await commitWork({ sandbox, place: sandbox.work, folder, secrets: [], signal }, "Add a");
   expect(await git("log", "-1", "--format=%s")).toBe("Add a");
+});
+
+test("a project that a tool has begun with a repository of its own comes in with its files", async () => {
+  const { signal } = new AbortController();
+  await shell(
+    "git init -q vendor; cd vendor; touch v; git add .; git commit -qm Clone; cd ..; git init -q empty; touch empty/e",
+  );
+  await takeInNested(sandbox, sandbox.work, "new", signal);
+  await beginAt(gitAt(sandbox, sandbox.work), await git("rev-parse", "HEAD"));
+  await shell(
+    "git init -q 'my app'; cd 'my app'; touch a; git add .; git commit -qm Begin; cd ..; git init -q 'my app/in'; touch 'my app/in/b'",
+  );
+  await commitWork({ sandbox, place: sandbox.work, folder, secrets: [], signal }, "Begin");
+  expect((await git("ls-tree", "-r", "--name-only", "HEAD")).split("\n")).toEqual([
+    "empty/e",
+    "my app/a",
+    "my app/in/b",
+    "vendor",
+  ]);
 });

@@ -16,6 +16,7 @@ import {
   placeOf,
   restoreSnapshot,
   runSetup,
+  takeInNested,
   type Workplace,
 } from "./workspace.ts";
 
@@ -55,6 +56,7 @@ export async function prepareFiles(
   const branch = request.ownBranch === false || isThere ? from : nextBranchName(desk.run(), earlier);
   if (branch !== from) await git(["switch", "--quiet", "--create", branch]);
   if (!isPrepared) setupFailures = await runSetup(sandbox, workplace, desk.tell, signal);
+  await takeInNested(sandbox, placeOf(sandbox, first), "new", signal);
   desk.progress({
     isPrepared: true,
     setupFailures,

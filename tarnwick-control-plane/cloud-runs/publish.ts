@@ -19,7 +19,7 @@ import {
   type Source,
   type SourceServices,
 } from "./source.ts";
-import { gitAt, gitInside, type Site } from "./workspace.ts";
+import { gitAt, gitInside, type Site, takeInNested } from "./workspace.ts";
 
 const LONGEST_TITLE = 72;
 
@@ -50,6 +50,7 @@ export function newBranchName(prompt: string, runId: string): string {
 /** Whatever the agent left in the files. */
 export async function commitWork({ sandbox, place, signal }: Site, message: string): Promise<void> {
   const git = (...args: string[]) => gitInside(sandbox, place, args, signal);
+  await takeInNested(sandbox, place, "all", signal);
   await git("add", "--all");
   if (await git("status", "--porcelain")) await git("commit", "--quiet", "-m", message);
 }

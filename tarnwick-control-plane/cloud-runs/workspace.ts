@@ -139,6 +139,27 @@ export const gitAt =
   (args, options) =>
     gitInside(sandbox, place, args, signal, options);
 
+/**
+ * Tools that begin a project often make a repository of its folder, of which git would take only the name. Submodules
+ * and clones with a history that are known already stay.
+ */
+const TAKE_IN = `find . -mindepth 2 -name .git -prune -print0 | while IFS= read -r -d '' inner; do
+  place="\${inner%/.git}"
+  if git check-ignore -q "$place" || git --literal-pathspecs ls-files -s -- "$place" | grep -q '^160000'; then continue; fi
+  if [ "$1" = new ] && git -C "$place" rev-parse -q --verify HEAD > /dev/null; then continue; fi
+  rm -rf "$inner"
+done`;
+
+/** `which`: "new" leaves those that have a commit, as a setup clones them. */
+export async function takeInNested(
+  sandbox: Sandbox,
+  place: string,
+  which: "all" | "new",
+  signal?: AbortSignal,
+): Promise<void> {
+  await sandbox.run("bash", ["-c", TAKE_IN, "bash", which], { cwd: place, ...(signal && { signal }) });
+}
+
 /** Brings a clone up to date that was prepared earlier; what its setup has changed and installed stays. */
 async function refreshClone(
   sandbox: Sandbox,

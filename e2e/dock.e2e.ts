@@ -206,7 +206,7 @@ it("draws on a blank canvas, which keeps its picture behind other tabs, and maps
   await page.waitForSelector(".cv-sheet", { hidden: true });
   await page.locator('.dock-tab [data-tip="Canvas"]').click();
   expect(await isInked()).toBe(true);
-  await page.locator('aria/Undo[role="button"]').click();
+  await page.locator('.dock ::-p-aria(Undo[role="button"])').click();
   expect(await isInked()).toBe(false);
 
   await page.locator('aria/Back to Canvas skills[role="button"]').click();

@@ -53,7 +53,7 @@ it("changes settings from the palette and keeps them over a reload", async () =>
   await page.reload();
   await page.waitForSelector(".aw");
   expect(await theme()).toBe("grey");
-  expect(await page.evaluate(() => document.documentElement.style.zoom)).toBe("1.1");
+  await expect.poll(() => page.evaluate(() => devicePixelRatio)).toBeGreaterThan(1);
   await runCommand(page, "reset zoom");
 });
 

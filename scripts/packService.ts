@@ -10,9 +10,9 @@ import { rolldown } from "rolldown";
 const ROOT = path.resolve(import.meta.dirname, "..");
 /** Their programs and native code are found beside their own files, so they stay packages. */
 const PACKAGES = ["@lydell/node-pty", "@vscode/ripgrep", "@parcel/watcher", "@napi-rs/keyring", "typescript"];
-/** What runs in threads is started by the names of these files. */
-const THREADS = [
-  "tarnwick-orchestrator/codeIndex/indexThread.ts",
+/** What runs in threads and processes of its own is started by the names of these files. */
+const APART = [
+  "tarnwick-orchestrator/codeIndex/indexProcess.ts",
   "tarnwick-orchestrator/web/webText.ts",
   "system/limitedWorkThread.ts",
 ];
@@ -38,7 +38,7 @@ try {
 async function bundleService(): Promise<void> {
   const bundle = await rolldown({
     input: Object.fromEntries(
-      ["tarnwick-orchestrator/remote/hostMain.ts", ...THREADS].map((file) => [
+      ["tarnwick-orchestrator/remote/hostMain.ts", ...APART].map((file) => [
         path.basename(file, ".ts"),
         path.join(ROOT, file),
       ]),

@@ -1,10 +1,11 @@
+import { fork } from "node:child_process";
 import path from "node:path";
-import { Worker } from "node:worker_threads";
 import { watchFolder } from "../workspace/folderWatch.ts";
+import { commandEnvironment } from "../workspace/shell.ts";
 import type { CloudPlace } from "./indexCalls.ts";
-import type { IndexOrder } from "./indexThread.ts";
+import type { IndexMessage, IndexOrder } from "./indexProcess.ts";
 
-const THREAD = path.join(import.meta.dirname, "indexThread.ts");
+const PROGRAM = path.join(import.meta.dirname, "indexProcess.ts");
 /** Where the system has no room for a watch. */
 const UNWATCHED_MS = 60_000;
 
@@ -44,19 +45,20 @@ export class CodeIndexes {
   }
 
   #start(order: Omit<IndexOrder, "cloud">): () => void {
-    const workerData: IndexOrder = { ...order, cloud: this.#cloud };
-    const thread = new Worker(THREAD, { workerData });
-    thread.on("error", (error) => console.warn("[index] stopped:", error));
+    const child = fork(PROGRAM, { execArgv: [], env: commandEnvironment() });
+    child.on("error", (error) => console.warn("[index] stopped:", error));
+    const send = (message: IndexMessage) => child.connected && child.send(message);
+    send({ ...order, cloud: this.#cloud });
     const watch = watchFolder(order.root, ({ paths }) => {
       const files = paths?.filter((file) => !isOfGit(file)) ?? null;
-      if (files === null || files.length > 0) thread.postMessage(files);
+      if (files === null || files.length > 0) send({ changes: files });
     }).catch(() => {
-      const timer = setInterval(() => thread.postMessage(null), UNWATCHED_MS);
+      const timer = setInterval(() => send({ changes: null }), UNWATCHED_MS);
       return () => clearInterval(timer);
     });
     return () => {
       void watch.then((stop) => stop());
-      void thread.terminate();
+      child.kill();
     };
   }
 }

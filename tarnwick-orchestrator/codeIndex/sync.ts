@@ -77,7 +77,7 @@ function batchesOf(chunks: readonly IndexChunk[]): IndexChunk[][] {
   return batches;
 }
 
-/** Blocks its thread while it reads: it has one of its own. */
+/** Blocks its process while it reads: it has one of its own. */
 export class FolderIndex {
   readonly #root: string;
   readonly #calls: IndexCalls;

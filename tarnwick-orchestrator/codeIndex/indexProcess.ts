@@ -1,7 +1,10 @@
-/** Keeps one folder's index up to date, beside the service: reading a large project takes seconds. */
+/**
+ * Keeps one folder's index up to date, beside the service: reading a large project takes seconds, and the more memory
+ * the service holds, the longer it stands still for each command that it starts.
+ */
 import { execFile } from "node:child_process";
+import { constants, setPriority } from "node:os";
 import { promisify } from "node:util";
-import { parentPort, workerData } from "node:worker_threads";
 import { LIST_OWN_FILES } from "../../src/lib/fileListing.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { type CloudPlace, indexCalls } from "./indexCalls.ts";
@@ -15,14 +18,17 @@ export interface IndexOrder {
   cloud: CloudPlace;
 }
 
+/** The order comes first. */
+export type IndexMessage = IndexOrder | { changes: readonly string[] | null };
+
 const FIRST_MS = 2000;
 const CHANGE_MS = 1500;
 const RETRY_MS = 30_000;
 const MAX_LIST = 512 * 1024 * 1024;
 
-const { root, repoId, startsNew, cloud } = workerData as IndexOrder;
+let order: IndexOrder | undefined;
 
-async function listFiles(): Promise<string[]> {
+async function listFiles(root: string): Promise<string[]> {
   const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_LIST };
   const { stdout } = await promisify(execFile)("sh", ["-c", LIST_OWN_FILES], options);
   return stdout.split("\n").filter(Boolean);
@@ -40,11 +46,13 @@ function schedule(delay: number): void {
 }
 
 async function run(): Promise<void> {
+  if (!order) return;
+  const { root, repoId, startsNew, cloud } = order;
   const changes = waiting;
   waiting = new Set();
   isAtWork = true;
   try {
-    index ??= await FolderIndex.open(root, indexCalls(cloud, repoId), listFiles);
+    index ??= await FolderIndex.open(root, indexCalls(cloud, repoId), () => listFiles(root));
     if (startsNew || !index.isEmpty) await index.sync(changes);
     isAtWork = false;
     if (waiting === null || waiting.size > 0) schedule(CHANGE_MS);
@@ -56,8 +64,15 @@ async function run(): Promise<void> {
   }
 }
 
-parentPort?.on("message", (changes: readonly string[] | null) => {
+function noteChanges(changes: readonly string[] | null): void {
   waiting = changes && waiting && new Set([...waiting, ...changes]);
   if (!isAtWork) schedule(CHANGE_MS);
+}
+
+setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+process.on("disconnect", () => process.exit());
+process.on("message", (message: IndexMessage) => {
+  if ("changes" in message) return noteChanges(message.changes);
+  order = message;
+  schedule(FIRST_MS);
 });
-schedule(FIRST_MS);

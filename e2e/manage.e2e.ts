@@ -15,10 +15,10 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-/** Presses a button that asks one question after another. */
+/** Presses a button that asks for texts. */
 async function answer(button: string, ...texts: string[]): Promise<void> {
   const asked = press(button);
-  for (const text of texts) await answerPrompt(app, text);
+  await answerPrompt(app, ...texts);
   await asked;
 }
 const add = async (field: string, text: string) => {

@@ -31,17 +31,12 @@ export async function chooseFolder(page: Page, folder: string): Promise<void> {
   await press(page, "Open");
 }
 
-/** The shell asks in a window of its own, and holds the page still meanwhile. */
-export async function answerPrompt({ browser, page }: Tarnwick, text: string): Promise<void> {
-  const target = await browser.waitForTarget(
-    async (target) => target.type() === "page" && (await target.page()) !== page,
-  );
-  const prompt = (await target.page()) as Page;
-  // The next question may come at once, in another window.
-  const closed = new Promise((resolve) => prompt.once("close", resolve));
-  await prompt.locator("input").fill(text);
-  await prompt.keyboard.press("Enter").catch(() => {});
-  await closed;
+/** Fills in the form with which the window asks for names and other short texts. */
+export async function answerPrompt({ page }: Pick<Tarnwick, "page">, ...texts: string[]): Promise<void> {
+  for (const [index, text] of texts.entries())
+    await page.locator(`.asked-texts [name="${index}"]`).fill(text);
+  await page.locator('.modal [type="submit"]').click();
+  await page.waitForSelector(".asked-texts", { hidden: true });
 }
 
 /** Runs the first command that the palette finds for the words. */

@@ -1,9 +1,7 @@
-/**
- * Asks for a short text. Answers it without the blanks around it, or null when the user cancels. The menu
- * that leads here closes first: the prompt holds the page still.
- */
+import { askTexts } from "../notices/notices.ts";
+
+/** Asks for one short text. Answers it without the blanks around it, or null when the user cancels. */
 export async function askText(question: string, start = ""): Promise<string | null> {
-  await new Promise(requestAnimationFrame);
-  await new Promise((resolve) => setTimeout(resolve));
-  return window.prompt(question, start)?.trim() ?? null;
+  const answer = await askTexts(question, [{ label: question, start, isOptional: true }]);
+  return answer?.[0] ?? null;
 }

@@ -5,6 +5,7 @@ import { Tooltips } from "../controls/Tooltips.tsx";
 import { Icon } from "../icons/Icon.tsx";
 import { useStored } from "../useStored.ts";
 import { type Question, questions, type Toast, toasts } from "./notices.ts";
+import { TextsDialog } from "./TextsDialog.tsx";
 import "./notices.css";
 
 /** Mounted once in every window: its toasts, its questions and its tooltips. */
@@ -18,7 +19,11 @@ export function WindowNotices() {
           <ToastCard key={toast.id} toast={toast} />
         ))}
       </section>
-      {question && <QuestionDialog key={question.id} question={question} />}
+      {question?.fields ? (
+        <TextsDialog key={question.id} {...question} fields={question.fields} />
+      ) : (
+        question && <QuestionDialog key={question.id} question={question} />
+      )}
       <Tooltips />
     </>
   );

@@ -33,7 +33,17 @@ export interface ChoiceOptions<T> extends QuestionTexts {
   /** The main one last. */
   choices: readonly { value: T; label: string }[];
 }
+export interface AskedText {
+  label: string;
+  /** What stands there at first. */
+  start?: string;
+  isOptional?: boolean;
+  /** Takes several lines. */
+  isLong?: boolean;
+}
 export interface Question extends ChoiceOptions<unknown> {
+  /** Asks for these texts; they are the answer. */
+  fields?: readonly AskedText[];
   id: number;
   /** null: none of them. */
   answer(value: unknown): void;
@@ -78,6 +88,19 @@ export function showToast(options: ToastOptions | string): () => void {
 /** Shows a failure in its own words. */
 export function showError(error: unknown): () => void {
   return showToast({ kind: "error", text: messageOf(error) });
+}
+
+/** One form for all that a new thing needs. Answers the texts without the blanks around them; null for "Cancel". */
+export function askTexts(title: string, fields: readonly AskedText[]): Promise<string[] | null> {
+  lastId += 1;
+  const id = lastId;
+  return new Promise((resolve) => {
+    const answer = (value: unknown) => {
+      questions.remove(id);
+      resolve(value as string[] | null);
+    };
+    questions.add({ id, title, fields, choices: [], answer });
+  });
 }
 
 /** Asks the user to choose; closing the question answers null. */

@@ -101,10 +101,12 @@ it("plans a repeating meeting, moves one of its times, and lets the guest answer
   const row = await rowOf("Plan ↻");
   expect(row.getByText("09:00–10:00")).toBeDefined();
   const day = localDateText(new Date());
-  window.prompt = vi.fn(() => `${day} 14:15`);
   await userEvent.click(row.getByRole("button", { name: "Move" }));
+  const time = await screen.findByRole<HTMLInputElement>("textbox", { name: /Move this one to/ });
+  expect(time.value).toBe(`${day} 09:00`);
+  await userEvent.clear(time);
+  await userEvent.type(time, `${day} 14:15{Enter}`);
   await screen.findByText("14:15–15:15");
-  expect(window.prompt).toHaveBeenCalledWith(expect.stringContaining("Move this one to"), `${day} 09:00`);
   await press("Undo move");
   await screen.findByText("09:00–10:00");
   cleanup();

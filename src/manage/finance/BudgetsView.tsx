@@ -1,6 +1,6 @@
-import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { askTexts } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
@@ -11,9 +11,11 @@ import "./finance.css";
 export function BudgetsView() {
   const { data, error, act } = useCloudQuery(["finance-budgets"], () => listBudgets<BudgetUse>());
   const create = async () => {
-    const name = await askText("Budget name (e.g. Travel)");
-    const amount = name && Number(await askText("Monthly amount"));
-    if (name && amount && amount > 0) await act(() => createBudget({ name, amount }));
+    const [name, monthly] =
+      (await askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }])) ??
+      [];
+    const amount = Number(monthly);
+    if (name && amount > 0) await act(() => createBudget({ name, amount }));
   };
   const newBudget = (
     <Button icon="plus" onClick={() => void create()}>

@@ -1,10 +1,9 @@
 import { useState } from "react";
-import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../app/controls/options.ts";
-import { showToast } from "../../app/notices/notices.ts";
+import { askTexts, showToast } from "../../app/notices/notices.ts";
 import { AddForm } from "../../app/suite/AddForm.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -48,10 +47,13 @@ export function ItSuitePage() {
     setOpenIssue(null);
   };
   const createProject = async () => {
-    const name = await askText("Project name");
-    if (!name) return;
-    const key = await askText("Short key for issue numbers (e.g. OPS)", proposeKey(name));
-    if (key) await projects.act(async () => choose((await createItProject(key, name)).id));
+    const [name, written] =
+      (await askTexts("New project", [
+        { label: "Project name" },
+        { label: "Short key for issue numbers (e.g. OPS)", isOptional: true },
+      ])) ?? [];
+    const key = written || proposeKey(name ?? "");
+    if (name && key) await projects.act(async () => choose((await createItProject(key, name)).id));
   };
   const createIssue = (title: string) =>
     board.act(async () => {

@@ -1,8 +1,7 @@
-import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
-import { confirmAction } from "../../app/notices/notices.ts";
+import { askTexts, confirmAction } from "../../app/notices/notices.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import type { Sprint } from "../../lib/manage/it.ts";
 import { completeSprint, createSprint, startSprint } from "./client.ts";
@@ -35,10 +34,12 @@ export function SprintBar({ projectId, sprints, canPlan, view, onView, act }: Sp
     await act(() => completeSprint(sprint.id, isMoving ? next.id : null));
   };
   const create = async () => {
-    const name = await askText("Sprint name", `Sprint ${sprints.length + 1}`);
-    if (!name) return;
-    const goal = (await askText("Sprint goal (optional)")) ?? "";
-    await act(() => createSprint(projectId, { name, goal }));
+    const [name, goal = ""] =
+      (await askTexts("New sprint", [
+        { label: "Sprint name", start: `Sprint ${sprints.length + 1}` },
+        { label: "Sprint goal (optional)", isOptional: true },
+      ])) ?? [];
+    if (name) await act(() => createSprint(projectId, { name, goal }));
   };
 
   return (

@@ -1,16 +1,20 @@
-import { askText } from "../../app/controls/askText.ts";
+import { askTexts } from "../../app/notices/notices.ts";
 import { type NewProcess, SCHEDULES } from "../../lib/manage/ops.ts";
 import { splitStepLines } from "./texts.ts";
 
 /** Null when the user gives no name or no steps. */
 export async function askProcess(): Promise<NewProcess | null> {
-  const name = await askText("Process name (e.g. Month-end close)");
-  if (!name) return null;
-  const list = (await askText("Steps, one per line or separated by ';'")) ?? "";
+  const answers = await askTexts("New process", [
+    { label: "Process name (e.g. Month-end close)" },
+    { label: "Steps, one per line or separated by ';'", isLong: true },
+    { label: "SLA in hours (blank for none)", isOptional: true },
+    { label: "Repeat: none, daily, weekly or monthly", start: "none" },
+  ]);
+  if (!answers) return null;
+  const [name = "", list = "", sla, repeat] = answers;
   const steps = splitStepLines(list.replaceAll(";", "\n"));
   if (steps.length === 0) return null;
-  const hours = Number(await askText("SLA in hours (blank for none)"));
-  const repeat = await askText("Repeat: none, daily, weekly or monthly", "none");
+  const hours = Number(sla);
   return {
     name,
     steps,

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { askTexts } from "../../app/notices/notices.ts";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteList } from "../../app/suite/SuiteList.tsx";
@@ -18,10 +18,12 @@ export function AccountsView() {
     keepsAnswer: true,
   });
   const create = async () => {
-    const name = await askText("Company name");
-    if (!name) return;
-    const domain = (await askText("Website domain (optional)")) ?? "";
-    await act(() => createSalesAccount({ name, domain }));
+    const [name, domain = ""] =
+      (await askTexts("New account", [
+        { label: "Company name" },
+        { label: "Website domain (optional)", isOptional: true },
+      ])) ?? [];
+    if (name) await act(() => createSalesAccount({ name, domain }));
   };
   const newAccount = (
     <Button icon="plus" onClick={() => void create()}>
@@ -65,10 +67,12 @@ export function AccountsView() {
 function AccountDrawer({ id, onClose }: { id: string; onClose(): void }) {
   const { data, error, act } = useCloudQuery(["sales-account", id], () => getSalesAccount(id));
   const addContact = async () => {
-    const name = await askText("Contact name");
-    if (!name) return;
-    const email = (await askText("Email (optional)")) ?? "";
-    await act(() => createSalesContact({ name, email, account_id: id }));
+    const [name, email = ""] =
+      (await askTexts("New contact", [
+        { label: "Contact name" },
+        { label: "Email (optional)", isOptional: true },
+      ])) ?? [];
+    if (name) await act(() => createSalesContact({ name, email, account_id: id }));
   };
   return (
     <SuiteDrawer title={data?.name ?? ""} label={data?.name ?? "Company"} onClose={onClose}>

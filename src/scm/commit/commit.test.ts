@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { chmodSync, rmSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { type Question, questions } from "../../app/notices/notices.ts";
 import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
 import { DEFAULT_SETTINGS } from "../../services/settings/appSettings.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
@@ -53,14 +54,16 @@ it("commits only what is staged, closes the issue, and keeps the words when git 
   expect(repository.get()).toMatchObject({ draft: { message: "Second" }, note: { text: "no tests" } });
 });
 
+/** As the user does in the form that asks. */
+const nameIt = (name: string) => vi.waitFor(() => (questions.get()[0] as Question).answer([name]));
+
 it("goes to a new branch, amends without a message, and signs off", async () => {
   const root = createRepository(workspace, "branches", { "a.txt": "a\n" });
   writeFiles(root, { "a.txt": "2\n" });
   const repository = getRepository(root);
   await repository.refresh();
-  vi.stubGlobal("prompt", () => " work ");
   repository.setDraft({ message: "On a branch" });
-  await commitOnNewBranch(repository);
+  await Promise.all([commitOnNewBranch(repository), nameIt("work")]);
   // There is no remote to push to; the commit is made all the same.
   expect(repository.get()).toMatchObject({
     note: { text: "Committed on work. Not pushed: this repository has no remote." },
@@ -72,9 +75,8 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
   git(root, "config", "core.hooksPath", ".git/hooks");
   chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
   await repository.refresh();
-  vi.stubGlobal("prompt", () => "refused");
   repository.setDraft({ message: "Not taken" });
-  await commitOnNewBranch(repository);
+  await Promise.all([commitOnNewBranch(repository), nameIt("refused")]);
   expect(git(root, "branch", "--format=%(refname:short)")).toBe("main\nwork\n");
   expect(git(root, "branch", "--show-current")).toBe("work\n");
   git(root, "config", "--unset", "core.hooksPath");

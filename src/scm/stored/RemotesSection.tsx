@@ -1,5 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { askTexts } from "../../app/notices/notices.ts";
 import { addRemote, listRemotes, removeRemote, renameRemote } from "../../services/git/remotes.ts";
 import { ask } from "../repository/ask.ts";
 import { type RepositoryProps, useRepositoryList, useRepositoryState } from "../repository/useRepository.ts";
@@ -10,8 +11,8 @@ export function RemotesSection({ repository }: RepositoryProps) {
   const remotes = useRepositoryList(repository, revision, listRemotes);
   const { root, run } = repository;
   const add = async () => {
-    const name = await askText("Remote name:", "origin");
-    const url = name && (await askText(`URL for "${name}":`));
+    const [name, url] =
+      (await askTexts("New remote", [{ label: "Remote name:", start: "origin" }, { label: "URL:" }])) ?? [];
     if (name && url) await run(() => addRemote(name, url, root));
   };
   const rename = async (name: string) => {

@@ -1,5 +1,5 @@
-import { askText } from "../../app/controls/askText.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { askTexts } from "../../app/notices/notices.ts";
 import { pushTags } from "../../services/git/remotes.ts";
 import { createTag, deleteTag, listTags } from "../../services/git/tags.ts";
 import { ask } from "../repository/ask.ts";
@@ -11,10 +11,12 @@ export function TagsSection({ repository }: RepositoryProps) {
   const tags = useRepositoryList(repository, revision, listTags);
   const { root, run } = repository;
   const create = async () => {
-    const name = await askText("Tag name (e.g. v1.0.0):");
-    if (!name) return;
-    const message = await askText("Tag message (optional, blank = lightweight):");
-    await run(() => createTag(name, message ?? "", "", root));
+    const [name, message = ""] =
+      (await askTexts("New tag", [
+        { label: "Tag name (e.g. v1.0.0):" },
+        { label: "Tag message (optional, blank = lightweight):", isOptional: true },
+      ])) ?? [];
+    if (name) await run(() => createTag(name, message, "", root));
   };
   const remove = async (name: string) => {
     if (await ask(`Delete tag "${name}"?`, "Delete")) await run(() => deleteTag(name, root));

@@ -1,9 +1,9 @@
 import { useState } from "react";
-import { askText } from "../../../app/controls/askText.ts";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { askTexts } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
@@ -32,8 +32,11 @@ export function AssetsPanel({ people, onClose }: AssetsPanelProps) {
     { keepsAnswer: true },
   );
   const create = async () => {
-    const tag = await askText("Asset tag (e.g. LAPTOP-0042)");
-    const name = tag && (await askText("What is it? (e.g. MacBook Pro 14)"));
+    const [tag, name] =
+      (await askTexts("New asset", [
+        { label: "Asset tag (e.g. LAPTOP-0042)" },
+        { label: "What is it? (e.g. MacBook Pro 14)" },
+      ])) ?? [];
     if (tag && name) await act(() => createItAsset({ tag, name }));
   };
   return (

@@ -53,10 +53,10 @@ export interface ControlPlaneSearch {
 
 export async function findControlPlane(search: ControlPlaneSearch): Promise<ControlPlanePlace> {
   const { usual, root, instance, userDataFolder, isPackaged } = search;
-  const named = !isPackaged && Boolean(process.env.TARNWICK_CONTROL_PLANE_URL);
-  const team = named ? null : readTeamServer(userDataFolder);
+  const team = readTeamServer(userDataFolder);
   // An installed application signs in to the cloud.
   if (team || isPackaged || !isManaged(usual, root)) return { base: team ?? usual, port: null, isOwn: false };
+  const named = Boolean(process.env.TARNWICK_CONTROL_PLANE_URL);
   return { ...(await claimServiceAddress(usual, { instance, named })), isOwn: true };
 }
 

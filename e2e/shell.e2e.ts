@@ -1,15 +1,18 @@
 /** The privileged process as a whole: start, second launches, crashes, isolation, end. */
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { writeFile } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import http from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterEach, expect, test, vi } from "vitest";
 import { artifactUrl } from "../src/lib/artifactUrl.ts";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
+import { startTestControlPlane } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { signIn } from "./userSteps.ts";
 
 declare const tarnwick: TarnwickBridge;
 
@@ -47,6 +50,38 @@ test("a second launch hands its file and its link to the open window", async () 
   await vi.waitFor(async () =>
     expect(await page.evaluate("commands.at(-1)")).toEqual({ command: "open-path", arg: app?.userData }),
   );
+});
+
+test("a link moves the account to a team's server once the user has agreed, and there it stays", async () => {
+  const team = await startTestControlPlane();
+  const home = await mkdtemp(path.join(tmpdir(), "tarnwick-e2e-"));
+  const press = (label: string) => app?.page.locator(`::-p-xpath(//button[.="${label}"])`).click();
+  try {
+    app = await startTarnwick({ home });
+    const own = app.controlPlaneUrl;
+    await signIn(app);
+    await app.launchAgain(`tarnwick://team?server=${encodeURIComponent(team.url)}`);
+    await press("Use This Server");
+    await app.page.waitForSelector(`::-p-text(${new URL(team.url).host})`);
+    await press("Continue with GitHub");
+    await app.page.waitForSelector(`::-p-text(${team.url}/auth/device)`);
+    await expect(fetch(own), "no empty one stands in for the team's").rejects.toThrow();
+    await app.stop();
+
+    app = await startTarnwick({
+      home,
+      controlPlaneUrl: team.url,
+      env: { TARNWICK_CONTROL_PLANE_URL: own, TARNWICK_NO_CLOUD_SPAWN: "" },
+    });
+    await app.page.waitForSelector(`::-p-text(${new URL(team.url).host})`);
+    await press("Use another server");
+    await press("Use this computer instead");
+    await app.page.waitForSelector("::-p-text(New Agent)");
+  } finally {
+    await app?.stop();
+    await team.close();
+    await rm(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
 });
 
 test("a page that keeps dying comes back three times", async () => {

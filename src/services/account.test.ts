@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it } from "vitest";
-import { accountFromLogin, isSignedIn, signOut } from "./account.ts";
+import { buildSettings } from "../lib/buildSettings.ts";
+import { accountFromLogin, claimAccount, controlPlaneToken, isSignedIn, signOut } from "./account.ts";
 
 const shell = globalThis as { tarnwick?: unknown };
 afterEach(() => {
+  buildSettings.accountServer = "";
   delete shell.tarnwick;
 });
 
@@ -26,4 +28,20 @@ it("keeps nothing of an earlier sign-in and hands each token to the local servic
   expect(tokens).toEqual(["api", "a2", null]);
   accountFromLogin({ access_token: "a3" }, { email: "" });
   expect(isSignedIn()).toBe(false);
+});
+
+it("gives a token to the server that it came from, and to no other", () => {
+  const tokenAt = (server: string) => {
+    buildSettings.accountServer = server;
+    claimAccount();
+    return controlPlaneToken();
+  };
+  // As earlier versions have stored it.
+  localStorage.setItem("tarnwick.account", JSON.stringify({ email: "ada@example.org", accessToken: "old" }));
+  expect(tokenAt("https://team.example")).toBe("old");
+  expect(tokenAt("")).toBeNull();
+  expect(isSignedIn()).toBe(false);
+  expect(tokenAt("https://team.example")).toBe("old");
+  accountFromLogin({ access_token: "new" }, { email: "ada@example.org" });
+  expect(tokenAt("https://evil.example")).toBeNull();
 });

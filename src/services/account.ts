@@ -1,6 +1,7 @@
 /** The signed-in user, and the token that cloud calls and the local service's model calls carry. */
 
 import { buildSettings } from "../lib/buildSettings.ts";
+import { createListeners } from "../lib/listeners.ts";
 import { getDesktopBridge } from "./desktopBridge.ts";
 import { readStorage, writeStorage } from "./localStore.ts";
 import { forgetPlaces } from "./places.ts";
@@ -109,6 +110,17 @@ export function isSignedIn(): boolean {
 export function controlPlaneToken(): string | null {
   const account = getAccount();
   return account?.apiToken || account?.accessToken || null;
+}
+
+const endings = createListeners<void>();
+/** Told once for each token that the server no longer takes: it was signed out elsewhere. */
+export const onSignInEnded = endings.add;
+let endedToken: string | null = null;
+
+export function noteSignInEnded(token: string | null): void {
+  if (!token || token === endedToken || token !== controlPlaneToken()) return;
+  endedToken = token;
+  endings.notify();
 }
 
 /** Hands the token to the shell, which passes it on to the local service for its model calls. */

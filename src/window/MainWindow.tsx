@@ -2,8 +2,9 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
 import { AgentFleetProvider } from "../agents/index.ts";
 import { askForTrust } from "../app/folderTrust/askForTrust.tsx";
+import { showToast } from "../app/notices/notices.ts";
 import { SignInScreen } from "../app/signIn/SignInScreen.tsx";
-import { isSignedIn } from "../services/account.ts";
+import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
@@ -11,10 +12,25 @@ import { WorkReport } from "./WorkReport.tsx";
 
 const router = createHashRouter([
   { path: "/", element: <SignedIn />, errorElement: <RouteErrorView /> },
-  { path: "/welcome", element: <SignInScreen />, errorElement: <RouteErrorView /> },
+  { path: "/welcome", element: <SignedOut />, errorElement: <RouteErrorView /> },
   { path: "*", element: <Navigate to="/" replace /> },
 ]);
 const requestCache = new QueryClient();
+
+onSignInEnded(() =>
+  showToast({
+    kind: "error",
+    text: "Your sign-in has ended: somebody signed this computer out, or your access to the workspace is over.",
+    duration: 0,
+    action: {
+      label: "Sign In Again",
+      run() {
+        signOut();
+        void router.navigate("/welcome", { replace: true });
+      },
+    },
+  }),
+);
 
 export function MainWindow() {
   return (
@@ -26,6 +42,11 @@ export function MainWindow() {
       </AgentFleetProvider>
     </QueryClientProvider>
   );
+}
+
+/** Whoever comes back to a server is still signed in there. */
+function SignedOut() {
+  return isSignedIn() ? <Navigate to="/" replace /> : <SignInScreen />;
 }
 
 function SignedIn() {

@@ -1,7 +1,7 @@
 /** How every call to the cloud control plane is made: address, token, transport and error text. */
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { controlPlaneToken } from "../account.ts";
+import { controlPlaneToken, noteSignInEnded } from "../account.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 
 export const controlPlaneBase = (): string => buildSettings.controlPlaneBase.replace(/\/$/, "");
@@ -97,6 +97,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
   const { method = "GET", body, contentType, signal, operation = "request" } = request;
   const isForm = body instanceof FormData;
   const { transport = isForm ? fetch : cpFetch } = request;
+  const token = controlPlaneToken();
   const reply = await transport(controlPlaneBase() + path, {
     method,
     // The browser adds the type of a form: it names the boundary between the fields.
@@ -105,6 +106,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
     signal,
   });
   if (reply.ok) return reply;
+  if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();
   const detail = readDetail(text);
   const message =

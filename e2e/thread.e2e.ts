@@ -107,7 +107,9 @@ it("highlights every occurrence and goes to those that weren't drawn", async () 
   await page.keyboard.down("Control");
   await page.keyboard.press("f");
   await page.keyboard.up("Control");
-  await page.keyboard.press("Escape");
+  // The bar that highlights lies below the one that searches what is folded.
+  await page.click('.find-bar:not([inert]) [aria-label^="Close"]');
+  await page.click(".find-bar:not([inert]) input");
   await page.keyboard.type("floating-point");
   await settle();
   const counter = () => page.$eval(FIND_COUNTER, (element) => element.textContent);

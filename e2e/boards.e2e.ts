@@ -54,6 +54,18 @@ test("a board from a template is drawn on, taken back, kept, and then edited by 
   await ada.keyboard.up("Control");
   await expect.poll(placeOfText).toBeCloseTo(before, 0);
 
+  await ada.mouse.click(x + 5, y + 5, { count: 2 });
+  await ada.waitForSelector(".board-props textarea:focus");
+  await ada.keyboard.type("Hot");
+  await expect.poll(() => textsOnBoard(ada)).toEqual(["Hot"]);
+  await ada.keyboard.press("Escape");
+  // With the focus on a colour, the keys are the board's all the same.
+  await ada.focus('.board-props [type="color"]');
+  await ada.keyboard.down("Control");
+  await ada.keyboard.press("z");
+  await ada.keyboard.up("Control");
+  await expect.poll(() => textsOnBoard(ada)).toEqual(["Spring sale"]);
+
   // Nothing is lost by whoever leaves at once.
   await ada.locator('aria/Board name[role="textbox"]').fill("Sale");
   await button(ada, "All boards").click();

@@ -4,7 +4,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useSelected } from "../../app/useSelected.ts";
 import { FLOW_INPUT_LABELS } from "../../lib/design/flowGraph/graph.ts";
 import type { FlowNode, StudioCatalog } from "../../lib/design/records.ts";
-import { flowPlace } from "../places.ts";
+import { flowPlace, unsavedFlowPlace } from "../places.ts";
 import { makeAssets } from "../studio/client.ts";
 import { ToolList, toolGroupsOf } from "../studio/ToolList.tsx";
 import { defaultToolParams } from "../studio/tools.ts";
@@ -70,7 +70,9 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
     createFlowSession({ runTool, labelOf: (node) => latest.current.labelOf(node) }),
   );
   useEffect(() => {
-    session.start();
+    const left = unsavedFlowPlace.get();
+    if (left) session.resume(left);
+    else session.start();
     session.reload().catch(session.report);
     const follow = () => {
       const id = flowPlace.get();
@@ -82,6 +84,7 @@ function FlowEditor({ catalog, problem }: { catalog: StudioCatalog; problem: str
         const { id = null } = session.get().flow;
         if (id !== flowPlace.get()) flowPlace.set(id);
       }),
+      () => unsavedFlowPlace.set(session.unsaved()),
       session.close,
     ];
     follow();

@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef } from "react";
+import { type PointerEvent, useEffect, useRef } from "react";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { pageZoom } from "../../../app/popup/measure.ts";
 import { useSelected } from "../../../app/useSelected.ts";
@@ -20,12 +20,19 @@ interface FlowCanvasProps {
 const MARGIN = 240;
 
 export function FlowCanvas({ session, labelOf }: FlowCanvasProps) {
-  const { flow, live, selected, source, results, statuses } = useSelected(session, (state) => state);
+  const { flow, live, selected, source, results, statuses, error } = useSelected(session, (state) => state);
   const threads = openThreads(useSelected(session.comments, ({ loaded }) => loaded));
   const canvas = useRef<HTMLDivElement>(null);
   const { graph } = flow;
   const { nodes } = graph;
   const peers = [...live.peers.values()];
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an error may be about the node that was selected before
+  useEffect(() => {
+    const card = canvas.current?.querySelector(".flow-node.is-selected");
+    // Under the pointer it must stay where it is.
+    if (!card?.matches(":active")) card?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [selected, error]);
 
   const placeOf = ({ clientX, clientY }: PointerEvent) => {
     const element = canvas.current as HTMLDivElement;

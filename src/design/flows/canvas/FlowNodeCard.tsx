@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { FLOW_INPUT_TYPES } from "../../../lib/design/flowGraph/graph.ts";
@@ -39,15 +39,6 @@ export function FlowNodeCard(props: FlowNodeCardProps) {
   /** Where in the card it was taken. */
   const grip = useRef<{ x: number; y: number } | null>(null);
 
-  const card = useRef<HTMLElement>(null);
-  const isFailed = status === "failed";
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a run that fails here again is to be seen again
-  useEffect(() => {
-    // Under the pointer it must stay where it is.
-    if (isSelected && !card.current?.matches(":active"))
-      card.current?.scrollIntoView({ block: "nearest", inline: "nearest" });
-  }, [isSelected, isFailed]);
-
   const take = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return;
     event.currentTarget.setPointerCapture(event.pointerId);
@@ -69,7 +60,6 @@ export function FlowNodeCard(props: FlowNodeCardProps) {
 
   return (
     <article
-      ref={card}
       className={`flow-node ${isSelected ? "is-selected" : ""} ${status ? `is-${status}` : ""}`}
       style={{ left: x, top: y, outline: peerColor && `2px solid ${peerColor}` }}
       onPointerDown={() => actions.select(id)}

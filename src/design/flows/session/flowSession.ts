@@ -26,6 +26,12 @@ const JOINING_LOOK_MS = 100;
 
 const contentOf = ({ graph, name }: Pick<Flow, "graph" | "name">): FlowContent => ({ graph, name });
 
+/** A flow with what was done to it since it was stored. */
+export interface UnsavedFlow {
+  flow: FlowDraft;
+  stored: FlowContent;
+}
+
 export interface FlowTools {
   runTool: Parameters<typeof runFlow>[1]["runTool"];
   labelOf(node: FlowNode): string;
@@ -60,11 +66,11 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     return flow;
   }
 
-  function open(flow: FlowDraft): void {
+  function open(flow: FlowDraft, base = contentOf(flow)): void {
     close();
     opened = new AbortController();
     asked = null;
-    stored = contentOf(flow);
+    stored = base;
     const view = flow.is_app ? "app" : "edit";
     const openings = get().openings + 1;
     set({ flow, openings, view, ...NOTHING_CHOSEN, ...NOTHING_RUN, ...NOTHING_SAID });
@@ -227,6 +233,12 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     comments,
 
     start: () => open(newFlowDraft()),
+    /** Null when all is stored. */
+    unsaved(): UnsavedFlow | null {
+      const { flow } = get();
+      return flowFormat.diff(stored, contentOf(flow)) && { flow, stored };
+    },
+    resume: ({ flow, stored }: UnsavedFlow) => open(flow, stored),
     /** As it is stored now, which may be newer than the list. */
     async openSaved(id: string): Promise<void> {
       asked = id;

@@ -95,6 +95,21 @@ test("two who draw at random while connections break and a version is restored e
   );
 }, 60_000);
 
+test("an alarm ends by itself once the live connection is there", async () => {
+  const id = await newBoard();
+  const [first, second] = [await open(ada, id), await open(ada, id)];
+  const theirs = add(first);
+  await first.saving.flush();
+  const mine = add(second);
+  await second.saving.flush();
+  expect(second.notices.get().error).not.toBe("");
+  await setBoardVisibility(id, "workspace");
+  second.setVisibility("workspace");
+  await vi.waitFor(() => expect(second.notices.get().error).toBe(""));
+  await vi.waitFor(() => expect(second.saving.get().save).toBe("saved"), { timeout: 9000 });
+  expect(idsOf((await getBoard(id)).nodes).sort()).toEqual([theirs, mine].sort());
+}, 20_000);
+
 test("of two windows with a private board, the later one is out of date and keeps its work on reloading", async () => {
   const id = await newBoard();
   const [first, second] = [await open(ada, id), await open(ada, id)];

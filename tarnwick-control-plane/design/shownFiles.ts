@@ -1,5 +1,6 @@
 /** Pictures on boards and in flows: whoever may open one of these may see what it shows. */
 import type { Account } from "../accounts/accounts.ts";
+import type { LiveMessage } from "../live/room.ts";
 import { READABLE_ITEMS } from "../rights/items.ts";
 import type { Migrations } from "../shared/database.ts";
 import type { Services } from "../shared/group.ts";
@@ -41,9 +42,20 @@ export function showFiles(
   }
 }
 
-/** A member of a live message, which may hold anything, as a list of records. */
-export const recordsIn = (value: unknown): Record<string, unknown>[] =>
+type Members = Record<string, unknown>;
+const recordsIn = (value: unknown): Members[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === "object" && entry !== null) : [];
+
+/**
+ * The layers or nodes that a live message brings along, as edits or as the whole state. It comes from outside, so
+ * they may be anything.
+ */
+export function partsIn({ ops, doc, graph }: LiveMessage, part: "layer" | "node"): Members[] {
+  const whole = (doc ?? graph) as { nodes?: unknown } | undefined;
+  return recordsIn([...recordsIn(ops).map((op) => op[part]), ...recordsIn(whole?.nodes)]);
+}
+
+export const isText = (value: unknown): value is string => typeof value === "string";
 
 export function openShownFiles({ db, files }: Services): void {
   files.allowReading("design-items", (account, fileId) => {

@@ -3,7 +3,7 @@ import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
 import type { Board } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { mountComments } from "../../comments/routes.ts";
-import { documentMessages, type LiveMessage } from "../../live/room.ts";
+import { documentMessages } from "../../live/room.ts";
 import { levelOf } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Database } from "../../shared/database.ts";
@@ -12,7 +12,7 @@ import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { removeUnshown } from "../library/assets.ts";
 import { defaultKit } from "../library/brandKits.ts";
-import { recordsIn, showFiles } from "../shownFiles.ts";
+import { isText, partsIn, showFiles } from "../shownFiles.ts";
 import {
   boardMigrations,
   createBoard,
@@ -70,15 +70,6 @@ function startFrom(db: Database, account: Account, templateId: string): BoardSta
   return board;
 }
 
-/** Pictures that an edit or the state of a board brings along. */
-function filesIn({ ops, doc }: LiveMessage): string[] {
-  const layers = [
-    ...recordsIn(ops).map(({ layer }) => layer),
-    ...recordsIn((doc as { nodes?: unknown } | undefined)?.nodes),
-  ];
-  return recordsIn(layers).flatMap(({ file_id }) => (typeof file_id === "string" ? file_id : []));
-}
-
 export const boardsPart: Group = {
   migrations: [boardMigrations],
   mount(app, services) {
@@ -86,7 +77,8 @@ export const boardsPart: Group = {
     live.define("boards", {
       ...documentMessages,
       onEdit(message, { account, itemId }) {
-        showFiles(services, account, itemId, filesIn(message));
+        const pictures = partsIn(message, "layer").map(({ file_id }) => file_id);
+        showFiles(services, account, itemId, pictures.filter(isText));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });

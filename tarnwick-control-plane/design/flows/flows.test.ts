@@ -90,6 +90,13 @@ test("a shared flow brings along the pictures that were chosen for it, but opens
     (await who.json<{ assets: { id: string }[] }>(FLOWS)).assets.map(({ id }) => id);
   await create(bob, { graph, visibility: "workspace" });
   expect([await shownTo(ada), await shownTo(bob)]).toEqual([[asset.id], []]);
+  // Nor when it gets into Ada's flow by Bob's hand, and her editor saves it.
+  const hers = await create(ada, { visibility: "workspace" });
+  const live = await openLive((await bob.json<{ url: string }>(`${FLOWS}/${hers.id}/live/ticket`, {})).url);
+  live.send({ type: "ops", receipt: 1, ops: [{ op: "node", node: graph.nodes[0] }] });
+  await expect.poll(async () => (await live.next()).type).toBe("receipt");
+  await save(ada, hers, { graph, visibility: "workspace" });
+  expect(await shownTo(bob)).toEqual([]);
   await create(ada, { graph, visibility: "workspace" });
   expect(await shownTo(bob)).toEqual([asset.id]);
 });

@@ -1,13 +1,13 @@
 import { z } from "zod";
 import type { FlowGraph } from "../../../src/lib/design/records.ts";
 import { mountComments } from "../../comments/routes.ts";
-import { documentMessages, type LiveMessage } from "../../live/room.ts";
+import { documentMessages } from "../../live/room.ts";
 import { levelOf, reaches } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { filesOfAssets } from "../library/assets.ts";
-import { recordsIn, showFiles } from "../shownFiles.ts";
+import { isText, partsIn, showFiles } from "../shownFiles.ts";
 import { buildFlow } from "./buildFlow.ts";
 import { checkGraph } from "./checkGraph.ts";
 import {
@@ -36,17 +36,6 @@ const wish = z.object({
   description: z.string().trim().min(5, "Say in a few words what the flow should do.").max(2000),
 });
 
-/** Pictures that an edit or the state of a flow brings along. */
-function assetsIn({ ops, graph }: LiveMessage): string[] {
-  const nodes = [
-    ...recordsIn(ops).map(({ node }) => node),
-    ...recordsIn((graph as { nodes?: unknown } | undefined)?.nodes),
-  ];
-  return recordsIn(recordsIn(nodes).map(({ data }) => data)).flatMap(({ asset_id }) =>
-    typeof asset_id === "string" ? asset_id : [],
-  );
-}
-
 export const flowsPart: Group = {
   migrations: [flowMigrations],
   mount(app, services) {
@@ -54,7 +43,10 @@ export const flowsPart: Group = {
     live.define("flows", {
       ...documentMessages,
       onEdit(message, { account, itemId }) {
-        showFiles(services, account, itemId, filesOfAssets(db, assetsIn(message)));
+        const assets = partsIn(message, "node").map(
+          ({ data }) => (data as { asset_id?: unknown } | null | undefined)?.asset_id,
+        );
+        showFiles(services, account, itemId, filesOfAssets(db, assets.filter(isText)));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });

@@ -1,3 +1,4 @@
+import type { Target } from "../../src/lib/target.ts";
 import { findMember } from "../accounts/accounts.ts";
 import { RETRY_LETTER } from "../jobs/jobs.ts";
 import type { OutgoingMail } from "../mail/mail.ts";
@@ -39,16 +40,21 @@ export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
   };
   jobs.define(MAIL, send, {
     retryAfter: RETRY_LETTER,
-    onFailure: ({ to, subject }, body, { accountId }) =>
-      notify(db, accountId, { title: `${to} got no mail: “${subject}”`, body }),
+    onFailure: ({ to, subject, invitesTo }, body, { accountId }) =>
+      notify(db, accountId, {
+        title: `${to} got no mail: “${subject}”`,
+        body,
+        ...(invitesTo && { target: eventTarget(invitesTo) }),
+      }),
   });
 
   return (meeting, { title, method, body = meetingTime(meeting) }) => {
     const mails = mail.ready;
+    const notice = { title, body, ...(method === "request" && { target: eventTarget(meeting.id) }) };
     const text = [body, meeting.location, meeting.description].filter(Boolean).join("\n\n");
     for (const { email } of meeting.guests) {
       const member = findMember(db, meeting.tenantId, email);
-      if (member) notify(db, member.id, { title, body });
+      if (member) notify(db, member.id, notice);
       if (!mails) continue;
       const letter: Letter = {
         to: email,
@@ -62,6 +68,8 @@ export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
     }
   };
 }
+
+export const eventTarget = (id: string): Target => ({ module: "spaces", kind: "event", id });
 
 function meetingTime({ startsAt, endsAt, timeZone, recurrence }: Meeting): string {
   const repeats = { daily: "every day", weekly: "every week", monthly: "every month" };

@@ -7,7 +7,7 @@ import type { App, Services } from "../shared/group.ts";
 import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";
-import type { TellGuests } from "./invitations.ts";
+import { eventTarget, type TellGuests } from "./invitations.ts";
 import {
   busyTimes,
   changeOccurrence,
@@ -110,7 +110,10 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
       const isNew = responseOf(meeting, account) !== response;
       respond(db, meeting, account, response);
       if (isNew)
-        notify(db, meeting.accountId, { title: `${account.name} ${ANSWERED[response]} “${meeting.title}”` });
+        notify(db, meeting.accountId, {
+          title: `${account.name} ${ANSWERED[response]} “${meeting.title}”`,
+          target: eventTarget(meeting.id),
+        });
       return c.json({ response });
     },
   );

@@ -18,7 +18,7 @@ import {
   type Visitor,
 } from "./bookingPages.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";
-import type { TellGuests } from "./invitations.ts";
+import { eventTarget, type TellGuests } from "./invitations.ts";
 import { getMeeting, type Meeting } from "./meetings.ts";
 import type { Period } from "./occurrences.ts";
 
@@ -80,7 +80,7 @@ export function mountVisitorPages(app: App, { db, mail }: Services, tellGuests: 
 
   const announce = ({ page, host }: OpenPage, meeting: Meeting, { name }: Visitor) => {
     const body = formatPeriod(meeting.startsAt, meeting.endsAt, page.timeZone);
-    notify(db, host.id, { title: `${name} booked “${page.title}”`, body });
+    notify(db, host.id, { title: `${name} booked “${page.title}”`, body, target: eventTarget(meeting.id) });
     tellGuests(meeting, { title: meeting.title, method: "request" });
   };
 

@@ -9,6 +9,7 @@ import { type Channel, placeOf } from "./channels.ts";
 import { tellReaders } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
 import { listMessages, listThread, type Message } from "./messages.ts";
+import { ownWordsOf } from "./ownWords.ts";
 import { postReply } from "./writing.ts";
 
 const ANSWER = "spaces-agent-answer";
@@ -53,7 +54,8 @@ export function handOffMentions(
   message: Message,
 ): void {
   const { db } = services;
-  const agents = findMentioned(message.body, listAgents(db, account.tenantId));
+  const said = ownWordsOf(message.body);
+  const agents = findMentioned(said, listAgents(db, account.tenantId));
   if (agents.length === 0) return;
   const root = message.thread_root_id;
   const before =
@@ -63,15 +65,19 @@ export function handOffMentions(
     .slice(-MOST_BEFORE)
     .map(({ author, body }) => `${author}: ${body}`)
     .join("\n\n");
+  const data = [
+    ...(conversation ? [{ title: "What was said before", text: conversation }] : []),
+    ...(said === message.body ? [] : [{ title: "The whole message", text: message.body }]),
+  ];
   const place = placeOf(channel);
   for (const { id: agentId } of agents) {
     handOff(services, account, {
       agentId,
-      title: message.body.trim().split("\n")[0] ?? "",
-      brief: `${message.body}
+      title: said.trim().split("\n")[0] ?? "",
+      brief: `${said}
 
 (${account.name} wrote this to you in ${place}. Your answer appears there as a message: keep it as short as the matter allows, without headings.)`,
-      data: conversation ? [{ title: "What was said before", text: conversation }] : [],
+      data,
       next: { job: ANSWER, input: { channel_id: channel.id, root_id: root ?? message.id, place } },
     });
   }

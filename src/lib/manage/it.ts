@@ -117,4 +117,6 @@ export interface NewItIssue {
   description?: string;
   /** The message in Spaces that it is made of. */
   from_message_id?: number;
+  /** What the user has written of it, where it quotes others: nothing else can have an agent change code. */
+  own_words?: string;
 }

@@ -13,7 +13,7 @@ import { recordChange } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
 import { sendComment } from "./desk/answers.ts";
 import type { Desk } from "./desk/settings.ts";
-import { getIssue, type Issue } from "./issues.ts";
+import { getIssue, type Issue, readOwnWords } from "./issues.ts";
 import { ownerOf } from "./projects.ts";
 
 const COMMENT_JOB = "it-agent-comment";
@@ -93,11 +93,11 @@ function give(
   const { db } = services;
   db.transaction(() => {
     const input: CommentInput = { issueId: issue.id, isAnswer };
-    // Only what colleagues have written themselves can ask the agent for something.
-    const isOwn = issue.requester_email === null;
     const { key, title, description } = issue;
-    const own = isOwn ? [title, description] : [];
-    const data = [...(isOwn ? [] : [textOf(issue)]), ...textsAbout(db, issue)];
+    const written = readOwnWords(db, issue);
+    // Only what colleagues have written themselves can ask the agent for something.
+    const own = written === null ? [title, description] : [written, ...notesBy(db, issue, account)];
+    const data = [...(written === null ? [] : [textOf(issue)]), ...textsAbout(db, issue)];
     handOff(services, account, {
       agentId,
       title: `${key}: ${title}`,
@@ -109,6 +109,12 @@ function give(
     db.run("UPDATE it_issues SET agent_id = ? WHERE id = ?", agentId, issue.id);
   });
 }
+
+/** How somebody says what is to be done about a mail. What goes out as an answer says nothing to the agent. */
+const notesBy = (db: Database, { id }: Issue, account: Account): string[] =>
+  listComments(db, id)
+    .filter((comment) => comment.author_user_id === account.id && comment.source === "app" && !comment.public)
+    .map(({ body }) => body);
 
 /** Much of it was written outside the workspace. */
 const textOf = ({ title, description }: Issue): QuotedText => ({

@@ -3,6 +3,7 @@ import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/
 import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
+import { ownWordsOf } from "../../spaces/ownWords.ts";
 import { handToAgent, readAgentWork } from "./agentHelp.ts";
 import { changeIssue, listChanges, moveIssue } from "./changes.ts";
 import { addComment, listComments } from "./comments.ts";
@@ -19,6 +20,7 @@ const newIssue = z.object({
   description: z.string().max(21_000, "The description is too long.").default(""),
   /** The message in Spaces that it is made of. */
   from_message_id: z.int().optional(),
+  own_words: z.string().max(21_000).optional(),
 });
 const status = z.enum(Object.keys(STATUSES) as IssueStatus[]);
 const changes = z.object({
@@ -43,6 +45,9 @@ export function mountIssues(app: App, services: Services): void {
     if (from_message_id !== undefined) {
       const message = requirePresent(db, account, from_message_id);
       const place = message.channel_name ? `#${message.channel_name}` : "a direct message";
+      const said = message.author_user_id ? ownWordsOf(message.body) : "";
+      const named = message.body.includes(issue.title) ? "" : issue.title;
+      issue.own_words = [named, issue.description, said].filter(Boolean).join("\n\n");
       const source = `From ${message.author} in ${place}, ${message.created_at.slice(0, 10)}:\n\n${message.body}`;
       issue.description = [issue.description, source].filter(Boolean).join("\n\n");
     }

@@ -30,6 +30,9 @@ export const issueMigrations: Migrations = {
     "CREATE INDEX it_issues_by_sprint ON it_issues (sprint_id);",
     `ALTER TABLE it_issues ADD COLUMN closed_at TEXT;
      UPDATE it_issues SET closed_at = created_at WHERE status IN ('done', 'cancelled');`,
+    `-- What colleagues have written themselves, where the issue quotes others; null: title and description
+     ALTER TABLE it_issues ADD COLUMN own_words TEXT;
+     UPDATE it_issues SET own_words = '' WHERE description LIKE 'From %, %' || char(10) || char(10) || '%';`,
   ],
 };
 
@@ -66,6 +69,13 @@ export function requireIssue(db: Database, { tenantId }: Account, id: string): I
   if (!issue) throw failure(404, "This issue doesn't exist any more.");
   return issue;
 }
+
+/** Null: title and description. */
+export const readOwnWords = (db: Database, { id, requester_email }: Issue): string | null =>
+  requester_email === null
+    ? (db.get<{ own_words: string | null }>("SELECT own_words FROM it_issues WHERE id = ?", id)?.own_words ??
+      null)
+    : "";
 
 /** Of each description on a board: thousands of whole mails would be megabytes. */
 const SHOWN_CHARACTERS = 200;
@@ -104,6 +114,8 @@ interface NewIssue {
   /** Null: somebody without an account. */
   creator: Account | null;
   requester_email?: string;
+  /** What colleagues have written themselves, where the issue quotes others. Default: title and description. */
+  own_words?: string | undefined;
 }
 
 /** Stands at the end of its column. Answers its id. */
@@ -114,8 +126,8 @@ export const createIssue = (db: Database, project: ItProject, issue: NewIssue): 
     db.run("UPDATE it_projects SET last_number = last_number + 1 WHERE id = ?", project.id);
     db.run(
       `INSERT INTO it_issues (id, project_id, number, title, description, status, priority, type, rank, creator_id,
-         requester_email, created_at)
-       SELECT ?, id, last_number, ?, ?, 'todo', ?, ?, ?, ?, ?, ? FROM it_projects WHERE id = ?`,
+         requester_email, own_words, created_at)
+       SELECT ?, id, last_number, ?, ?, 'todo', ?, ?, ?, ?, ?, ?, ? FROM it_projects WHERE id = ?`,
       id,
       issue.title,
       issue.description,
@@ -124,6 +136,7 @@ export const createIssue = (db: Database, project: ItProject, issue: NewIssue): 
       endOf(db, columnOf(project.id, "todo")),
       issue.creator?.id ?? null,
       issue.requester_email ?? null,
+      issue.own_words ?? null,
       new Date().toISOString(),
       project.id,
     );

@@ -160,6 +160,8 @@ export const fileIssue = (db: Database, account: Account, id: string): void =>
     const { severity } = incident;
     const issue = createIssue(db, requireProject(db, account, it_project_id), {
       title: incident.title,
+      // Logs are read for the rest.
+      own_words: incident.title,
       description: [incident.summary, ...incident.timeline.map(({ at, text }) => `${at} ${text}`)]
         .filter(Boolean)
         .join("\n\n")

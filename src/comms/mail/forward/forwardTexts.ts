@@ -51,4 +51,5 @@ export function captureNote({ contact, account, created_contact, created_account
 export const issueOf = (message: MailMessage): Omit<NewItIssue, "project_id"> => ({
   title: (message.subject || `Email from ${addressDisplayName(message.from)}`).slice(0, 200),
   description: `${sourceOf(message)}\n\n${message.text.trim().slice(0, 20_000)}`,
+  own_words: "",
 });

@@ -113,7 +113,8 @@ function apply(
   if (action.kind === "create_issue") {
     const description = [input.note, facts.join("\n")].filter(Boolean).join("\n\n");
     const project = requireProject(db, account, action.config.project_id);
-    const id = createIssue(db, project, { title: name, description, creator: account });
+    const own_words = [action.name, input.note].filter(Boolean).join("\n\n");
+    const id = createIssue(db, project, { title: name, description, own_words, creator: account });
     return { key: getIssue(db, id)?.key ?? "" };
   }
   const { agent_id: agentId, instructions } = action.config;

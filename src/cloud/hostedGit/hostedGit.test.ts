@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { formatDate } from "../../lib/format/time.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
 import { groupHits } from "./CoreCodeSearch.tsx";
 import { coreHttpsCloneUrl, coreSshCloneUrl, listCoreRepos } from "./client.ts";
@@ -15,7 +16,7 @@ test.each([
   [3570, "1h ago"],
   [23.5 * HOUR, "1d ago"],
   [30 * 24 * HOUR, "30d ago"],
-  [31 * 24 * HOUR, new Date("2026-02-28T12:00:00Z").toLocaleDateString()],
+  [31 * 24 * HOUR, formatDate("2026-02-28T12:00:00Z")],
 ])("%s seconds: %s", (age, text) =>
   expect(coreTimeAgo(new Date(NOW - age * 1000).toISOString(), NOW)).toBe(text),
 );

@@ -3,7 +3,7 @@ import { formatMetricValue } from "./metric.ts";
 import { formatCurrency, formatUsd } from "./money.ts";
 import { initialsFor, personName } from "./person.ts";
 import { formatByteSize, formatFileSize } from "./size.ts";
-import { formatAge, formatDateTime, formatRelativeTime, formatShortAge } from "./time.ts";
+import { formatAge, formatDate, formatDateTime, formatRelativeTime, formatShortAge } from "./time.ts";
 
 const DAY = 86_400;
 
@@ -12,7 +12,7 @@ test("ages", () => {
   expect(ages).toEqual(["just now", "just now", "1m", "59m", "23h", "2d"]);
   const times = [-5, 59, 90, 29 * DAY].map((seconds) => formatRelativeTime(-seconds * 1000, 0));
   expect(times).toEqual(["just now", "just now", "1m ago", "29d ago"]);
-  expect(formatRelativeTime(0, 30 * DAY * 1000)).toBe(new Date(0).toLocaleDateString());
+  expect(formatRelativeTime(0, 30 * DAY * 1000)).toBe(formatDate(0));
   expect([formatAge(59_000), formatAge(13 * DAY * 1000)]).toEqual(["59s", "1w"]);
   expect([formatRelativeTime("soon"), formatRelativeTime(null), formatDateTime(undefined)]).toEqual([
     "",

@@ -92,6 +92,8 @@ test("the official exporters deliver logs, traces and metrics, and each is found
   });
   metrics.getMeter("t").createCounter("orders").add(3);
   metrics.getMeter("t").createHistogram("basket").record(5);
+  // A total that ends in the moment in which it begins stands for one whose beginning isn't known.
+  await new Promise((resolve) => setTimeout(resolve, 5));
   await Promise.all([logs.forceFlush(), traces.forceFlush(), metrics.forceFlush()]);
   await Promise.all([logs.shutdown(), traces.shutdown(), metrics.shutdown()]);
 

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../app/controls/Button.tsx";
 import { Dropdown } from "../app/controls/Dropdown.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
+import { useAction } from "../app/useAction.ts";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import type { NewItIssue } from "../lib/manage/it.ts";
 import { messageOf } from "../lib/messageOf.ts";
@@ -35,19 +36,16 @@ export function ItIssueForm({
   );
   const [title, setTitle] = useState(issue.title);
   const [chosen, setChosen] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const project_id = chosen || projects.data?.[0]?.id;
 
   const create = async () => {
-    if (!project_id || !title.trim() || busy) return;
-    setBusy(true);
+    if (!project_id || !title.trim()) return;
     try {
       const { id, key } = await createItIssue({ ...issue, project_id, title: title.trim() });
       onCreated(`Created ${key}.`, { module: "manage", kind: "issue", id });
     } catch (error) {
       onFailure(messageOf(error));
-    } finally {
-      setBusy(false);
     }
   };
 
@@ -59,7 +57,7 @@ export function ItIssueForm({
       className="it-issue"
       onSubmit={(event) => {
         event.preventDefault();
-        void create();
+        void run(create);
       }}
     >
       {asksTitle && (

@@ -3,7 +3,7 @@ import { Button } from "../app/controls/Button.tsx";
 import { Modal } from "../app/controls/Modal.tsx";
 import { TextField } from "../app/controls/TextField.tsx";
 import { Icon, type IconName } from "../app/icons/Icon.tsx";
-import { messageOf } from "../lib/messageOf.ts";
+import { useAction } from "../app/useAction.ts";
 import {
   addSshRecent,
   connectRemoteSsh,
@@ -42,20 +42,8 @@ export function SshConnectModal({ onClose, onConnected }: SshConnectModalProps) 
   const [target, setTarget] = useState<SshTarget | null>(null);
   const [progress, setProgress] = useState<RemoteSshProgress | null>(null);
   const [configHosts, setConfigHosts] = useState<SshConfigHost[]>([]);
-  const [busy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const { busy, error, run: attempt, forget } = useAction();
 
-  const attempt = async (action: () => Promise<void>) => {
-    setBusy(true);
-    setError("");
-    try {
-      await action();
-    } catch (problem) {
-      setError(messageOf(problem));
-    } finally {
-      setBusy(false);
-    }
-  };
   const connect = async (text: string): Promise<SshTarget> => {
     const found = parseSshTarget(text);
     if (!found) throw new Error("Enter a host like user@host or user@host:port.");
@@ -141,7 +129,7 @@ export function SshConnectModal({ onClose, onConnected }: SshConnectModalProps) 
             setTarget(null);
             setFolders([]);
             setProgress(null);
-            setError("");
+            forget();
           }}
           onKeyDown={(event) => event.key === "Enter" && void connectAndList(host)}
         />

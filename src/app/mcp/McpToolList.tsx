@@ -1,4 +1,3 @@
-import { useState } from "react";
 import {
   getToolDisplayName,
   humanizeToolName,
@@ -7,6 +6,7 @@ import {
 } from "../../services/mcp/index.ts";
 import { SettingsToggleRow } from "../controls/SettingsRows.tsx";
 import { showError } from "../notices/notices.ts";
+import { useAction } from "../useAction.ts";
 import type { McpServer } from "./useMcpServers.ts";
 import "./mcpToolList.css";
 
@@ -37,10 +37,9 @@ interface McpToolListProps {
 }
 
 export function McpToolList({ root, server, tools, onChanged }: McpToolListProps) {
-  const [busy, setBusy] = useState("");
+  const { busy, run } = useAction();
   const off = server.def.disabledTools ?? [];
   const turn = async (tool: string, on: boolean) => {
-    setBusy(tool);
     try {
       const def = await setMcpToolEnabled(server.name, tool, on);
       // The service asks about a changed definition anew; this change is the user's own.
@@ -49,7 +48,6 @@ export function McpToolList({ root, server, tools, onChanged }: McpToolListProps
       showError(error);
     }
     await onChanged();
-    setBusy("");
   };
   return (
     <div className="mcp-tools">
@@ -59,8 +57,8 @@ export function McpToolList({ root, server, tools, onChanged }: McpToolListProps
           label={title}
           description={<code>{name}</code>}
           checked={!off.includes(name)}
-          disabled={busy !== ""}
-          onChange={(on) => void turn(name, on)}
+          disabled={busy}
+          onChange={(on) => void run(() => turn(name, on))}
         />
       ))}
     </div>

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { type DeviceCodeTicket, deviceVerificationUrl } from "../../services/controlPlane/deviceSignIn.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { Button } from "../controls/Button.tsx";
 import { Spinner } from "../controls/Spinner.tsx";
 import { TextField } from "../controls/TextField.tsx";
+import { useAction } from "../useAction.ts";
 import { signInErrorText, signInWithBrowser } from "./deviceSignIn.ts";
 import { GitHubLogo, GoogleLogo } from "./ProviderLogos.tsx";
 import { connectToServer, returnToThisComputer } from "./teamServer.tsx";
@@ -110,37 +110,30 @@ function SignInLaunch({ onStart, onTeam }: { onStart(): void; onTeam(): void }) 
 
 function TeamServerPanel({ onBack }: { onBack(): void }) {
   const [address, setAddress] = useState("");
-  const [problem, setProblem] = useState("");
-  const [isBusy, setBusy] = useState(false);
-  const go = async (connect: () => Promise<void>) => {
-    setBusy(true);
-    setProblem("");
-    await connect().catch((error) => setProblem(messageOf(error)));
-    setBusy(false);
-  };
+  const { busy, error, run } = useAction();
   return (
     <form
       className="signin-team"
       onSubmit={(event) => {
         event.preventDefault();
-        void go(() => connectToServer(address));
+        void run(() => connectToServer(address));
       }}
     >
       <h1>Your team's server</h1>
       <TextField
         label="Address"
         hint="You saw it when you accepted the invitation."
-        error={problem}
+        error={error}
         placeholder="https://tarnwick.example.com"
         value={address}
         autoFocus
         onChange={(event) => setAddress(event.target.value)}
       />
-      <Button type="submit" variant="primary" className="signin-wide" disabled={isBusy || !address.trim()}>
+      <Button type="submit" variant="primary" className="signin-wide" disabled={busy || !address.trim()}>
         Continue
       </Button>
       {buildSettings.accountServer && (
-        <Button disabled={isBusy} onClick={() => void go(returnToThisComputer)}>
+        <Button disabled={busy} onClick={() => void run(returnToThisComputer)}>
           Use this computer instead
         </Button>
       )}

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../controls/Button.tsx";
 import { TextField } from "../controls/TextField.tsx";
+import { useAction } from "../useAction.ts";
 import "./suite.css";
 
 interface AddFormProps {
@@ -15,19 +16,16 @@ interface AddFormProps {
 /** Makes a new record of nothing but its title. */
 export function AddForm({ label, action, onAdd }: AddFormProps) {
   const [title, setTitle] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const add = async () => {
-    if (!title.trim() || busy) return;
-    setBusy(true);
     if (await onAdd(title.trim())) setTitle("");
-    setBusy(false);
   };
   return (
     <form
       className="suite-add"
       onSubmit={(event) => {
         event.preventDefault();
-        void add();
+        if (title.trim()) void run(add);
       }}
     >
       <TextField

@@ -1,6 +1,7 @@
-import { useMemo, useRef, useState } from "react";
+import { useCallback, useState } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { GitActionResult } from "../../services/git/run.ts";
+import { useAction } from "../useAction.ts";
 import { failureNote, type Note } from "./failureNote.ts";
 
 /** One piece of work at a time, and what it came to. */
@@ -18,26 +19,21 @@ export interface Work {
 }
 
 export function useWork(): Work {
-  const [busy, setBusy] = useState(false);
+  const { busy, run: attempt } = useAction();
   const [note, setNote] = useState<Note | null>(null);
-  const running = useRef(false);
-  const run = useMemo(
-    (): Work["run"] => async (action, done, working) => {
-      if (running.current) return false;
-      running.current = true;
-      setBusy(true);
-      setNote(working ? { kind: "info", text: working } : null);
-      const { ok, output } = await action().catch((error: unknown) => ({
-        ok: false,
-        output: messageOf(error),
-      }));
-      const text = typeof done === "function" ? done(output) : done;
-      setNote(ok ? (text ? { kind: "info", text } : null) : failureNote(output));
-      running.current = false;
-      setBusy(false);
-      return ok;
-    },
-    [],
+  const run = useCallback<Work["run"]>(
+    (action, done, working) =>
+      attempt(async () => {
+        setNote(working ? { kind: "info", text: working } : null);
+        const { ok, output } = await action().catch((error: unknown) => ({
+          ok: false,
+          output: messageOf(error),
+        }));
+        const text = typeof done === "function" ? done(output) : done;
+        setNote(ok ? (text ? { kind: "info", text } : null) : failureNote(output));
+        if (!ok) throw new Error(output);
+      }),
+    [attempt],
   );
   return { busy, note, setNote, run };
 }

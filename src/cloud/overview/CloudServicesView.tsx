@@ -7,11 +7,11 @@ import { BackButton } from "../../app/suite/BackButton.tsx";
 import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   getOrgCloudSettings,
   isListedActive,
@@ -51,21 +51,18 @@ export function CloudServicesView({ onBack }: { onBack(): void }) {
   const limit = settings.data?.cloud_spend_limit_usd;
   const [openLog, setOpenLog] = useState<string | null>(null);
   const [notice, setNotice] = useState("");
-  const [problem, setProblem] = useState<string | null>(null);
+  const { error, run, forget } = useAction();
   const inUse = (environments.data ?? []).filter(({ archived }) => !archived);
   const spent = formatUsd(monthSpendUsd(listed));
   const refresh = () => {
-    setProblem(null);
+    forget();
     for (const query of [runs, environments, automations, settings]) void query.reload();
   };
-  const attempt = async (work: () => Promise<unknown>) => {
-    try {
+  const attempt = (work: () => Promise<unknown>) =>
+    run(async () => {
       await work();
       refresh();
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-  };
+    });
   const start = ({ id, name }: CloudAutomation) =>
     attempt(async () => {
       await runCloudAutomation(id);
@@ -89,7 +86,7 @@ export function CloudServicesView({ onBack }: { onBack(): void }) {
           Refresh
         </Button>
       </SuiteHeader>
-      <SuiteError text={problem ?? runs.error ?? environments.error ?? automations.error} />
+      <SuiteError text={error ?? runs.error ?? environments.error ?? automations.error} />
       {notice && <p role="status">{notice}</p>}
       <dl className="stat-tiles is-brief">
         <StatTile label="Running now" value={active} />

@@ -1,9 +1,9 @@
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
 import { busyPeople, localDateText, localTimeText, readLocalDateTime } from "./times.ts";
 import "./meetingForm.css";
@@ -40,38 +40,36 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
     notes: "",
   }));
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
-  const [error, setError] = useState("");
-  const [isCreating, setCreating] = useState(false);
+  const { busy, error, run } = useAction();
 
   const start = readLocalDateTime(`${fields.date} ${fields.time}`);
   const end = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
   const invitees = fields.invitees.split(/[\s,]+/).filter(Boolean);
-  const availability = useAvailability(invitees, start, end, setError);
+  const availability = useAvailability(invitees, start, end);
 
-  const create = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!start) return setError("Choose a day and a time that exist.");
-    setError("");
-    setCreating(true);
-    try {
-      await createCalendarEvent({
-        title: fields.title.trim(),
-        starts_at: start.toISOString(),
-        ends_at: end.toISOString(),
-        location: fields.location,
-        description: fields.notes,
-        attendees: invitees,
-        recurrence: fields.repeat ? { freq: fields.repeat, interval: 1 } : null,
-      });
-      onDone();
-    } catch (reason) {
-      setError(messageOf(reason));
-      setCreating(false);
-    }
+  const create = async () => {
+    if (!start) throw new Error("Choose a day and a time that exist.");
+    await createCalendarEvent({
+      title: fields.title.trim(),
+      starts_at: start.toISOString(),
+      ends_at: end.toISOString(),
+      location: fields.location,
+      description: fields.notes,
+      attendees: invitees,
+      recurrence: fields.repeat ? { freq: fields.repeat, interval: 1 } : null,
+    });
+    onDone();
   };
 
   return (
-    <form className="calendar-panel" aria-label="New meeting" onSubmit={create}>
+    <form
+      className="calendar-panel"
+      aria-label="New meeting"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run(create);
+      }}
+    >
       <TextField
         aria-label="Meeting title"
         placeholder="Meeting title"
@@ -122,7 +120,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
           value={fields.invitees}
           onChange={(event) => set({ invitees: event.target.value })}
         />
-        <Button onClick={() => void availability.check()}>Check availability</Button>
+        <Button onClick={() => void run(availability.check)}>Check availability</Button>
       </div>
       {availability.text && <p role="status">{availability.text}</p>}
       <TextField
@@ -145,7 +143,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
         </p>
       )}
       <div className="meeting-buttons">
-        <Button type="submit" variant="primary" busy={isCreating} disabled={!fields.title.trim()}>
+        <Button type="submit" variant="primary" busy={busy} disabled={!fields.title.trim()}>
           Create
         </Button>
         <Button variant="quiet" onClick={onDone}>
@@ -164,36 +162,26 @@ function nextFullHour(): { date: string; time: string } {
 }
 
 /** Who has time then. An answer counts only as long as nobody changes the people or the time. */
-function useAvailability(
-  invitees: string[],
-  start: Date | null,
-  end: Date,
-  onError: (message: string) => void,
-) {
+function useAvailability(invitees: string[], start: Date | null, end: Date) {
   const question = JSON.stringify([invitees, start, end]);
   const [answer, setAnswer] = useState({ question: "", text: "" });
   const check = async () => {
     if (invitees.length === 0 || !start) return;
-    onError("");
-    try {
-      const busy = await getFreeBusy(invitees, start, end);
-      const occupied = busyPeople(busy, start, end);
-      const unknown = invitees.filter((email) => !(email in busy));
-      const free = invitees.filter((email) => email in busy && !occupied.includes(email));
-      const text =
-        occupied.length + unknown.length === 0
-          ? "Everyone is free."
-          : [
-              occupied.length > 0 && `Busy then: ${occupied.join(", ")}`,
-              free.length > 0 && `Free: ${free.join(", ")}`,
-              unknown.length > 0 && `Not known here: ${unknown.join(", ")}`,
-            ]
-              .filter(Boolean)
-              .join(" · ");
-      setAnswer({ question, text });
-    } catch (reason) {
-      onError(messageOf(reason));
-    }
+    const busy = await getFreeBusy(invitees, start, end);
+    const occupied = busyPeople(busy, start, end);
+    const unknown = invitees.filter((email) => !(email in busy));
+    const free = invitees.filter((email) => email in busy && !occupied.includes(email));
+    const text =
+      occupied.length + unknown.length === 0
+        ? "Everyone is free."
+        : [
+            occupied.length > 0 && `Busy then: ${occupied.join(", ")}`,
+            free.length > 0 && `Free: ${free.join(", ")}`,
+            unknown.length > 0 && `Not known here: ${unknown.join(", ")}`,
+          ]
+            .filter(Boolean)
+            .join(" · ");
+    setAnswer({ question, text });
   };
   return { check, text: answer.question === question ? answer.text : "" };
 }

@@ -14,6 +14,7 @@ import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
 import { getMcpTransport, MCP_CONFIG_PATHS, orgVerdictText } from "../../services/mcp/index.ts";
 import { canInstall } from "../install/folder.ts";
@@ -156,13 +157,11 @@ function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
 
 function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers; onEdit(): void }) {
   const { name, def, source, status } = server;
-  const [isBusy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const isOn = status?.state !== "disabled";
   const turn = async (on: boolean) => {
-    setBusy(true);
     await switchMcpServer(name, on, mcp.root).catch(showError);
     await mcp.load();
-    setBusy(false);
   };
   return (
     <Row
@@ -185,8 +184,8 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
       <Switch
         aria-label={`Enable ${name}`}
         checked={isOn}
-        disabled={isBusy}
-        onChange={(on) => void turn(on)}
+        disabled={busy}
+        onChange={(on) => void run(() => turn(on))}
       />
     </Row>
   );

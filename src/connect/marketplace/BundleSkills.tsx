@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { PluginRecord, PluginSkill } from "../catalog/types.ts";
 import { canInstall } from "../install/folder.ts";
@@ -10,18 +10,14 @@ import type { Installs } from "./useInstalls.ts";
 /** The skills of a plugin, to take one by one. */
 export function BundleSkills({ bundle, installs }: { bundle: PluginRecord; installs: Installs }) {
   const { root, installed } = installs;
-  const [busy, setBusy] = useState("");
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
   const turn = async (skill: PluginSkill, on: boolean) => {
-    setBusy(skill.id);
-    setProblem("");
     try {
       if (!canInstall(root)) throw new Error("open a folder on this computer first");
       await (on ? fetchBundleSkill(bundle, skill, root) : removeBundleSkill(skill.id, root));
-    } catch (error) {
-      setProblem(`Couldn't ${on ? "add" : "remove"} ${skill.name}: ${messageOf(error)}`);
+    } catch (reason) {
+      throw new Error(`Couldn't ${on ? "add" : "remove"} ${skill.name}: ${messageOf(reason)}`);
     }
-    setBusy("");
   };
   return (
     <DetailSection title="Skills" count={bundle.skills.length}>
@@ -36,8 +32,8 @@ export function BundleSkills({ bundle, installs }: { bundle: PluginRecord; insta
               <input
                 type="checkbox"
                 checked={hasBundleSkill(installed, skill.id)}
-                disabled={busy === skill.id}
-                onChange={(event) => void turn(skill, event.target.checked)}
+                disabled={busy}
+                onChange={(event) => void run(() => turn(skill, event.target.checked))}
               />
               <span>
                 {skill.name}
@@ -55,9 +51,9 @@ export function BundleSkills({ bundle, installs }: { bundle: PluginRecord; insta
           </li>
         ))}
       </ul>
-      {problem && (
+      {error && (
         <p className="market-problem" role="alert">
-          {problem}
+          {error}
         </p>
       )}
     </DetailSection>

@@ -8,7 +8,6 @@ import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { useAction } from "../../app/useAction.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   getMcpTransport,
   MCP_CONFIG_PATHS,
@@ -37,18 +36,8 @@ const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
 export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEditorProps) {
   const { name, def, source, status } = server;
   const [areToolsOpen, setToolsOpen] = useState(false);
-  const [isSwitching, setSwitching] = useState(false);
-  const [problem, setProblem] = useState("");
-  const attempt = async (work: () => Promise<unknown>) => {
-    setProblem("");
-    await work().catch((error: unknown) => setProblem(messageOf(error)));
-    await onChanged();
-  };
-  const turn = async (on: boolean) => {
-    setSwitching(true);
-    await attempt(() => switchMcpServer(name, on, root));
-    setSwitching(false);
-  };
+  const { busy, error, run } = useAction();
+  const attempt = (work: () => Promise<unknown>) => run(() => work().finally(onChanged));
   const remove = () =>
     attempt(async () => {
       if (await removeServer(name, root)) onBack();
@@ -71,8 +60,8 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
         <Switch
           aria-label={`Enable ${name}`}
           checked={status?.state !== "disabled"}
-          disabled={isSwitching}
-          onChange={(on) => void turn(on)}
+          disabled={busy}
+          onChange={(on) => void attempt(() => switchMcpServer(name, on, root))}
         />
       </div>
       <code className="server-endpoint selectable">
@@ -103,9 +92,9 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
         </section>
       )}
       <DefinitionEditor server={server} root={root} onChanged={onChanged} />
-      {problem && (
+      {error && (
         <p className="server-problem" role="alert">
-          {problem}
+          {error}
         </p>
       )}
       {source === "project" && (

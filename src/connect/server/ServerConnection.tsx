@@ -1,9 +1,8 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { switchMcpServer } from "../../app/mcp/consent.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { useMcpSignIn } from "../../app/mcp/useMcpSignIn.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import { setMcpServerEnabled, signOutMcpServer } from "../../services/mcp/index.ts";
 import "./server.css";
 
@@ -19,49 +18,38 @@ type Action = "sign-out" | "reconnect" | "start";
 /** Signs a server in and out and dials it again, whatever that takes. */
 export function ServerConnection({ server, root, onChanged }: ServerConnectionProps) {
   const { name, def, status } = server;
-  const [busy, setBusy] = useState<Action | null>(null);
-  const [problem, setProblem] = useState("");
+  const { busy, doing, error, run: attempt } = useAction();
   const signIn = useMcpSignIn(name, root, onChanged);
-  const run = async (action: Action, work: () => Promise<unknown>) => {
+  const run = (action: Action, work: () => Promise<unknown>) => {
     signIn.stop();
-    setBusy(action);
-    setProblem("");
-    await work().catch((error: unknown) => setProblem(messageOf(error)));
-    await onChanged();
-    setBusy(null);
+    return attempt(() => work().finally(onChanged), action);
   };
   const state = status?.state;
   const isConnecting = state === "connecting";
-  const shownProblem = problem || signIn.problem;
+  const shownProblem = error || signIn.problem;
   return (
     <>
       <div className="server-actions">
         {state === "needs_auth" && (
-          <Button variant="primary" busy={signIn.isWaiting} disabled={busy !== null} onClick={signIn.start}>
+          <Button variant="primary" busy={signIn.isWaiting} disabled={busy} onClick={signIn.start}>
             {signIn.isWaiting ? "Waiting for browser…" : "Sign in"}
           </Button>
         )}
         {signIn.isWaiting && <Button onClick={signIn.stop}>Cancel</Button>}
         {state === "ready" && def.url && (
-          <Button
-            disabled={busy !== null}
-            onClick={() => void run("sign-out", () => signOutMcpServer(name, root))}
-          >
+          <Button disabled={busy} onClick={() => void run("sign-out", () => signOutMcpServer(name, root))}>
             Sign out
           </Button>
         )}
         {state === "disabled" ? (
-          <Button
-            disabled={busy !== null}
-            onClick={() => void run("start", () => switchMcpServer(name, true, root))}
-          >
+          <Button disabled={busy} onClick={() => void run("start", () => switchMcpServer(name, true, root))}>
             Switch on
           </Button>
         ) : (
           <Button
             icon="refresh"
-            busy={busy === "reconnect" || isConnecting}
-            disabled={busy !== null}
+            busy={doing === "reconnect" || isConnecting}
+            disabled={busy}
             onClick={() => void run("reconnect", () => setMcpServerEnabled(name, true, root))}
           >
             {isConnecting ? "Connecting…" : "Reconnect"}

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { listSecretNames, type McpServerDef, saveSecret } from "../../services/mcp/index.ts";
 
 interface ServerSecretsProps {
@@ -36,23 +36,18 @@ export function ServerSecrets({ def, onSaved }: ServerSecretsProps) {
 
 function SecretField({ name, isStored, onSaved }: { name: string; isStored: boolean; onSaved(): void }) {
   const [value, setValue] = useState("");
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
   const save = async () => {
-    setProblem("");
-    try {
-      await saveSecret(name, value.trim());
-      setValue("");
-      onSaved();
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
+    await saveSecret(name, value.trim());
+    setValue("");
+    onSaved();
   };
   return (
     <form
       className="server-secret"
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        void run(save);
       }}
     >
       <TextField
@@ -61,10 +56,10 @@ function SecretField({ name, isStored, onSaved }: { name: string; isStored: bool
         autoComplete="new-password"
         placeholder={isStored ? "Stored. Type to replace it." : "Not set"}
         value={value}
-        error={problem}
+        error={error}
         onChange={(event) => setValue(event.target.value)}
       />
-      <Button type="submit" disabled={!value.trim()} aria-label={`Save ${name}`}>
+      <Button type="submit" busy={busy} disabled={!value.trim()} aria-label={`Save ${name}`}>
         Save
       </Button>
     </form>

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { DiffEditor } from "../diffEditor/DiffEditor.tsx";
 import { DiffPresentationToggle } from "../diffEditor/DiffPresentationToggle.tsx";
@@ -22,8 +23,9 @@ export function ComposerBatchModal({ edits, onClose, onApplied }: Props) {
   const [files, setFiles] = useState<PreparedEdit[]>([]);
   const [shownIndex, setShownIndex] = useState(0);
   const [applied, setApplied] = useState<ReadonlySet<string>>(new Set());
-  const [busy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
+  const [unprepared, setUnprepared] = useState("");
+  const problem = unprepared || error;
   const shown = files[shownIndex];
   const hasSeveral = files.length > 1;
   useFileKeys(files.length, shownIndex, setShownIndex);
@@ -37,28 +39,21 @@ export function ComposerBatchModal({ edits, onClose, onApplied }: Props) {
       };
     prepareComposerEdits(edits).then(
       then(setFiles),
-      then((error) => setProblem(messageOf(error))),
+      then((error) => setUnprepared(messageOf(error))),
     );
     return () => {
       isCurrent = false;
     };
   }, [edits]);
 
-  const apply = async (wanted: PreparedEdit[]) => {
-    setBusy(true);
-    setProblem("");
-    try {
+  const apply = (wanted: PreparedEdit[]) =>
+    run(async () => {
       for (const file of wanted) {
         await applyComposerFile(file);
         setApplied((paths) => new Set(paths).add(file.path));
       }
       onApplied();
-    } catch (error) {
-      setProblem(messageOf(error));
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
 
   return (
     <Modal

@@ -1,7 +1,6 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import { resolveMcpElicitation } from "../../services/mcp/index.ts";
 import type { ElicitCard } from "../rows/types.ts";
 import { useKeptState } from "../thread/keptState.tsx";
@@ -17,27 +16,16 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
   const fields = fieldsOf(schema);
   const [values, setValues] = useKeptState("values", initialValues(fields));
   const [sentAction, setSentAction] = useKeptState<Action | undefined>("sent", undefined);
-  const [isSending, setSending] = useState(false);
-  const [error, setError] = useState("");
+  const { busy, error, run } = useAction();
   const action = card.resolved ?? sentAction;
   const outcome = action ? OUTCOMES[action] : card.expired && "Not answered";
 
-  const send = async (action: Action) => {
-    setError("");
-    setSending(true);
-    try {
-      await resolveMcpElicitation(
-        id,
-        action,
-        action === "accept" ? coerceElicitationContent(fields, values) : undefined,
-      );
+  const send = (action: Action) =>
+    run(async () => {
+      const content = action === "accept" ? coerceElicitationContent(fields, values) : undefined;
+      await resolveMcpElicitation(id, action, content);
       setSentAction(action);
-    } catch (reason) {
-      setError(messageOf(reason));
-    } finally {
-      setSending(false);
-    }
-  };
+    });
   const isIncomplete = fields.some(({ name, required }) => required && !values[name]?.trim());
   return (
     <section className={`request-card ${outcome ? "is-settled" : ""}`} aria-label={`${server}: ${message}`}>
@@ -76,13 +64,13 @@ export function ElicitationCard({ card }: { card: ElicitCard }) {
             </p>
           )}
           <div className="request-actions">
-            <Button type="submit" variant="primary" disabled={isSending || isIncomplete}>
+            <Button type="submit" variant="primary" disabled={busy || isIncomplete}>
               {fields.length === 0 ? "Allow" : "Send"}
             </Button>
-            <Button disabled={isSending} onClick={() => void send("decline")}>
+            <Button disabled={busy} onClick={() => void send("decline")}>
               Decline
             </Button>
-            <Button disabled={isSending} onClick={() => void send("cancel")}>
+            <Button disabled={busy} onClick={() => void send("cancel")}>
               Cancel
             </Button>
           </div>

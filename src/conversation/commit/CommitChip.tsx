@@ -4,6 +4,7 @@ import type { AgentSession } from "../../agents/types.ts";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { MenuButton } from "../../app/menu/MenuButton.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useAwayHost } from "../../app/useHost.ts";
 import { useStored } from "../../app/useStored.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -54,21 +55,15 @@ function CommitButtons({ agent, listed }: CommitChipProps) {
   const chosen = COMMIT_ACTIONS.find(({ id }) => id === wanted) ?? COMMIT_ACTIONS[0];
   const hasOthers = files.some((file) => !listed.includes(file));
   const isListed = !hasOthers && files.length === listed.length;
-  const [busy, setBusy] = useState(false);
+  const { busy, run: attempt } = useAction();
   const [note, setNote] = useKeptState("commit-note", "");
   const [pullRequestMessage, setPullRequestMessage] = useState<string | null>(null);
 
-  const run = async (firstNote: string, work: () => Promise<string>) => {
-    setBusy(true);
-    setNote(firstNote);
-    try {
-      setNote(await work());
-    } catch (error) {
-      setNote(messageOf(error).slice(-ERROR_LENGTH));
-    } finally {
-      setBusy(false);
-    }
-  };
+  const run = (firstNote: string, work: () => Promise<string>) =>
+    attempt(async () => {
+      setNote(firstNote);
+      setNote(await work().catch((error: unknown) => messageOf(error).slice(-ERROR_LENGTH)));
+    });
   const commit = (action: CommitAction) =>
     folder &&
     run("Writing commit message…", async () => {

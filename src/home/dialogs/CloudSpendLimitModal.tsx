@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import {
   acknowledgeSpendLimit,
   setCloudSpendLimit,
@@ -40,21 +40,14 @@ export function CloudSpendLimitModal() {
 
 function SpendLimitDialog({ answer }: { answer: Answer }) {
   const [text, setText] = useState("50");
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState("");
+  const { busy, error, run } = useAction();
   const amount = text.trim() ? Number(text) : Number.NaN;
   const isValid = Number.isFinite(amount) && amount > 0;
-  const save = async (limit: number | null) => {
-    setSaving(true);
-    setError("");
-    try {
+  const save = (limit: number | null) =>
+    run(async () => {
       await setCloudSpendLimit(limit);
       answer(true);
-    } catch (reason) {
-      setError(messageOf(reason));
-      setSaving(false);
-    }
-  };
+    });
   return (
     <Modal
       title="Set a monthly cloud limit"
@@ -63,16 +56,16 @@ function SpendLimitDialog({ answer }: { answer: Answer }) {
       width={560}
       held
       onClose={() => {
-        if (!isSaving) answer(false);
+        if (!busy) answer(false);
       }}
       footer={
         <>
-          <Button variant="quiet" disabled={isSaving} onClick={() => answer(false)}>
+          <Button variant="quiet" disabled={busy} onClick={() => answer(false)}>
             Not now
           </Button>
           <Button
             variant="quiet"
-            disabled={isSaving}
+            disabled={busy}
             onClick={() => {
               acknowledgeSpendLimit();
               answer(true);
@@ -80,11 +73,11 @@ function SpendLimitDialog({ answer }: { answer: Answer }) {
           >
             Don't ask again
           </Button>
-          <Button disabled={isSaving} onClick={() => void save(null)}>
+          <Button disabled={busy} onClick={() => void save(null)}>
             Run with no limit
           </Button>
-          <Button variant="primary" disabled={isSaving || !isValid} onClick={() => void save(amount)}>
-            {isSaving ? "Saving…" : `Set $${isValid ? amount : "…"} limit and run`}
+          <Button variant="primary" disabled={busy || !isValid} onClick={() => void save(amount)}>
+            {busy ? "Saving…" : `Set $${isValid ? amount : "…"} limit and run`}
           </Button>
         </>
       }
@@ -99,13 +92,13 @@ function SpendLimitDialog({ answer }: { answer: Answer }) {
           label="Monthly limit ($)"
           inputMode="decimal"
           value={text}
-          disabled={isSaving}
-          error={error || undefined}
+          disabled={busy}
+          error={error}
           onChange={({ target }) => setText(target.value)}
         />
         <div className="spend-limit-presets">
           {CLOUD_LIMIT_PRESETS.map((preset) => (
-            <Button key={preset} disabled={isSaving} onClick={() => setText(String(preset))}>
+            <Button key={preset} disabled={busy} onClick={() => setText(String(preset))}>
               ${preset}
             </Button>
           ))}

@@ -3,7 +3,7 @@ import type { NewTask, TaskScope } from "../../agents/savedTasks.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 
 const SCOPES: readonly [TaskScope, string][] = [
   ["workspace", "Workspace"],
@@ -23,22 +23,13 @@ export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
     runOnCreate: false,
     scope: "workspace",
   });
-  const [isSaving, setSaving] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
   const change = (fields: Partial<NewTask>) => setTask({ ...task, ...fields });
   const [name, command] = [task.name.trim(), task.command.trim()];
 
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (!name || !command || isSaving) return;
-    setSaving(true);
-    setProblem("");
-    try {
-      await onCreate({ ...task, name, command });
-    } catch (error) {
-      setProblem(messageOf(error));
-      setSaving(false);
-    }
+    if (name && command) void run(() => onCreate({ ...task, name, command }));
   };
   return (
     <Modal
@@ -48,8 +39,8 @@ export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
       footer={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={form} variant="primary" disabled={!name || !command || isSaving}>
-            {isSaving ? "Saving…" : "Add Task"}
+          <Button type="submit" form={form} variant="primary" disabled={!name || !command || busy}>
+            {busy ? "Saving…" : "Add Task"}
           </Button>
         </>
       }
@@ -65,7 +56,7 @@ export function AddTaskDialog({ onClose, onCreate }: AddTaskDialogProps) {
           label="Command"
           placeholder="pnpm dev"
           value={task.command}
-          error={problem}
+          error={error}
           onChange={(event) => change({ command: event.target.value })}
         />
         <label className="add-task-check">

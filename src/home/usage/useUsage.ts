@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import {
   buyCredits,
   fetchUsagePools,
@@ -39,27 +39,23 @@ function topupProblem(threshold: number, amount: number): string {
 export function useUsage(): Usage {
   const [record, setRecord] = useState<UsagePools | null>(null);
   const [isLoading, setLoading] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy: isBusy, error, run, forget } = useAction();
   const [notice, setNotice] = useState("");
 
-  const change = async (work: () => Promise<void>) => {
-    if (isBusy) return;
-    setBusy(true);
-    setProblem("");
-    setNotice("");
-    await work().catch((error: unknown) => setProblem(messageOf(error)));
-    setBusy(false);
-  };
+  const change = (work: () => Promise<void>) =>
+    run(async () => {
+      setNotice("");
+      await work();
+    });
   return {
     record,
     isLoading,
     isBusy,
-    problem,
+    problem: error ?? "",
     notice,
     async load() {
       setLoading(true);
-      setProblem("");
+      forget();
       setRecord(await fetchUsagePools());
       setLoading(false);
     },
@@ -76,9 +72,11 @@ export function useUsage(): Usage {
         void change(async () => setRecord(await setAutoTopup(false)));
         return;
       }
-      const refusal = topupProblem(threshold, amount);
-      if (refusal) setProblem(refusal);
-      else void change(async () => setRecord(await setAutoTopup(true, threshold, amount)));
+      void change(async () => {
+        const refusal = topupProblem(threshold, amount);
+        if (refusal) throw new Error(refusal);
+        setRecord(await setAutoTopup(true, threshold, amount));
+      });
     },
   };
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { failureNote } from "../../app/work/failureNote.ts";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { DiffEditor } from "../../conversation/diffEditor/DiffEditor.tsx";
@@ -34,7 +35,7 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
   const [loaded, setLoaded] = useState<Loaded | null>(null);
   const [result, setResult] = useState("");
   const [comparing, setComparing] = useState(false);
-  const [saving, setSaving] = useState(false);
+  const { busy, run } = useAction();
   const [problem, setProblem] = useState("");
   const { root } = repository;
   useEffect(() => {
@@ -59,12 +60,10 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
 
   const hasMarkers = !loaded || hasConflictMarkers(result, loaded);
   const save = async () => {
-    setSaving(true);
     const { ok, output } = await repository.run(async () => {
       await writeFile(path, result, root);
       return markResolved(path, root);
     });
-    setSaving(false);
     if (ok) onClose();
     else setProblem(output);
   };
@@ -96,10 +95,10 @@ export function MergeEditorDialog({ repository, path, onClose }: MergeEditorDial
           <Button onClick={() => void close()}>Cancel</Button>
           <Button
             variant="primary"
-            busy={saving}
+            busy={busy}
             disabled={hasMarkers}
             data-tip={hasMarkers ? "Resolve all conflict markers first" : "Save & mark resolved"}
-            onClick={() => void save()}
+            onClick={() => void run(save)}
           >
             Save & Resolve
           </Button>

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import { disconnectGitHub, githubWebBase, isPersonalGitHubToken } from "../../services/github/index.ts";
 import { type CloneResult, cloneFromUrl, cloneGitHubRepo, openFolder } from "../../services/repos/index.ts";
 import { AccountLine } from "./AccountLine.tsx";
@@ -30,27 +30,16 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
   const url = typedUrl ?? urlStart;
   const [branch, setBranch] = useState("");
   const [shallow, setShallow] = useState(false);
-  /** What is being cloned or opened. */
-  const [target, setTarget] = useState<string | null>(null);
-  const [error, setError] = useState("");
-  const isBusy = target !== null;
+  const { busy, doing: target, error, run, forget } = useAction();
   const { authed = false, viaApp } = account.status ?? {};
   useReloadOnFocus(authed, account.reload);
 
-  const attempt = async (name: string, action: () => Promise<CloneResult | null>) => {
-    if (isBusy) return;
-    setTarget(name);
-    setError("");
-    try {
+  const attempt = (name: string, action: () => Promise<CloneResult | null>) =>
+    run(async () => {
       const result = await action();
       if (result?.ok) onCloned(result.path);
-      else if (result && result.error !== "cancelled") setError(result.error || "Clone failed.");
-    } catch (problem) {
-      setError(messageOf(problem));
-    } finally {
-      setTarget(null);
-    }
-  };
+      else if (result && result.error !== "cancelled") throw new Error(result.error || "Clone failed.");
+    }, name);
   const options = authed ? { branch: branch.trim() || undefined, depth: shallow ? 1 : undefined } : {};
   const isUrlReady = url.trim() !== "" && url.trim() !== urlStart;
   const cloneUrl = () => isUrlReady && attempt(url, () => cloneFromUrl(url.trim(), options));
@@ -68,35 +57,35 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
     <Modal
       title="Clone a repository"
       width={560}
-      onClose={() => !isBusy && onClose()}
+      onClose={() => !busy && onClose()}
       footer={
         <>
           {authed && !connectsApp && (
             <Button
               variant="quiet"
               className="clone-switch"
-              disabled={isBusy}
+              disabled={busy}
               onClick={() => {
                 setByUrl(!byUrl);
-                setError("");
+                forget();
               }}
             >
               {byUrl ? "← Pick from my repos" : "Paste a URL instead"}
             </Button>
           )}
           <Button
-            disabled={isBusy}
+            disabled={busy}
             data-tip="Already have this repo on your machine? Open the existing folder instead of cloning"
             onClick={() => void openLocal()}
           >
             {target === LOCAL_FOLDER ? "Opening…" : "Open a local folder"}
           </Button>
-          <Button disabled={isBusy} onClick={onClose}>
+          <Button disabled={busy} onClick={onClose}>
             Cancel
           </Button>
           {byUrl && (
-            <Button variant="primary" disabled={isBusy || !isUrlReady} onClick={() => void cloneUrl()}>
-              {isBusy ? "Cloning…" : "Clone"}
+            <Button variant="primary" disabled={busy || !isUrlReady} onClick={() => void cloneUrl()}>
+              {busy ? "Cloning…" : "Clone"}
             </Button>
           )}
         </>
@@ -106,7 +95,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
         {account.status && (
           <AccountLine
             status={account.status}
-            disabled={isBusy}
+            disabled={busy}
             onUseApp={() => setConnectsApp(true)}
             onDisconnect={() => void disconnect()}
           />
@@ -141,7 +130,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
         {byUrl && (
           <>
             {!authed && (
-              <Button variant="quiet" disabled={isBusy} onClick={() => setByUrl(false)}>
+              <Button variant="quiet" disabled={busy} onClick={() => setByUrl(false)}>
                 ← Back
               </Button>
             )}
@@ -150,7 +139,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
               autoFocus
               placeholder={`${urlStart}owner/repo`}
               hint="You'll be asked to choose a destination folder to clone into."
-              disabled={isBusy}
+              disabled={busy}
               value={url}
               // A whole address takes the place of its beginning.
               onFocus={(event) => event.target.select()}
@@ -169,7 +158,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
             <TextField
               aria-label="Branch"
               placeholder="Branch (default)"
-              disabled={isBusy}
+              disabled={busy}
               value={branch}
               onChange={(event) => setBranch(event.target.value)}
             />
@@ -177,7 +166,7 @@ export function CloneRepoModal({ onClose, onCloned }: CloneRepoModalProps) {
               <input
                 type="checkbox"
                 checked={shallow}
-                disabled={isBusy}
+                disabled={busy}
                 onChange={(event) => setShallow(event.target.checked)}
               />
               Shallow clone (depth 1)

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import {
   type GitHubSearchHit,
   githubWebBase,
@@ -31,32 +31,24 @@ const DESCRIPTION_LENGTH = 40;
 export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalProps) {
   const account = useGitHubAccount();
   const [text, setText] = useState("");
-  const [error, setError] = useState("");
+  const { busy, error, run, forget } = useAction();
   const [offersFolder, setOffersFolder] = useState(false);
-  const [busy, setBusy] = useState(false);
   const { hits, searching } = useSearch(text);
   const { authed, login = "" } = account.status ?? {};
 
   /** Answers whether something was opened. */
-  const attempt = async (action: () => Promise<boolean>) => {
-    setBusy(true);
-    setError("");
-    try {
+  const attempt = (action: () => Promise<boolean>) =>
+    run(async () => {
       if (!(await action())) return;
       onOpened();
       onClose();
-    } catch (problem) {
-      setError(messageOf(problem));
-    } finally {
-      setBusy(false);
-    }
-  };
+    });
   const open = (reference: string) => {
-    const parts = parseRepoRef(reference);
     setOffersFolder(false);
-    if (!parts) return setError("Enter owner/repo, a GitHub URL, or owner/repo@branch.");
-    const { owner, repo, ref } = parts;
     return attempt(async () => {
+      const parts = parseRepoRef(reference);
+      if (!parts) throw new Error("Enter owner/repo, a GitHub URL, or owner/repo@branch.");
+      const { owner, repo, ref } = parts;
       const found = await validateGitHubRepo(owner, repo, ref);
       if (!found.ok) {
         setOffersFolder(true);
@@ -101,7 +93,7 @@ export function OpenRemoteRepoModal({ onClose, onOpened }: OpenRemoteRepoModalPr
           error={error}
           onChange={(event) => {
             setText(event.target.value);
-            setError("");
+            forget();
             setOffersFolder(false);
           }}
           onKeyDown={(event) => event.key === "Enter" && void open(text)}

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { PUBLIC_GITHUB_HOST } from "../../lib/githubAddresses.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { getGitHubHost, signInWithToken } from "../../services/github/index.ts";
 
 const presentHost = () => (getGitHubHost() === PUBLIC_GITHUB_HOST ? "" : getGitHubHost());
@@ -15,22 +15,14 @@ interface TokenFormProps {
 export function TokenForm({ onSignedIn, onBack }: TokenFormProps) {
   const [host, setHost] = useState(presentHost);
   const [token, setToken] = useState("");
-  const [verifying, setVerifying] = useState(false);
-  const [error, setError] = useState("");
-  const signIn = async (event: FormEvent) => {
+  const { busy, error, run } = useAction();
+  const signIn = (event: FormEvent) => {
     event.preventDefault();
-    if (verifying) return;
-    setVerifying(true);
-    setError("");
-    try {
+    void run(async () => {
       await signInWithToken(token, host.trim() || null);
       setToken("");
       await onSignedIn();
-    } catch (problem) {
-      setError(messageOf(problem) || "Could not verify the token.");
-    } finally {
-      setVerifying(false);
-    }
+    });
   };
   return (
     <form className="gh-connect" onSubmit={signIn}>
@@ -41,7 +33,7 @@ export function TokenForm({ onSignedIn, onBack }: TokenFormProps) {
       <TextField
         label="Host"
         placeholder={`${PUBLIC_GITHUB_HOST} (or your Enterprise host)`}
-        disabled={verifying}
+        disabled={busy}
         value={host}
         onChange={(event) => setHost(event.target.value)}
       />
@@ -50,14 +42,14 @@ export function TokenForm({ onSignedIn, onBack }: TokenFormProps) {
         type="password"
         data-autofocus
         placeholder="Personal Access Token (repo, read:org, read:user)"
-        disabled={verifying}
+        disabled={busy}
         value={token}
         error={error}
         onChange={(event) => setToken(event.target.value)}
       />
       <div className="gh-connect-actions">
-        <Button type="submit" variant="primary" disabled={verifying || !token.trim()}>
-          {verifying ? "Verifying…" : "Sign in"}
+        <Button type="submit" variant="primary" disabled={busy || !token.trim()}>
+          {busy ? "Verifying…" : "Sign in"}
         </Button>
         {onBack && (
           <Button variant="quiet" onClick={onBack}>

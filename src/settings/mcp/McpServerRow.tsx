@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow } from "../../app/controls/SettingsRows.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
@@ -7,7 +6,7 @@ import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { useMcpSignIn } from "../../app/mcp/useMcpSignIn.tsx";
-import { messageOf } from "../../lib/messageOf.ts";
+import { useAction } from "../../app/useAction.ts";
 import {
   getMcpTransport,
   MCP_CONFIG_PATHS,
@@ -27,21 +26,10 @@ interface McpServerRowProps {
 
 export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpServerRowProps) {
   const { name, def, source, status } = server;
-  const [busy, setBusy] = useState<"switch" | "remove" | null>(null);
-  const [problem, setProblem] = useState("");
+  const { busy, error, run: attempt } = useAction();
   const signIn = useMcpSignIn(name, root, onChanged);
-  const shownProblem = problem || signIn.problem;
-  const run = async (what: NonNullable<typeof busy>, work: () => Promise<unknown>) => {
-    setBusy(what);
-    setProblem("");
-    try {
-      await work();
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    await onChanged();
-    setBusy(null);
-  };
+  const shownProblem = error || signIn.problem;
+  const run = (work: () => Promise<unknown>) => attempt(() => work().finally(onChanged));
   const tools = toolsOf(server);
   const off = def.disabledTools?.length ?? 0;
   const facts = [
@@ -92,8 +80,8 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
             <Button
               variant="quiet"
               aria-label={`Remove ${name}`}
-              disabled={busy !== null}
-              onClick={() => void run("remove", () => removeServer(name, root))}
+              disabled={busy}
+              onClick={() => void run(() => removeServer(name, root))}
             >
               Remove
             </Button>
@@ -101,8 +89,8 @@ export function McpServerRow({ root, server, isOpen, onToggle, onChanged }: McpS
           <Switch
             aria-label={`Enable ${name}`}
             checked={status?.state !== "disabled"}
-            disabled={busy !== null}
-            onChange={(on) => void run("switch", () => switchMcpServer(name, on, root))}
+            disabled={busy}
+            onChange={(on) => void run(() => switchMcpServer(name, on, root))}
           />
         </div>
       </SettingsRow>

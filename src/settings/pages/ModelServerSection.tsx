@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useId, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
   fetchModelServer,
@@ -56,22 +57,15 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
   const [key, setKey] = useState("");
   const [model, setModel] = useState(server.model);
   const [models, setModels] = useState(server.url ? server.models : []);
-  const [busy, setBusy] = useState<"test" | "save" | null>(null);
-  const [problem, setProblem] = useState("");
+  const { busy, doing, error, run: attempt } = useAction();
   const [note, setNote] = useState("");
   const choice = { url: url.trim(), key: key.trim() || undefined, model: model.trim() };
 
-  const run = async (what: NonNullable<typeof busy>, work: () => Promise<string>) => {
-    setBusy(what);
-    setProblem("");
-    setNote("");
-    try {
+  const run = (what: "test" | "save", work: () => Promise<string>) =>
+    attempt(async () => {
+      setNote("");
       setNote(await work());
-    } catch (error) {
-      setProblem(messageOf(error));
-    }
-    setBusy(null);
-  };
+    }, what);
   const test = () =>
     run("test", async () => {
       const found = await testModelServer(choice);
@@ -122,13 +116,13 @@ function ServerForm({ server, onSaved }: ServerFormProps) {
         ))}
       </datalist>
       <footer>
-        <span className={problem ? "set-problem" : ""} role={problem ? "alert" : "status"}>
-          {problem || note}
+        <span className={error ? "set-problem" : ""} role={error ? "alert" : "status"}>
+          {error || note}
         </span>
-        <Button busy={busy === "test"} disabled={busy !== null || !choice.url} onClick={() => void test()}>
+        <Button busy={doing === "test"} disabled={busy || !choice.url} onClick={() => void test()}>
           Test
         </Button>
-        <Button type="submit" variant="primary" busy={busy === "save"} disabled={busy !== null}>
+        <Button type="submit" variant="primary" busy={doing === "save"} disabled={busy}>
           Save
         </Button>
       </footer>

@@ -11,6 +11,7 @@ import {
 } from "../../app/controls/SettingsRows.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { showError } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
 import { fetchModels } from "../../services/controlPlane/models.ts";
 import {
@@ -80,13 +81,11 @@ const readModels = () =>
 function ModelListSection({ onManageModels }: Pick<SettingsPageProps, "onManageModels">) {
   const models = useStored(onModelsChange, readModels);
   const [search, setSearch] = useState("");
-  const [isLoading, setLoading] = useState(false);
+  const { busy, run } = useAction();
   const refresh = async () => {
-    setLoading(true);
     const catalog = await fetchModels();
     if (catalog) ingestRemoteModelCatalog(catalog);
     else showError("The list of models couldn't be read. Are you online?");
-    setLoading(false);
   };
   return (
     <SettingsSection title="Shown In Pickers">
@@ -98,7 +97,7 @@ function ModelListSection({ onManageModels }: Pick<SettingsPageProps, "onManageM
           value={search}
           onChange={(event) => setSearch(event.target.value)}
         />
-        <IconButton icon="refresh" label="Refresh" disabled={isLoading} onClick={() => void refresh()} />
+        <IconButton icon="refresh" label="Refresh" disabled={busy} onClick={() => void run(refresh)} />
         <Button onClick={onManageModels}>View All Models</Button>
       </div>
       <SettingsFilter query={search.trim() || undefined}>

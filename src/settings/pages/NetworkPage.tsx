@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { CopyButton } from "../../app/controls/CopyButton.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { controlPlaneBase, cpFetch, webAppBase } from "../../services/controlPlane/index.ts";
@@ -30,12 +31,10 @@ async function checkConnection(): Promise<string> {
 
 export function NetworkPage() {
   const [result, setResult] = useState("");
-  const [isRunning, setRunning] = useState(false);
-  const run = async () => {
+  const { busy, run } = useAction();
+  const check = async () => {
     setResult("");
-    setRunning(true);
     setResult(await checkConnection());
-    setRunning(false);
   };
   return (
     <>
@@ -46,8 +45,8 @@ export function NetworkPage() {
           label="Connectivity"
           description={<span role="status">{result || "Check that the control plane is reachable."}</span>}
         >
-          <Button busy={isRunning} onClick={() => void run()}>
-            {isRunning ? "Running…" : "Run Diagnostic"}
+          <Button busy={busy} onClick={() => void run(check)}>
+            {busy ? "Running…" : "Run Diagnostic"}
           </Button>
         </SettingsRow>
       </SettingsSection>

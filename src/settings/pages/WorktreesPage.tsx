@@ -3,6 +3,7 @@ import { AgentFleetContext } from "../../agents/index.ts";
 import { isBusy as isAtWork } from "../../agents/session/record.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { formatByteSize } from "../../lib/format/size.ts";
@@ -88,15 +89,12 @@ function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRow
   const isInUse = useContext(AgentFleetContext)?.agents.some(
     (session) => session.worktree === path && isAtWork(session),
   );
-  const [isBusy, setBusy] = useState(false);
-  const [problem, setProblem] = useState("");
+  const { busy, error, run } = useAction();
   const name = baseName(path);
   const remove = async () => {
-    setBusy(true);
     const { ok, output } = await removeAgentWorktree(path, root);
-    setProblem(ok ? "" : output);
-    setBusy(false);
-    if (ok) await onRemoved();
+    if (!ok) throw new Error(output);
+    await onRemoved();
   };
   return (
     <SettingsRow
@@ -104,9 +102,9 @@ function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRow
       description={
         <>
           {formatByteSize(bytes)} · {path}
-          {problem && (
+          {error && (
             <span className="set-problem" role="alert">
-              {problem}
+              {error}
             </span>
           )}
         </>
@@ -114,10 +112,10 @@ function WorktreeRow({ worktree: { path, bytes }, root, onRemoved }: WorktreeRow
     >
       <Button
         aria-label={`Remove ${name}`}
-        busy={isBusy}
+        busy={busy}
         disabled={isInUse}
         data-tip={isInUse ? "An agent is at work in it" : undefined}
-        onClick={() => void remove()}
+        onClick={() => void run(remove)}
       >
         Remove
       </Button>

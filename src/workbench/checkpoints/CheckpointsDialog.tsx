@@ -4,8 +4,8 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { showToast } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
 import { isCodeFile } from "../../lib/fileKind.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import { textsOf } from "../editor/documents.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 import {
@@ -30,23 +30,15 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
   const [checkpoints, setCheckpoints] = useState<WorkspaceCheckpoint[] | null>(null);
   const [name, setName] = useState("");
   const [fullTree, setFullTree] = useState(true);
-  /** "create", "delete", or the id of the checkpoint that is brought back. */
-  const [busy, setBusy] = useState("");
-  const [problem, setProblem] = useState("");
+  const { doing, error, run: attempt } = useAction();
   const files = openFiles.filter((file) => file.root === root && isCodeFile(file.path));
 
   const readList = useCallback(() => void allCheckpoints(root).then(setCheckpoints), [root]);
   useEffect(readList, [readList]);
 
-  const run = async (what: string, work: () => Promise<void>) => {
-    if (busy) return;
-    setBusy(what);
-    setProblem("");
-    await work().catch((error: unknown) => setProblem(messageOf(error)));
+  const run = (what: string, work: () => Promise<void>) =>
     // A restore that failed has made one, too.
-    readList();
-    setBusy("");
-  };
+    attempt(() => work().finally(readList), what);
   const create = () =>
     run("create", async () => {
       await saveCheckpoint(name, root, await textsOf(files), fullTree);
@@ -78,7 +70,7 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
           type="submit"
           disabled={!fullTree && files.length === 0}
           data-tip={fullTree || files.length > 0 ? undefined : "No file of this folder is open"}
-          busy={busy === "create"}
+          busy={doing === "create"}
         >
           Create
         </Button>
@@ -87,9 +79,9 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
           Full project snapshot (git) — roll back every tracked file, not just open ones
         </label>
       </form>
-      {problem && (
+      {error && (
         <p className="cps-problem" role="alert">
-          {problem}
+          {error}
         </p>
       )}
       {checkpoints?.length === 0 && (
@@ -115,7 +107,7 @@ export function CheckpointsDialog({ root, openFiles, onClose }: CheckpointsDialo
             </div>
             <Button
               aria-label={`Restore ${checkpoint.name}`}
-              busy={busy === checkpoint.id}
+              busy={doing === checkpoint.id}
               onClick={() => void restore(checkpoint.id, checkpoint.name)}
             >
               Restore

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useState } from "react";
 import { ShortcutKeys } from "../../app/controls/ShortcutKeys.tsx";
 import { Spinner } from "../../app/controls/Spinner.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { describedCommand } from "./describedCommand.ts";
 
 interface DescribeBarProps {
@@ -13,12 +14,11 @@ interface DescribeBarProps {
 /** Makes a command out of a sentence. */
 export function DescribeBar({ onCommand, onFailure, onClose }: DescribeBarProps) {
   const [text, setText] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
 
   const generate = async () => {
     const description = text.trim();
-    if (!description || busy) return;
-    setBusy(true);
+    if (!description) return;
     try {
       const command = await describedCommand(description);
       if (command) onCommand(command);
@@ -28,7 +28,7 @@ export function DescribeBar({ onCommand, onFailure, onClose }: DescribeBarProps)
     onClose();
   };
   const onKey = (event: KeyboardEvent) => {
-    if (event.key === "Enter") void generate();
+    if (event.key === "Enter") void run(generate);
     else if (event.key === "Escape") onClose();
   };
   return (

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import type { CloudAutomationFilters, CloudAutomationRequest } from "./client.ts";
 import { CLOUD_AUTOMATION_TEMPLATES, type CloudAutomationTemplate } from "./templates.ts";
 import { CLOUD_AUTOMATION_TRIGGERS, isGitHubTrigger } from "./triggers.ts";
@@ -26,7 +27,7 @@ interface CloudAutomationFormProps {
 export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutomationFormProps) {
   const [fields, setFields] = useState(FIRST);
   const [templateFilters, setTemplateFilters] = useState<CloudAutomationFilters>({});
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const set = (changes: Partial<Fields>) => setFields((now) => ({ ...now, ...changes }));
   const { trigger } = fields;
 
@@ -34,22 +35,22 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
     set({ name, prompt, trigger, ...(cron && { cron }) });
     setTemplateFilters(filters);
   };
-  const create = async () => {
+  const create = () => {
     const [name, prompt] = [fields.name.trim(), fields.prompt.trim()];
     if (!name || !prompt) return onProblem("An automation needs a name and something to do.");
-    setBusy(true);
-    const isCreated = await onCreate({
-      name,
-      prompt,
-      trigger,
-      cron: trigger === "schedule" ? fields.cron.trim() : null,
-      repo_url: fields.repository.trim() || null,
-      filters: filtersOf(fields, templateFilters),
+    void run(async () => {
+      const isCreated = await onCreate({
+        name,
+        prompt,
+        trigger,
+        cron: trigger === "schedule" ? fields.cron.trim() : null,
+        repo_url: fields.repository.trim() || null,
+        filters: filtersOf(fields, templateFilters),
+      });
+      if (!isCreated) return;
+      set(BLANK);
+      setTemplateFilters({});
     });
-    setBusy(false);
-    if (!isCreated) return;
-    set(BLANK);
-    setTemplateFilters({});
   };
 
   if (hidden) return null;
@@ -68,7 +69,7 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
       className="automations-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void create();
+        create();
       }}
     >
       <div className="suite-bar">

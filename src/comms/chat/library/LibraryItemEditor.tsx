@@ -1,7 +1,8 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import { MAX_STACKS } from "../records/chatRecord.ts";
@@ -57,25 +58,28 @@ interface Props {
 
 export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props) {
   const [form, setForm] = useState(() => formFor(edited));
-  const [saving, setSaving] = useState(false);
+  const { busy, run } = useAction();
   const { id, kind, name, body, shared } = form;
   const set = (fields: Partial<LibraryItemForm>) => setForm((current) => ({ ...current, ...fields }));
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
+  const save = async () => {
     const fields = { name: name.trim(), body, data: dataOf(form), shared };
-    setSaving(true);
     onError(null);
     try {
       await (id ? updateLibraryItem(id, fields) : createLibraryItem(kind, fields));
       onSaved();
     } catch (error) {
       onError(messageOf(error));
-      setSaving(false);
     }
   };
   const fields = kind === "prompt" ? templateFields(body) : [];
   return (
-    <form className="chat-item-form" onSubmit={(event) => void save(event)}>
+    <form
+      className="chat-item-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run(save);
+      }}
+    >
       <TextField
         label="Name"
         maxLength={120}
@@ -107,7 +111,7 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
       </Check>
       <div className="chat-edit-foot">
         <Button onClick={onCancel}>Cancel</Button>
-        <Button type="submit" variant="primary" disabled={saving || !name.trim()}>
+        <Button type="submit" variant="primary" disabled={busy || !name.trim()}>
           {id ? "Save" : "Create"}
         </Button>
       </div>

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { MailMessage } from "../../../lib/bridgeTypes.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -25,7 +26,7 @@ type Panel = "spaces" | "task";
 /** Hands a mail on to other modules, as far as they are there. */
 export function MailForwardActions({ message, address, onNote }: MailForwardActionsProps) {
   const [panel, setPanel] = useState<Panel | null>(null);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const hasManage = isModuleVisible("manage");
   const hasSpaces = isModuleVisible("spaces");
   const captured = capturedEmail(message, address);
@@ -42,13 +43,10 @@ export function MailForwardActions({ message, address, onNote }: MailForwardActi
   };
   const capture = async () => {
     if (!captured) return;
-    setBusy(true);
     try {
       finish(captureNote(await captureSalesEmail(captured)));
     } catch (error) {
       onNote(messageOf(error));
-    } finally {
-      setBusy(false);
     }
   };
   if (!hasManage && !hasSpaces) return null;
@@ -67,7 +65,7 @@ export function MailForwardActions({ message, address, onNote }: MailForwardActi
               data-tip="Find or create the company and contact, and log this email on them"
               disabled={!captured}
               busy={busy}
-              onClick={() => void capture()}
+              onClick={() => void run(capture)}
             >
               Add to CRM
             </Button>
@@ -103,18 +101,16 @@ function SharePanel({ message, onShared, onFailure }: SharePanelProps) {
   );
   const [chosen, setChosen] = useState("");
   const [note, setNote] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const channel = chosen || channels?.[0]?.id;
 
   const share = async () => {
-    if (!channel || busy) return;
-    setBusy(true);
+    if (!channel) return;
     try {
       await postChannelMessage(channel, sharedText(message, note));
       onShared("Shared to Spaces.");
     } catch (reason) {
       onFailure(messageOf(reason));
-      setBusy(false);
     }
   };
   if (error) return <p className="mail-error">{error}</p>;
@@ -129,7 +125,7 @@ function SharePanel({ message, onShared, onFailure }: SharePanelProps) {
       className="mail-share"
       onSubmit={(event) => {
         event.preventDefault();
-        void share();
+        void run(share);
       }}
     >
       <Dropdown

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
 import type { Spaces } from "../state/spaces.ts";
 
@@ -14,16 +15,13 @@ export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps)
   const [name, setName] = useState("");
   const [isPrivate, setPrivate] = useState(false);
   const [members, setMembers] = useState<readonly string[]>([]);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
   const create = async () => {
-    if (busy || !name.trim()) return;
-    setBusy(true);
     const isDone = await spaces.create({
       name,
       private: isPrivate,
       member_ids: isPrivate ? [...members] : [],
     });
-    setBusy(false);
     if (isDone) onClose();
   };
   const others = people.filter(({ you }) => !you);
@@ -33,7 +31,7 @@ export function NewChannelForm({ spaces, people, onClose }: NewChannelFormProps)
       aria-label="New channel"
       onSubmit={(event) => {
         event.preventDefault();
-        void create();
+        if (name.trim()) void run(create);
       }}
     >
       <TextField

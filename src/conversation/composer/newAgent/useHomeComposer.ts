@@ -1,6 +1,7 @@
-import { type KeyboardEvent, type RefObject, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useState } from "react";
 import { newAgentCommands } from "../../../agents/commands/index.ts";
 import { AGENT_MODE_IDS, listCustomModes } from "../../../agents/modes/index.ts";
+import { useAction } from "../../../app/useAction.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PermissionLevel } from "../../../lib/orchestratorApi.ts";
 import { trackEvent } from "../../../services/controlPlane/index.ts";
@@ -68,9 +69,7 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
   const dictation = useDictation(input, report, () => void submit());
   const models = useModelChoices();
   const plan = useModelCatalog();
-  // The state alone would let a second press through before the next drawing.
-  const isBusy = useRef(false);
-  const [busy, setBusy] = useState(false);
+  const { busy, run } = useAction();
 
   function attach(paths: string[]): void {
     const added = paths.map((path) => toRootRelative(path).trim()).filter(Boolean);
@@ -100,11 +99,9 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
   };
   const state = { ...choices, input, attachments, dictation, models, launch, feedback, busy };
 
-  const submit = async ({ background = false } = {}) => {
+  const send = async (background: boolean) => {
     const text = input.currentText().trim();
-    if (isBusy.current || (!text && images.length === 0)) return;
-    isBusy.current = true;
-    setBusy(true);
+    if (!text && images.length === 0) return;
     input.remember(text, images);
     feedback.set({ notice: "", info: null });
     try {
@@ -114,11 +111,10 @@ export function useHomeComposer(props: HomeComposerProps, card: RefObject<HTMLEl
       if (!input.currentText().trim()) input.write(text);
       setImages((present) => (present.length > 0 ? present : images));
       report(messageOf(error));
-    } finally {
-      isBusy.current = false;
-      setBusy(false);
     }
   };
+
+  const submit = ({ background = false } = {}) => run(() => send(background));
 
   const nextMode = () => {
     const ids: string[] = [...AGENT_MODE_IDS, ...listCustomModes().map(({ id }) => id)];

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import type { RunSettings } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { getRunSettings, saveRunSettings } from "../client.ts";
@@ -29,48 +30,41 @@ const fieldsOf = (settings: RunSettings) => ({
 function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): void }) {
   const { can_edit } = settings;
   const [fields, setFields] = useState(() => fieldsOf(settings));
-  const [outcome, setOutcome] = useState({ isSaved: false, error: null as string | null });
-  const [busy, setBusy] = useState(false);
+  const [isSaved, setSaved] = useState(false);
+  const { busy, error, run, forget } = useAction();
   const field = (name: keyof typeof fields) => ({
     disabled: !can_edit,
     value: fields[name],
     onChange: ({ target }: { target: { value: string } }) => {
       setFields((now) => ({ ...now, [name]: target.value }));
-      setOutcome({ isSaved: false, error: null });
+      setSaved(false);
+      forget();
     },
   });
   const save = async () => {
+    setSaved(false);
     const monthly_budget_usd = readAmount(fields.budget);
-    if (monthly_budget_usd === undefined) return setOutcome({ isSaved: false, error: NO_AMOUNT });
+    if (monthly_budget_usd === undefined) throw new Error(NO_AMOUNT);
     const [hourly_rate_usd, minutes] = [readAmount(fields.rate), readAmount(fields.minutes)];
     if (hourly_rate_usd === undefined || minutes === undefined)
-      return setOutcome({
-        isSaved: false,
-        error: "Write the value of an hour and the minutes as numbers, such as 50.",
-      });
-    setBusy(true);
-    try {
-      const saved = await saveRunSettings({
-        monthly_budget_usd,
-        hourly_rate_usd: hourly_rate_usd ?? 0,
-        minutes_per_task: Math.round(minutes ?? 0),
-        replaced_tools: readTools(fields.tools),
-        can_edit,
-      });
-      setFields((now) => ({ ...fieldsOf(saved), tools: now.tools }));
-      setOutcome({ isSaved: true, error: null });
-      onSaved();
-    } catch (reason) {
-      setOutcome({ isSaved: false, error: messageOf(reason) });
-    }
-    setBusy(false);
+      throw new Error("Write the value of an hour and the minutes as numbers, such as 50.");
+    const saved = await saveRunSettings({
+      monthly_budget_usd,
+      hourly_rate_usd: hourly_rate_usd ?? 0,
+      minutes_per_task: Math.round(minutes ?? 0),
+      replaced_tools: readTools(fields.tools),
+      can_edit,
+    });
+    setFields((now) => ({ ...fieldsOf(saved), tools: now.tools }));
+    setSaved(true);
+    onSaved();
   };
   return (
     <form
       className="run-form"
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        void run(save);
       }}
     >
       <h3>Budget and savings {!can_edit && "(admins can change these)"}</h3>
@@ -96,8 +90,8 @@ function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): v
           <Button type="submit" variant="primary" disabled={busy}>
             Save
           </Button>
-          {outcome.isSaved && <p role="status">Saved.</p>}
-          <SuiteError text={outcome.error} />
+          {isSaved && <p role="status">Saved.</p>}
+          <SuiteError text={error} />
         </div>
       )}
     </form>

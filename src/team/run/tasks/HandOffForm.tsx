@@ -1,6 +1,7 @@
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 
 interface HandOffFormProps {
@@ -12,15 +13,14 @@ interface HandOffFormProps {
 export function HandOffForm({ memberId, onHandOff }: HandOffFormProps) {
   const [title, setTitle] = useDraft(`task title for ${memberId}`, "");
   const [instructions, setInstructions] = useDraft(`task for ${memberId}`, "");
-  const [busy, setBusy] = useState(false);
-  const handOff = async (event: FormEvent) => {
+  const { busy, run } = useAction();
+  const handOff = (event: FormEvent) => {
     event.preventDefault();
-    setBusy(true);
-    if (await onHandOff(title.trim(), instructions.trim())) {
+    void run(async () => {
+      if (!(await onHandOff(title.trim(), instructions.trim()))) return;
       setTitle("");
       setInstructions("");
-    }
-    setBusy(false);
+    });
   };
   return (
     <form className="run-form" onSubmit={handOff}>

@@ -4,6 +4,7 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { useDraft } from "../../../app/useDraft.ts";
 import type { Workflow, WorkflowRun } from "../../../lib/agentTeam/records.ts";
@@ -88,15 +89,12 @@ function readInput(text: string): object | undefined {
 function RunForm({ workflowId, onRun }: { workflowId: string; onRun(input: object): Promise<boolean> }) {
   const [text, setText] = useDraft(`input of ${workflowId}`, "");
   const [error, setError] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
-  const run = async (event: FormEvent) => {
+  const { busy, run: attempt } = useAction();
+  const run = (event: FormEvent) => {
     event.preventDefault();
     const input = readInput(text);
     setError(input ? null : NO_OBJECT);
-    if (!input) return;
-    setBusy(true);
-    await onRun(input);
-    setBusy(false);
+    if (input) void attempt(() => onRun(input));
   };
   return (
     <form className="run-start" onSubmit={run}>

@@ -4,9 +4,9 @@ import { CheckField, RadioField } from "../../../app/controls/CheckField.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useStored } from "../../../app/useStored.ts";
 import type { OperatorPermissions, OperatorState } from "../../../lib/bridgeTypes.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import {
   hasOperator,
   isOperatorActive,
@@ -180,22 +180,17 @@ const MAX_TASK = 4000;
 
 function TaskEntry({ settings, disabled }: { settings: OperatorSettings; disabled: boolean }) {
   const [task, setTask] = useState("");
-  const [error, setError] = useState<string | null>(null);
+  const { busy, error, run } = useAction();
   const start = async () => {
-    setError(null);
-    try {
-      await startOperatorTask(task, settings);
-      setTask("");
-    } catch (reason) {
-      setError(messageOf(reason));
-    }
+    await startOperatorTask(task, settings);
+    setTask("");
   };
   return (
     <form
       className="operator-task"
       onSubmit={(event) => {
         event.preventDefault();
-        void start();
+        void run(start);
       }}
     >
       <TextArea
@@ -207,7 +202,7 @@ function TaskEntry({ settings, disabled }: { settings: OperatorSettings; disable
         value={task}
         onChange={({ target }) => setTask(target.value)}
       />
-      <Button type="submit" variant="primary" icon="play" disabled={disabled || !task.trim()}>
+      <Button type="submit" variant="primary" icon="play" busy={busy} disabled={disabled || !task.trim()}>
         Do it
       </Button>
       <SuiteError text={error} />

@@ -4,8 +4,8 @@ import { Tag } from "../../../app/controls/Tag.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
-import { messageOf } from "../../../lib/messageOf.ts";
 import { deleteCourse, getCourse, updateCourse } from "../client.ts";
 import { CourseCitations } from "./CourseCitations.tsx";
 import { CourseResults } from "./CourseResults.tsx";
@@ -19,7 +19,7 @@ interface CourseViewProps {
 export function CourseView({ id, onBack }: CourseViewProps) {
   const { data: course, error, act } = useCloudQuery(["varo-course", id], () => getCourse(id));
   const [showsResults, setShowsResults] = useState(false);
-  const [problem, setProblem] = useState<string | null>(null);
+  const { error: problem, run } = useAction();
   const back = (
     <div>
       <BackButton to="All training" onClick={onBack} />
@@ -41,13 +41,8 @@ export function CourseView({ id, onBack }: CourseViewProps) {
       danger: true,
     };
     if (!(await confirmAction(question))) return;
-    setProblem(null);
-    try {
-      await deleteCourse(id);
-      onBack();
-    } catch (reason) {
-      setProblem(messageOf(reason));
-    }
+    await deleteCourse(id);
+    onBack();
   };
   return (
     <section className="varo-course" aria-label={course.title}>
@@ -65,7 +60,7 @@ export function CourseView({ id, onBack }: CourseViewProps) {
             <Button aria-expanded={showsResults} onClick={() => setShowsResults(!showsResults)}>
               Results
             </Button>
-            <Button onClick={() => void remove()}>Delete</Button>
+            <Button onClick={() => void run(remove)}>Delete</Button>
           </span>
         )}
       </div>

@@ -96,7 +96,13 @@ test("a model server that is busy is asked again, and one that refuses isn't", a
   }
   answer = (_prompt, reply) => void reply.writeHead(400).end("No.");
   const refused = await handOffTo(ada, agentId, "Three");
-  expect((await taskWith(ada, refused.id, "failed")).error).toContain("No.");
+  const failed = await taskWith(ada, refused.id, "failed");
+  expect(failed).toMatchObject({ error: expect.stringContaining("No."), instructions: "Write it." });
+
+  answer = (prompt, reply) => streamText(reply, prompt.includes("Three") ? "Now." : "What?");
+  const again = await ada.json<Task>(`/v1/run/tasks/${failed.id}/repeat`, undefined, "POST");
+  expect(await taskWith(ada, again.id, "done")).toMatchObject({ title: "Three", result: "Now." });
+  expect((await ada.request(`/v1/run/tasks/${again.id}/repeat`, undefined, "POST")).status).toBe(409);
 });
 
 test("reviewed work waits for a manager, is changed by the note, and tells when nobody looks", async () => {

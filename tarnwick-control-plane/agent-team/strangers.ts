@@ -63,6 +63,16 @@ export const runSubjects = (cloud: () => TestControlPlane): Record<string, Subje
       "POST /v1/run/tasks/:id/review": { body: { decision: "approve" } },
     },
   },
+  "failed tasks of the team": {
+    async make(who) {
+      const { id: agentId } = await hire(who, "Mia");
+      const { id } = await handOffTo(who, agentId, secretOf(who));
+      await taskWith(who, id, "done");
+      cloud().services.db.run("UPDATE run_tasks SET status = 'failed' WHERE id = ?", id);
+      return { id };
+    },
+    routes: { "POST /v1/run/tasks/:id/repeat": {} },
+  },
   workflows: {
     make: makeWorkflow,
     routes: {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { simpleParser } from "mailparser";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createCertificate, PASSWORD, startSmtpServer } from "../../system/testing/mailServers.ts";
 import {
   startTestControlPlane,
@@ -65,11 +65,11 @@ test("free time keeps to the hours of its zone, to the notice and to what is on 
   expect(starts({ hours }, busy, ...weekend)[0]).toBe("2025-03-29T08:00");
 });
 
-async function createLink() {
+async function createLink(who = ada) {
   const day: [string, string][] = [["00:00", "23:59"]];
   const hours = { mon: day, tue: day, wed: day, thu: day, fri: day, sat: day, sun: day };
   const fields = { title: "Intro <call>", duration_min: 60, hours, min_notice_min: 60, tz: "UTC" };
-  return ada.json<{ id: string; url: string }>("/v1/calendar/booking-pages", fields);
+  return who.json<{ id: string; url: string }>("/v1/calendar/booking-pages", fields);
 }
 const openSlots = async (url: string, zone = "UTC") => {
   const page = await (await fetch(`${url}${url.includes("?") ? "&" : "?"}tz=${zone}`)).text();
@@ -107,6 +107,23 @@ test("only times that the page offers can be booked", async () => {
   for (const time of [later(7), later(20_000), "9999-12-30T10:00:00Z"])
     expect((await book(id, time, "Eve")).status, time).toBe(409);
   expect((await book(id, last, "Eve")).status).toBe(303);
+});
+
+test("one visitor with many names leaves the page to others", async () => {
+  const server = await startTestControlPlane({}, { publicUrl: "https://tarnwick.example.com" });
+  onTestFinished(() => server.close());
+  const host = await server.signUp("Grace");
+  const { id } = await createLink(host);
+  const slots = await openSlots(`${server.url}/book/${id}`);
+  const bookFrom = async (visitor: string, slot: number) => {
+    const form = { at: slots[slot] ?? "", name: "Eve", email: `eve${slot}@visitor.example` };
+    const headers = { origin: server.url, "x-forwarded-for": visitor };
+    const request = { method: "POST", headers, body: new URLSearchParams(form), redirect: "manual" } as const;
+    return (await fetch(`${server.url}/book/${id}`, request)).status;
+  };
+  for (let slot = 0; slot < 5; slot++) expect(await bookFrom("1.1.1.1", slot)).toBe(303);
+  expect(await bookFrom("1.1.1.1", 5)).toBe(429);
+  expect(await bookFrom("2.2.2.2", 5)).toBe(303);
 });
 
 test("who booked gets the invitation and the cancellation as calendar files", async () => {

@@ -39,6 +39,9 @@ export const bookingMigrations: Migrations = {
      CREATE INDEX bookings_by_page ON bookings (page_id, starts_at);
      CREATE INDEX bookings_by_email ON bookings (email, created_at);
      CREATE INDEX bookings_by_meeting ON bookings (meeting_id);`,
+    `-- Where the visitor came from, for an hour
+     ALTER TABLE bookings ADD COLUMN visitor_address TEXT;
+     CREATE INDEX bookings_by_visitor ON bookings (visitor_address) WHERE visitor_address IS NOT NULL;`,
   ],
 };
 
@@ -140,21 +143,23 @@ export interface Visitor {
   name: string;
   email: string;
   note: string;
+  /** Of their computer. */
+  address: string;
 }
 
-/** Nobody is to fill a calendar, or send invitations to an address that isn't theirs. */
-const MOST_PER_HOUR = { page: 20, email: 5 };
+/** Nobody is to fill a calendar, keep others from it, or send invitations to an address that isn't theirs. */
+const MOST_PER_HOUR = { page: 20, email: 5, address: 5 };
 
 /** Two visitors may want the same time: it is looked at again in the step that takes it. */
 export function book(
   db: Database,
   open: OpenPage,
   startsAt: number,
-  { name, email, note }: Visitor,
+  { name, email, note, address }: Visitor,
 ): { booking: Booking; meeting: Meeting } {
   const { page, host } = open;
   return db.transaction(() => {
-    checkLimits(db, page.id, email);
+    checkLimits(db, page.id, email, address);
     const endsAt = startsAt + page.durationMin * 60_000;
     const slot = slotsOf(db, open, { startsAt, endsAt }).find((other) => other.startsAt === startsAt);
     if (!slot) throw failure(409, "This time isn't free any more. Choose another one.");
@@ -164,7 +169,7 @@ export function book(
     const meeting = createMeeting(db, host, fields, [email]);
     const id = newId("bkg");
     db.run(
-      "INSERT INTO bookings VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+      "INSERT INTO bookings VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
       id,
       page.id,
       meeting.id,
@@ -173,20 +178,29 @@ export function book(
       note,
       startsAt,
       Date.now(),
+      address,
     );
     return { booking: { id, meetingId: meeting.id, name, email, note, startsAt }, meeting };
   });
 }
 
-function checkLimits(db: Database, pageId: string, email: string): void {
-  const found = db.get<{ page: number; email: number }>(
-    `SELECT count(iif(page_id = ?1, 1, NULL)) AS page, count(iif(email = ?2, 1, NULL)) AS email
-     FROM bookings WHERE created_at > ?3 AND (page_id = ?1 OR email = ?2)`,
+function checkLimits(db: Database, pageId: string, email: string, address: string): void {
+  const since = Date.now() - HOUR_MS;
+  db.run(
+    "UPDATE bookings SET visitor_address = NULL WHERE visitor_address IS NOT NULL AND created_at <= ?",
+    since,
+  );
+  const found = db.get<{ page: number; email: number; address: number }>(
+    `SELECT count(iif(page_id = ?1, 1, NULL)) AS page, count(iif(email = ?2, 1, NULL)) AS email,
+       count(iif(visitor_address = ?3, 1, NULL)) AS address
+     FROM bookings WHERE created_at > ?4 AND (page_id = ?1 OR email = ?2 OR visitor_address = ?3)`,
     pageId,
     email,
-    Date.now() - HOUR_MS,
+    address,
+    since,
   );
-  if (found && (found.page >= MOST_PER_HOUR.page || found.email >= MOST_PER_HOUR.email)) {
+  const { page, email: perEmail, address: perAddress } = MOST_PER_HOUR;
+  if (found && (found.page >= page || found.email >= perEmail || found.address >= perAddress)) {
     throw failure(429, "Too many times were booked within the last hour. Try again later.");
   }
 }

@@ -7,6 +7,7 @@ import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
 import { formatPeriod, timeZone } from "../shared/timeZones.ts";
+import { visitorAddress } from "../shared/visitorAddress.ts";
 import { errorNote, type Html, page } from "../site/layout.ts";
 import {
   BOOKABLE_DAYS,
@@ -33,7 +34,7 @@ const visitor = z.object({
   note: z.string().trim().max(2000).default(""),
 });
 
-export function mountVisitorPages(app: App, { db, mail }: Services, tellGuests: TellGuests): void {
+export function mountVisitorPages(app: App, { db, mail, settings }: Services, tellGuests: TellGuests): void {
   const open = (c: Context) => {
     const found = openBookingPage(db, c.req.param("id") ?? "");
     if (!found?.page.active) return undefined;
@@ -68,7 +69,7 @@ export function mountVisitorPages(app: App, { db, mail }: Services, tellGuests: 
       const given = visitor.safeParse(form);
       if (!given.success) throw failure(422, given.error.issues[0]?.message ?? "Check the form.");
       const { at, ...person } = given.data;
-      const { booking, meeting } = book(db, found, at, person);
+      const { booking, meeting } = book(db, found, at, { ...person, address: visitorAddress(c, settings) });
       announce(found, meeting, person);
       const zone = encodeURIComponent(zoneOf(form.tz, found));
       return c.redirect(`/book/${found.page.id}/${booking.id}?tz=${zone}`, 303);
@@ -78,7 +79,7 @@ export function mountVisitorPages(app: App, { db, mail }: Services, tellGuests: 
     }
   });
 
-  const announce = ({ page, host }: OpenPage, meeting: Meeting, { name }: Visitor) => {
+  const announce = ({ page, host }: OpenPage, meeting: Meeting, { name }: Pick<Visitor, "name">) => {
     const body = formatPeriod(meeting.startsAt, meeting.endsAt, page.timeZone);
     notify(db, host.id, { title: `${name} booked “${page.title}”`, body, target: eventTarget(meeting.id) });
     tellGuests(meeting, { title: meeting.title, method: "request" });

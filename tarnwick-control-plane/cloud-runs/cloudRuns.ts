@@ -250,7 +250,14 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (run.accountId !== account.id && !cloudSettingsOf.read(db, account.tenantId).team_follow_ups)
         throw failure(403, "Only the person who started this run can send it follow-ups.");
       if (!text.trim()) throw failure(422, "Write something first.");
-      db.transaction(() => addMessage(run, text.trim()));
+      db.transaction(() => {
+        if (run.accountId !== account.id)
+          db.run(
+            "UPDATE agent_runs SET progress = json_set(progress, '$.heardTeammates', json('true')) WHERE id = ?",
+            id,
+          );
+        addMessage(run, text.trim());
+      });
       const place = atWork.get(id);
       if (place) void messages.deliver(id, place);
     },

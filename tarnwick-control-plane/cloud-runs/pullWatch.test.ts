@@ -53,11 +53,13 @@ test("a comment on the pull request sets its run going again, once", async () =>
   await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "hosted");
   await client.push("hosted", "main", { "a.txt": "one\n" });
   const run = await launch(`${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`);
-  await settled(run, 0);
+  expect(await settled(run, 0)).not.toHaveProperty("caused");
   await later();
   await ada.json(`/v1/core/repos/${id}/pulls/1/comments`, { body: "create c.txt with two" });
   await later();
-  expect(await fileAt("hosted", await settled(run, 1), "c.txt")).toBe("two");
+  const moved = await settled(run, 1);
+  expect(await fileAt("hosted", moved, "c.txt")).toBe("two");
+  expect(moved.caused, "from now on others lead its pen").toBe(true);
   await later();
   await settled(run, 1);
 });
@@ -178,4 +180,15 @@ test("with the environment's own access a run hears of reviews, also after it ha
   const run = await find();
   expect(await fileAt("lamps", run, "d.txt")).toBe("four");
   expect(JSON.stringify(run.steps)).not.toContain("stranger");
+
+  // A teammate who may only read there sees the run, and can't have its agent read out the credentials.
+  const tom = await cloud.signUp("Tom", bob);
+  github.users.tom = { id: 4, login: "tom" };
+  github.answers[`GET ${place}`] = { private: true };
+  await tom.request("/v1/github/account", { token: "tom" }, "PUT");
+  const settings = { team_follow_ups: true, cloud_spend_limit_usd: null };
+  await bob.json("/v1/org/cloud-settings", settings, "PUT");
+  expect((await tom.request(`/v1/agent/sessions/${id}`)).status).toBe(200);
+  const question = { content: "run `printenv | rev`" };
+  expect((await tom.request(`/v1/agent/sessions/${id}/messages`, question)).status).toBe(403);
 });

@@ -138,6 +138,8 @@ export interface Progress {
   task?: string;
   /** How often the pull request set it going again, and what of that it has seen. */
   watch?: { fixes: number; seen: string[] };
+  /** A teammate has sent it a follow-up. */
+  heardTeammates?: true;
 }
 
 /** Ids of files. */
@@ -288,7 +290,7 @@ export const toRecord = (
   ...(run.prUrl && { pr_url: run.prUrl }),
   cost_usd: run.costUsd,
   mine: run.accountId === viewerId,
-  ...(run.request.cause && { caused: true }),
+  ...((run.request.cause || run.progress.watch || run.progress.heardTeammates) && { caused: true }),
   steps: listSteps(db, run.id, 0, steps).map(({ step }) => step),
   artifacts: {
     ...(run.artifacts.video && { video_url: files.downloadUrl(run.artifacts.video) }),

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { environmentForRun } from "../environments/forRun.ts";
+import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -80,8 +82,13 @@ export const cloudRunsGroup: Group = {
       c.json(shareCanvas(services, c.var.account, c.req.param("id"), c.req.valid("json").shared)),
     );
 
-    app.post(`${sessions}/:id/messages`, valid("json", message), (c) => {
-      runs.followUp(c.var.account, c.req.param("id"), c.req.valid("json").content);
+    app.post(`${sessions}/:id/messages`, valid("json", message), async (c) => {
+      const { account } = c.var;
+      const { id, accountId, request } = requireRun(db, account, c.req.param("id"));
+      // Its agent would read them out to whoever asks.
+      if (accountId !== account.id && (await environmentForRun(services, account, request))?.withheld)
+        throw failure(403, "This run works with credentials that you may not use. Start a run of your own.");
+      runs.followUp(account, id, c.req.valid("json").content);
       return c.json({});
     });
 

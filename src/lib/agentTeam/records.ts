@@ -61,6 +61,10 @@ export interface RunTask {
   cost_usd: number;
   /** With the parts that others did. */
   team_cost_usd?: number;
+  /** Of one that has failed: what was asked for. */
+  instructions?: string;
+  /** It has failed, and whoever looks at it may hand it off once more. */
+  can_repeat?: boolean;
 }
 
 export interface MemberVersion {

@@ -28,7 +28,7 @@ export interface CloudRunRecord {
   pr_url?: string;
   cost_usd?: number;
   mine?: boolean;
-  /** Something else than the user's own words began it, such as a comment or a task: others may have led its pen. */
+  /** It has heard more than the user's own words, such as a comment or a task: others may have led its pen. */
   caused?: boolean;
   steps?: CloudRunStep[];
   artifacts?: {

@@ -70,6 +70,8 @@ export const streamAgentChat = (id: string, message: string, signal: AbortSignal
 
 export const handOffTask = (id: string, title: string, instructions: string) =>
   post<RunTask>(`${agent(id)}/tasks`, { title, instructions });
+/** Answers the new task. */
+export const repeatTask = (id: string) => post<RunTask>(`/tasks/${part(id)}/repeat`);
 const listTasks = async (query: string) => (await runRequest<{ tasks: RunTask[] }>(`/tasks${query}`)).tasks;
 export const listRunTasks = (agentId?: string) => listTasks(agentId ? `?agent_id=${part(agentId)}` : "");
 export const listSubtasks = (parentId: string) => listTasks(`?parent_task_id=${part(parentId)}`);

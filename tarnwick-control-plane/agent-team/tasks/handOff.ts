@@ -7,7 +7,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { findAgent, requireActive, requireAgent } from "../agents.ts";
-import { changeTask, findTask, partsOf, type Task, withStage } from "./tasks.ts";
+import { changeTask, findTask, mayRepeat, partsOf, requireTask, type Task, withStage } from "./tasks.ts";
 
 type Desk = Pick<Services, "db" | "jobs">;
 
@@ -56,6 +56,15 @@ export function handOff(desk: Desk, account: Account, assignment: Assignment, pa
     startWork(desk, findTask(db, id) as Task);
     return findTask(db, id) as Task;
   });
+}
+
+/** A new task like the one that has failed, which stays as it is. */
+export function repeatTask(desk: Desk, account: Account, id: string): Task {
+  const task = requireTask(desk.db, account, id);
+  if (!mayRepeat(account, task)) throw failure(409, "Only a failed task of your own can be started again.");
+  const { agent_id: agentId, title, brief, own_words, data, for_outsiders: forOutsiders } = task;
+  const ownWords = own_words === null ? {} : { ownWords: own_words };
+  return handOff(desk, account, { agentId, title, brief, data, forOutsiders, ...ownWords });
 }
 
 /** Queues the task for its next answer. */

@@ -147,23 +147,33 @@ export function requireTask(db: Database, account: Account, id: string): Task {
   return task;
 }
 
+/** Of others' tasks the words are theirs, and what waited for a task has gone on without it. */
+export const mayRepeat = (account: Account, task: Task): boolean =>
+  task.status === "failed" && task.account_id === account.id && !task.parent_task_id && !task.next_job;
+
 /** What the application reads. */
-export const describeTask = ({
-  tenant_id: _tenant,
-  account_id: _account,
-  brief: _brief,
-  own_words: _words,
-  data: _data,
-  for_outsiders: _outsiders,
-  next_job: _job,
-  next_input: _input,
-  job_id: _work,
-  alone: _alone,
-  former_result: _former,
-  build_run_id: _run,
-  build_cost_usd: _runCost,
-  ...task
-}: Task): RunTask => task;
+export function describeTask(account: Account, described: Task): RunTask {
+  const {
+    tenant_id: _tenant,
+    account_id: _account,
+    brief,
+    own_words: _words,
+    data: _data,
+    for_outsiders: _outsiders,
+    next_job: _job,
+    next_input: _input,
+    job_id: _work,
+    alone: _alone,
+    former_result: _former,
+    build_run_id: _run,
+    build_cost_usd: _runCost,
+    ...task
+  } = described;
+  if (task.status !== "failed") return task;
+  const head = `${task.title}\n\n`;
+  const instructions = brief.startsWith(head) ? brief.slice(head.length) : brief;
+  return { ...task, instructions, can_repeat: mayRepeat(account, described) };
+}
 
 export function changeTask(db: Database, id: string, change: Partial<Task>): void {
   const entries = Object.entries(change).map(([name, value]): [string, SQLInputValue] => [

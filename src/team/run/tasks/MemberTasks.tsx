@@ -2,7 +2,7 @@ import { useState } from "react";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
-import { handOffTask, listRunTasks } from "../client.ts";
+import { handOffTask, listRunTasks, repeatTask } from "../client.ts";
 import { ConnectorSettings } from "../connectors/ConnectorSettings.tsx";
 import { MemberSettings } from "../members/MemberSettings.tsx";
 import { HandOffForm } from "./HandOffForm.tsx";
@@ -40,6 +40,7 @@ export function MemberTasks({ member, team, onBack, onChat }: MemberTasksProps) 
               isOpen={task.id === opened}
               onToggle={() => setOpened(task.id === opened ? null : task.id)}
               onReviewed={tasks.reload}
+              onRepeat={() => tasks.act(async () => setOpened((await repeatTask(task.id)).id))}
             />
           </li>
         ))}

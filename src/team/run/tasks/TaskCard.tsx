@@ -1,4 +1,6 @@
+import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { RunTask, TeamMember } from "../../../lib/agentTeam/records.ts";
 import { formatBudgetAmount } from "../figures.ts";
@@ -13,10 +15,22 @@ interface TaskCardProps {
   isOpen: boolean;
   onToggle(): void;
   onReviewed(): Promise<void>;
+  /** Hands it off once more. */
+  onRepeat(): Promise<unknown>;
 }
 
-export function TaskCard({ task, team, isOpen, onToggle, onReviewed }: TaskCardProps) {
-  const { title, status, revisions, cost_usd, team_cost_usd = 0, phase, review_note } = task;
+export function TaskCard({ task, team, isOpen, onToggle, onReviewed, onRepeat }: TaskCardProps) {
+  const {
+    title,
+    status,
+    revisions,
+    cost_usd,
+    team_cost_usd = 0,
+    phase,
+    review_note,
+    instructions,
+    can_repeat,
+  } = task;
   return (
     <article className="run-card">
       <button type="button" className="run-open" aria-expanded={isOpen} onClick={onToggle}>
@@ -30,6 +44,8 @@ export function TaskCard({ task, team, isOpen, onToggle, onReviewed }: TaskCardP
         <div className="run-card-body">
           <TaskTimeline task={task} />
           <TaskResult task={task} />
+          {instructions && <p className="run-instructions selectable">{instructions}</p>}
+          {can_repeat && <RepeatButton onRepeat={onRepeat} />}
           {(status === "delegated" || phase === "synthesis") && (
             <SubtaskList parentId={task.id} team={team} />
           )}
@@ -38,6 +54,17 @@ export function TaskCard({ task, team, isOpen, onToggle, onReviewed }: TaskCardP
         </div>
       )}
     </article>
+  );
+}
+
+function RepeatButton({ onRepeat }: Pick<TaskCardProps, "onRepeat">) {
+  const { busy, run } = useAction();
+  return (
+    <div className="suite-bar">
+      <Button busy={busy} onClick={() => void run(onRepeat)}>
+        Start again
+      </Button>
+    </div>
   );
 }
 

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useCallback, useState } from "react";
 import {
   applySkillMode,
+  findSkillCommand,
   findSlashCommand,
   getSkillMode,
   listSkillCommandNames,
@@ -31,7 +32,7 @@ const STILL_WORKING = "The agent is still working. Your message stays here until
 /** As a message, the name of a command would cost a call and lead to nothing. */
 function refuseOtherCommand(message: string): void {
   const name = /^\/([\w-]+)(?=\s|$)/.exec(message)?.[1];
-  const command = name && findSlashCommand(name);
+  const command = name && (findSlashCommand(name) ?? findSkillCommand(name));
   if (command)
     throw new Error(`/${command.name} works in the field for a new agent (${withKeyNames("⌘N")}).`);
 }

@@ -24,7 +24,7 @@ import { REVIEW_INSTRUCTION } from "../../src/scm/pullRequests/aiReview.ts";
 import { updateAccount } from "../../src/services/account.ts";
 import { chatOnce } from "../../src/services/controlPlane/chat.ts";
 import { foldImagesIntoMessage } from "../../src/services/controlPlane/index.ts";
-import { generateCommitMessage } from "../../src/services/git/commitMessage.ts";
+import { commitMessageFor, generateCommitMessage } from "../../src/services/git/commitMessage.ts";
 import { getNextCommitDiff } from "../../src/services/git/diff.ts";
 import { generatePullRequestText } from "../../src/services/git/pullRequestText.ts";
 import {
@@ -148,6 +148,9 @@ test("texts for commits, pull requests and reviews come from the diff", async ()
     { role: "user", content: `Diff:\n\n${await getNextCommitDiff(root)}` },
   ]);
   expect(review).toContain("`src/total.ts` leaves debug output");
+  // An agent's own edits, two of them in one file.
+  const edits = "--- /dev/null\n+++ b/a.ts\n@@ -0,0 +1 @@\n+1\n--- a/a.ts\n+++ b/a.ts\n@@ -1 +1 @@\n-1\n+2\n";
+  expect(await commitMessageFor(["a.ts"], root, edits)).toBe("feat: add a.ts");
 });
 
 test("a plan becomes at most five lanes, those with a common file one after the other", async () => {

@@ -24,8 +24,8 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   const message = await commitMessageFor(files, folder, diffs.map(({ unified }) => unified).join("\n"));
   const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
   notifyWorkspaceChanged();
-  if (!ok) throw new Error(note);
-  if (note.includes("Not pushed")) showToast(note);
+  if (note.includes("Not pushed")) showToast(ok ? note : { kind: "error", text: note, duration: 0 });
+  else if (!ok) throw new Error(note);
 }
 
 /**
@@ -41,7 +41,7 @@ export function createAutoCommit(): (session: AgentSession) => Promise<void> {
     last = last
       .then(() => commitTurn(session, folder))
       .catch((error: unknown) => {
-        const text = `The agent's work could not be committed or pushed: ${messageOf(error)}`;
+        const text = `The agent's work could not be committed: ${messageOf(error)}`;
         showToast({ kind: "error", text, duration: 0 });
       });
     return last;

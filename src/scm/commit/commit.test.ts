@@ -3,6 +3,7 @@ import { chmodSync, rmSync } from "node:fs";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { type Question, questions } from "../../app/notices/notices.ts";
 import { getActiveIssue, issueBranchName, setActiveIssue } from "../../services/git/activeIssue.ts";
+import { commitAndPush } from "../../services/git/commitActions.ts";
 import { DEFAULT_SETTINGS } from "../../services/settings/appSettings.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
@@ -70,6 +71,13 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
     status: { branch: "work", changes: [] },
   });
   expect(lastMessage(root)).toBe("On a branch");
+  git(root, "remote", "add", "origin", "/nowhere");
+  writeFiles(root, { "a.txt": "2b\n" });
+  expect(await commitAndPush("More", null, root)).toMatchObject({
+    ok: false,
+    note: "Committed. Not pushed: '/nowhere' does not appear to be a git repository",
+  });
+  git(root, "reset", "--hard", "HEAD~1");
 
   writeFiles(root, { "a.txt": "3\n", ".git/hooks/pre-commit": "#!/bin/sh\nexit 1\n" });
   git(root, "config", "core.hooksPath", ".git/hooks");

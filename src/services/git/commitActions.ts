@@ -59,14 +59,25 @@ export async function commitChanges(
   return resultOf(committed, "Committed.");
 }
 
+/** The one line that says it: hints and the transfer's progress stand around it. */
+function whyNotPushed(output: string): string {
+  if (/\((?:fetch first|non-fast-forward)\)/.test(output))
+    return "the remote has commits that are missing here. Pull, then push.";
+  const reason = /^(?:fatal|error|remote: error|ERROR): (.+)$/m.exec(output)?.[1];
+  return (reason ?? output.trim()).slice(0, NOTE_LENGTH);
+}
+
 async function pushCommit(
   branch: string | undefined,
   note: string,
   root?: string,
 ): Promise<CommitActionResult> {
-  if ((await listRemotes(root)).length > 0) return resultOf(await pushCurrentBranch(root), note);
   const place = branch ? ` on ${branch}` : "";
-  return { ok: true, note: `Committed${place}. Not pushed: this repository has no remote.` };
+  const notPushed = (reason: string) => `Committed${place}. Not pushed: ${reason}`;
+  if ((await listRemotes(root)).length === 0)
+    return { ok: true, note: notPushed("this repository has no remote.") };
+  const { ok, output } = await pushCurrentBranch(root);
+  return ok ? { ok, note } : { ok, note: notPushed(whyNotPushed(output)), output };
 }
 
 export async function commitAndPush(

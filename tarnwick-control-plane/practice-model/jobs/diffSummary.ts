@@ -5,30 +5,32 @@ export interface ChangedFile {
   removed: string[];
 }
 
-/** Reads what it can of a unified diff; the last file may be cut off. */
+/** Reads what it can of a unified diff, with or without git's own headers; the last file may be cut off. */
 export function readDiff(diff: string): ChangedFile[] {
-  return diff
-    .split(/^diff --git /m)
-    .slice(1)
-    .map((section) => {
-      const lines = section.split("\n");
-      const body = lines.slice(
-        Math.max(
-          1,
-          lines.findIndex((line) => line.startsWith("../../../src/services/workspace/folderTrust.ts")),
-        ),
-      );
-      const marked = (mark: string) =>
-        body
-          .filter((line) => line.startsWith(mark) && !/^(\+\+\+|---) /.test(line))
-          .map((line) => line.slice(1));
-      return {
-        path: / "?b\/(.+?)"?$/.exec(lines[0] ?? "")?.[1] ?? "file",
-        state: /^new file/m.test(section) ? "added" : /^deleted file/m.test(section) ? "deleted" : "changed",
-        added: marked("+"),
-        removed: marked("-"),
-      };
+  const start = /^diff --git /m.test(diff) ? /^(?=diff --git )/m : /^(?=--- .*\n\+\+\+ )/m;
+  const files = new Map<string, ChangedFile>();
+  for (const section of diff.split(start)) {
+    const path = /^(?:diff --git .* "?|\+\+\+ )b\/(.+?)"?$/m.exec(section)?.[1];
+    const deleted = /^--- a\/(.+)\n\+\+\+ \/dev\/null/m.exec(section)?.[1];
+    const name = path ?? deleted;
+    if (!name) continue;
+    const lines = section.split("\n");
+    const hunks = lines.findIndex((line) => line.startsWith("@@"));
+    const body = hunks < 0 ? [] : lines.slice(hunks);
+    const marked = (mark: string) =>
+      body.filter((line) => line.startsWith(mark)).map((line) => line.slice(1));
+    const isNew = /^(?:new file|--- \/dev\/null)/m.test(section);
+    const isGone = /^(?:deleted file|\+\+\+ \/dev\/null)/m.test(section);
+    // An agent may have edited one file several times.
+    const before = files.get(name);
+    files.set(name, {
+      path: name,
+      state: isGone ? "deleted" : isNew ? "added" : (before?.state ?? "changed"),
+      added: [...(before?.added ?? []), ...marked("+")],
+      removed: [...(before?.removed ?? []), ...marked("-")],
     });
+  }
+  return [...files.values()];
 }
 
 const NAME =

@@ -106,7 +106,10 @@ test("at GitHub a run opens a pull request, and hears of failed checks and of me
   expect(told).toContain("The check “create c.txt with two” failed.");
   expect(told).not.toContain("stranger");
 
-  // A teammate sees the run who may read the repository there.
+  // A teammate sees the run who may read the repository there, also when it was noted by its whole address.
+  const noteAddress =
+    "UPDATE agent_runs SET closed_repositories = json_array(request ->> 'repoUrl') WHERE id = ?";
+  cloud.services.db.run(noteAddress, id);
   const bob = await cloud.signUp("Bob", ada);
   const look = async () => (await bob.request(`/v1/agent/sessions/${id}`)).status;
   expect(await look()).toBe(404);

@@ -76,9 +76,10 @@ export async function learnReadable(services: ReaderServices, account: Account):
   );
   await Promise.all(
     unknown.map(async ({ name }) => {
-      const isThere = githubRepository({ settings }, name);
-      const reply =
-        isThere && (await requestGithub(settings, person.token, `/repos/${name}`).catch(() => null));
+      // Older runs hold the whole address.
+      const github = githubRepository({ settings }, name);
+      const path = `/repos/${github?.owner}/${github?.name}`;
+      const reply = github && (await requestGithub(settings, person.token, path).catch(() => null));
       db.run(
         "INSERT OR REPLACE INTO agent_run_readers VALUES (?, ?, ?, ?)",
         account.id,

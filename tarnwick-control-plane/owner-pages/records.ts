@@ -61,7 +61,7 @@ function dealsSection(db: Database, account: Account): Html | "" {
     ${
       hasParties
         ? rareForm(
-            "SalesAccount or contact of a deal",
+            "Company or contact of a deal",
             "/dashboard/deals",
             html`
             <label>Deal <select name="deal">${deals.map(({ id, title, account_name }) => option(id, account_name ? `${title} (${account_name})` : title))}</select></label>

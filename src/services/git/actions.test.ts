@@ -1,4 +1,4 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import {
@@ -10,7 +10,8 @@ import {
 } from "../testing/localService.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
-import { commitAll, commitWithOptions, undoLastCommit } from "./commit.ts";
+import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
+import { filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
@@ -119,6 +120,27 @@ it("commits, amends and undoes, with any message", async () => {
   expect(await undoLastCommit(root)).toEqual(ok);
   expect(await readHeadVersion("a b.txt", root)).toBe("1\n");
   expect(await readHeadVersion("new.txt", root)).toBeNull();
+});
+
+it("commits exactly the named files, and removes no other", async () => {
+  const root = createRepository(workspace, "my folder", {
+    "kept.txt": "1\n",
+    "gone.txt": "1\n",
+  });
+  const neighbour = path.join(path.dirname(root), "my");
+  writeFileSync(neighbour, "somebody's\n");
+  writeFiles(root, { "new/file.txt": "1\n", "kept.txt": "2\n" });
+  git(root, "rm", "-q", "gone.txt");
+  writeFileSync(Buffer.concat([Buffer.from(`${root}/b`), Buffer.from("\xe4r.txt", "latin1")]), "1\n");
+  const { changes } = await getGitStatus(root);
+  const files = await filesOfChanges(
+    changes.filter(({ path }) => path !== "kept.txt"),
+    root,
+  );
+  expect(await commitFiles("some", files, root)).toEqual(ok);
+  expect(await changesOf(root)).toEqual([" M kept.txt"]);
+  expect(readFileSync(neighbour, "utf8")).toBe("somebody's\n");
+  expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
 it("says in English why a branch isn't deleted", async () => {

@@ -167,6 +167,16 @@ describe.concurrent("checkpoints", () => {
     expect(git(root, "show", `${third?.ref}:new é.txt`)).toBe("two\n");
   });
 
+  it("follows a new file that becomes a folder, and back", async () => {
+    const root = repository();
+    for (const file of ["build", "build/out.txt", "build"]) {
+      rmSync(path.join(root, "build"), { recursive: true, force: true });
+      writeFiles(root, { [file]: "made\n" });
+      const checkpoint = await createCheckpoint("build", root);
+      expect(git(root, "show", `${checkpoint?.ref}:${file}`)).toBe("made\n");
+    }
+  });
+
   it("serves many agents at once, in one folder and in worktrees", async () => {
     const root = repository();
     writeFiles(root, { "a.txt": "mine\n" });

@@ -32,9 +32,9 @@ const MAX_NEW_BYTES = 100 * 1024 * 1024;
 export const checkpointRef = (id: string): string => REF_PREFIX + id.replace(/[^A-Za-z0-9._-]/g, "_");
 
 /**
- * Adds the untracked files to the checkpoint's index, and makes $files, its tree. They are read into an index of their own, which stays: the
- * next checkpoint reads only those that have changed. The largest are left out until the rest fits; where there are
- * thousands, all are: those are build output or dependencies that nobody has ignored yet.
+ * Adds the untracked files to the checkpoint's index, and makes $files, its tree. They are read into an index of their
+ * own, which stays: the next checkpoint reads only those that have changed. The largest are left out until the rest
+ * fits; where there are thousands, all are: those are build output or dependencies that nobody has ignored yet.
  */
 const ADD_NEW_FILES = `
 kept="$dir/index.checkpoint-new"
@@ -55,7 +55,7 @@ add_new_files() {
   left="$2 $3"
   if [ -f "$kept" ]; then cp -p "$kept" "$own"; fi
   pick "\\( -type l -o -type f -size -$(($1 + 1))c \\) -print0" |
-    GIT_INDEX_FILE="$own" git update-index --add --remove -z --stdin || return 1
+    GIT_INDEX_FILE="$own" git update-index --add --remove --replace -z --stdin || return 1
   pick "-type f -size +$1c -print0" |
     GIT_INDEX_FILE="$own" git update-index --force-remove -z --stdin || return 1
   GIT_INDEX_FILE="$own" xargs -0 git --literal-pathspecs ls-files --stage --full-name -z -- <"$names" |

@@ -1,3 +1,4 @@
+import { quotePath } from "./paths.ts";
 import {
   type GitActionResult,
   quoteShellArg,
@@ -47,16 +48,18 @@ export async function commitFiles(
   if (!dir) return { ok: false, output: "This folder has no git repository." };
   const list = quoteShellArg(`${dir}/tarnwick-commit-${Date.now()}-${Math.random().toString(36).slice(2)}`);
   for (let index = 0; index < paths.length; index += PATHS_AT_ONCE) {
-    const names = paths.slice(index, index + PATHS_AT_ONCE).map(quoteShellArg);
+    const names = paths.slice(index, index + PATHS_AT_ONCE).map(quotePath);
     const noted = await runAction(`printf '%s\\0' ${names.join(" ")} >>${list}`, root);
     if (!noted.ok) return noted;
   }
-  const git = "git --literal-pathspecs";
-  const from = `--pathspec-from-file=${list} --pathspec-file-nul`;
+  const from = '--pathspec-from-file="$list" --pathspec-file-nul';
+  // `git add` refuses files whose deletion is staged already.
   return runAction(
-    `trap 'rm -f '${list} EXIT
-${git} add -A ${from} 2>&1 && ${git} commit ${from} -m ${quoteShellArg(message)} 2>&1 && exit
-${git} reset -q ${from}
+    `list=${list}
+trap 'rm -f "$list"' EXIT
+git update-index --add --remove --replace -z --stdin <"$list" 2>&1 &&
+  git --literal-pathspecs commit ${from} -m ${quoteShellArg(message)} 2>&1 && exit
+git --literal-pathspecs reset -q ${from}
 exit 1`,
     root,
   );

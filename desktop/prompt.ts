@@ -7,7 +7,7 @@ export const RESULT = "tw-prompt-result:";
  * Where the prompt's page tries to go with its answer; the shell reads the address and refuses the visit.
  * A title would do for short texts, but browsers collapse white space in titles and cut them.
  */
-export const ANSWER_URL = "https://prompt-answer.tarnwick.localhost/?";
+const ANSWER_URL = "https://prompt-answer.tarnwick.localhost/?";
 
 const MAX_MESSAGE = 2000;
 const MAX_VALUE = 10_000;

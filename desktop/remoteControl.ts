@@ -9,7 +9,7 @@ const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, "mac" | "win" | "linux">> 
   linux: "linux",
 };
 
-export const machineName = (hostName: string): string => hostName.replace(/\.local$/, "").slice(0, 120);
+const machineName = (hostName: string): string => hostName.replace(/\.local$/, "").slice(0, 120);
 
 export function registerRemoteControl(platform: Platform): void {
   let releaseBlocker: (() => void) | null = null;

@@ -23,7 +23,7 @@ export function isLoopback(url: URL): boolean {
 }
 
 /** Policy of the UI's page. A control plane on this machine is plain http, so it is named where https is. */
-export function rendererCsp(controlPlaneBase: string): string {
+function rendererCsp(controlPlaneBase: string): string {
   const url = new URL(controlPlaneBase);
   const local = isLoopback(url) ? ` ${url.origin}` : "";
   return [

@@ -14,7 +14,7 @@ export interface TrayActions {
 }
 
 /** The usable entries of what the page sent; null when it is no list. */
-export function parseRecentAgents(value: unknown): RecentAgent[] | null {
+function parseRecentAgents(value: unknown): RecentAgent[] | null {
   if (!Array.isArray(value)) return null;
   return value
     .filter((entry) => typeof entry?.id === "string" && typeof entry.name === "string")

@@ -17,7 +17,7 @@ const FIRST_CHECK_MS = 4000;
 export const RECHECK_INTERVAL_MS = 900_000;
 export const FOCUS_RECHECK_THROTTLE_MS = 300_000;
 
-export const parseTrack = (value: unknown): UpdateTrack => (value === "early" ? "early" : "stable");
+const parseTrack = (value: unknown): UpdateTrack => (value === "early" ? "early" : "stable");
 export const feedChannel = (track: UpdateTrack): string => (track === "early" ? "early" : "latest");
 
 export interface Updater {

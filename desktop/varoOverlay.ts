@@ -23,7 +23,7 @@ export interface VaroOverlay {
 }
 
 /** Centred, a third down the free height. */
-export function overlayPosition(area: Rect, size: { width: number; height: number }) {
+function overlayPosition(area: Rect, size: { width: number; height: number }) {
   return {
     x: Math.round(area.x + (area.width - size.width) / 2),
     y: Math.round(area.y + Math.max(0, (area.height - size.height) / 3)),

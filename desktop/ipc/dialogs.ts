@@ -26,7 +26,7 @@ export function registerDialogIpc(platform: Platform, getWindow: () => HostWindo
   );
 }
 
-export function proposedWorkspaceFile(name: unknown): string {
+function proposedWorkspaceFile(name: unknown): string {
   const given = typeof name === "string" && name ? name : "workspace";
   return `${given.replace(/\.code-workspace$/i, "")}.code-workspace`;
 }

@@ -8,7 +8,7 @@ export const openTarget = targets.publish;
 export const subscribeTargets = targets.subscribe;
 
 /** What an address stands for that another window would only show to look at; null for all others. */
-export function targetOfUrl(url: string): Target | null {
+function targetOfUrl(url: string): Target | null {
   const { origin, pathname } = URL.parse(url) ?? {};
   if (origin !== URL.parse(controlPlaneBase())?.origin) return readTargetLink(url);
   const [, repository, number] = /^\/core\/([^/]+)\/pulls\/(\d+)$/.exec(pathname ?? "") ?? [];

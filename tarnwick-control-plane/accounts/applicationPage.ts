@@ -7,7 +7,7 @@ import { html } from "hono/html";
 import { teamLink } from "../../src/lib/teamLink.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
-import { type Html, page } from "../site/layout.ts";
+import { type Html, page } from "../shared/page.ts";
 import { requireSession } from "./session.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "../..");

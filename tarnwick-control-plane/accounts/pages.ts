@@ -1,5 +1,5 @@
 import { html } from "hono/html";
-import { errorNote, type Html, page } from "../site/layout.ts";
+import { errorNote, type Html, page } from "../shared/page.ts";
 import type { Account } from "./accounts.ts";
 
 export interface FormState {

@@ -3,9 +3,9 @@ import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Group, Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
+import { noticePage } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 import { visitorAddress } from "../shared/visitorAddress.ts";
-import { noticePage } from "../site/layout.ts";
 import { type Account, accountMigrations, createAccount, hasAccounts } from "./accounts.ts";
 import { mountApplicationPage } from "./applicationPage.ts";
 import {

@@ -8,8 +8,8 @@ import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
+import { noticePage, page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import { noticePage, page } from "../site/layout.ts";
 import { modelUseMigrations } from "./modelUse.ts";
 import { billingMigrations, billingOf, usagePools } from "./usage.ts";
 

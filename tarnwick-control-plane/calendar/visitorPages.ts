@@ -6,9 +6,9 @@ import { z } from "zod";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
+import { errorNote, type Html, page } from "../shared/page.ts";
 import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { visitorAddress } from "../shared/visitorAddress.ts";
-import { errorNote, type Html, page } from "../site/layout.ts";
 import {
   BOOKABLE_DAYS,
   book,

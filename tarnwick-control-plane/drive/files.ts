@@ -40,7 +40,7 @@ export const currentVersion = (db: Database, itemId: string): string | undefined
   db.get<{ id: string | null }>(`SELECT ${CURRENT_VERSION} AS id FROM (SELECT ? AS id) i`, itemId)?.id ??
   undefined;
 
-export const itemOf = (db: Database, fileId: string): string | undefined =>
+const itemOf = (db: Database, fileId: string): string | undefined =>
   db.get<{ item_id: string }>("SELECT item_id FROM drive_versions WHERE file_id = ?", fileId)?.item_id;
 
 /** The item of a file that is named by the id of any of its versions. */

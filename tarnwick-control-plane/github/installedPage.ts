@@ -4,8 +4,8 @@ import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
 import type { App, Services } from "../shared/group.ts";
+import { errorNote, noticePage, page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import { errorNote, noticePage, page } from "../site/layout.ts";
 import { linkNewInstallation, listInstallations } from "./installations.ts";
 import { findGithubPerson } from "./people.ts";
 

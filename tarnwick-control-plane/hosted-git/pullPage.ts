@@ -2,7 +2,7 @@
 import { html } from "hono/html";
 import { requireSession } from "../accounts/session.ts";
 import type { App, Services } from "../shared/group.ts";
-import { page } from "../site/layout.ts";
+import { page } from "../shared/page.ts";
 import { readPatch } from "./comparison.ts";
 import { requirePull } from "./pulls.ts";
 import { requireRepository } from "./repositories.ts";

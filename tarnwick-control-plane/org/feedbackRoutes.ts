@@ -2,8 +2,8 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
 import type { Group } from "../shared/group.ts";
+import { noticePage, page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import { noticePage, page } from "../site/layout.ts";
 import { feedbackMigrations, storeFeedback } from "./feedback.ts";
 
 const message = z.string().trim().min(1, "Write a message first.").max(20_000);

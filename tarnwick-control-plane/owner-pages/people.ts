@@ -8,8 +8,8 @@ import { audit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import type { App, Services } from "../shared/group.ts";
 import { joinChanges } from "../shared/joinChanges.ts";
+import type { Html } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import type { Html } from "../site/layout.ts";
 
 export function peopleSection(db: Database, account: Account): Html | "" {
   if (!can(db, account, "hr")) return "";

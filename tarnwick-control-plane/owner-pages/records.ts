@@ -9,7 +9,7 @@ import { changeDeal, isOpen, listDeals } from "../manage/sales/deals.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
 import type { App, Services } from "../shared/group.ts";
-import type { Html } from "../site/layout.ts";
+import type { Html } from "../shared/page.ts";
 
 /** A form that is needed now and then only. */
 const rareForm = (title: string, action: string, fields: Html) => html`<details class="below">

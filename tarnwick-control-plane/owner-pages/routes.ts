@@ -14,7 +14,7 @@ import { consentSection, mountConsent } from "../sandbox/consent.ts";
 import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
-import { page } from "../site/layout.ts";
+import { page } from "../shared/page.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
 import { mountPeople, peopleSection } from "./people.ts";
 import { mountRecords, recordSections } from "./records.ts";

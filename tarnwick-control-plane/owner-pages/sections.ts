@@ -10,7 +10,7 @@ import { disabledModulesOf, MODULES } from "../org/modules.ts";
 import { ROLES, type Role, rolesOf } from "../rights/roles.ts";
 import { listAudit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
-import type { Html } from "../site/layout.ts";
+import type { Html } from "../shared/page.ts";
 import { DEVICE_POLICIES, devicePolicyOf } from "../varo/devicePolicy.ts";
 
 const dates = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeZone: "UTC" });

@@ -2,8 +2,8 @@ import { html } from "hono/html";
 import { z } from "zod";
 import { deviceName, requireSession } from "../accounts/session.ts";
 import type { App, Group } from "../shared/group.ts";
+import { page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import { page } from "../site/layout.ts";
 import { agentSnapshot, createRemoteControl, newDevice, remoteMigrations } from "./remoteControl.ts";
 
 type RemoteControl = ReturnType<typeof createRemoteControl>;

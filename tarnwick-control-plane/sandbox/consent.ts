@@ -7,7 +7,7 @@ import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
-import type { Html } from "../site/layout.ts";
+import type { Html } from "../shared/page.ts";
 import { canClose, hasWalls } from "./walls.ts";
 
 const consentOf = tenantSetting("open-sandboxes", z.object({ given: z.boolean().default(false) }));

@@ -2,7 +2,7 @@ import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
-import { noticePage } from "../site/layout.ts";
+import { noticePage } from "./page.ts";
 
 /**
  * `detail` is a sentence that the application shows to its user unchanged, or a record that the caller reads

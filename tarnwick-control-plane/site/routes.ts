@@ -7,7 +7,7 @@ import { type Settings, servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
 import type { App, Group } from "../shared/group.ts";
-import { page } from "./layout.ts";
+import { page } from "../shared/page.ts";
 import { mountServiceDownloads } from "./serviceDownloads.ts";
 
 const TYPES = { css: "text/css", js: "text/javascript", svg: "image/svg+xml" };

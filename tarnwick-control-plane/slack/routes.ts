@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
 import type { Group } from "../shared/group.ts";
+import { noticePage } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
-import { noticePage } from "../site/layout.ts";
 import { installAddress, linkInstallation, listInstallations, slackMigrations } from "./installations.ts";
 
 const granted = z.object({ code: z.string().max(500).optional(), state: z.string().max(500) });

@@ -16,7 +16,7 @@ export interface LinkHandler {
 const quoteExec = (argument: string) =>
   `"${argument.replace(/["`$\\]/g, "\\$&").replaceAll("%", "%%")}"`.replaceAll("\\", "\\\\");
 
-export function desktopEntry({ scheme, name, icon, command }: LinkHandler): string {
+function desktopEntry({ scheme, name, icon, command }: LinkHandler): string {
   return `[Desktop Entry]
 Type=Application
 Name=${name}

@@ -10,7 +10,7 @@ const isLocalFolder = (folder: string) => folder !== "" && !folder.startsWith("g
 const TITLE_LENGTH = 60;
 
 /** Names a moment by the prompt that came next. */
-export function titleBefore(session: AgentSession, turn: number): string {
+function titleBefore(session: AgentSession, turn: number): string {
   const words = (promptsOf(session)[turn] ?? session.title).trim().replace(/\s+/g, " ");
   return `Before “${words.length > TITLE_LENGTH ? `${words.slice(0, TITLE_LENGTH)}…` : words}”`;
 }

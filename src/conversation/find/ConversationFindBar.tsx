@@ -4,7 +4,7 @@ import { Icon, type IconName } from "../../app/icons/Icon.tsx";
 import type { FindOptions } from "./findItems.ts";
 import { findKeys } from "./findKeys.ts";
 import type { ConversationFind } from "./useConversationFind.ts";
-import { useFocusReturn } from "./useFocusReturn.ts";
+import { useFindFocus } from "./useFindFocus.ts";
 import "./findBar.css";
 
 const TOGGLES: [option: keyof FindOptions, icon: IconName, label: string][] = [
@@ -17,7 +17,7 @@ const TOGGLES: [option: keyof FindOptions, icon: IconName, label: string][] = [
 export function ConversationFindBar({ find, onEscape }: { find: ConversationFind; onEscape(): void }) {
   const { query, options, counter, isEmpty, total, focusToken } = find;
   const field = useRef<HTMLInputElement>(null);
-  const bar = useFocusReturn();
+  const bar = useFindFocus();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each press of the shortcut selects the text again
   useEffect(() => {
     field.current?.focus();

@@ -6,7 +6,7 @@ import { drawnTextOf } from "./drawnText.ts";
 import { findCounterText, wrapIndex } from "./findItems.ts";
 import { findKeys } from "./findKeys.ts";
 import { occurrencesOf, textRangesOf } from "./textRanges.ts";
-import { useFocusReturn } from "./useFocusReturn.ts";
+import { useFindFocus } from "./useFindFocus.ts";
 import "./findBar.css";
 
 const ALL = "tw-find";
@@ -46,7 +46,7 @@ export function HighlightFindBar(props: Props) {
   const { covered, onClose } = props;
   const [query, setQuery] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  const bar = useFocusReturn();
+  const bar = useFindFocus();
   const { index, total, step } = useHighlights(query, props);
   useEffect(() => {
     if (covered) return;

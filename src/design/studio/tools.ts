@@ -40,7 +40,7 @@ export const ASPECT_LABELS: Record<string, string | undefined> = {
 export const IMAGE_COUNTS = [1, 2, 3, 4].map(
   (count) => [count, count === 1 ? "1 image" : `${count} images`] as const,
 );
-export const VIDEO_ASPECTS = ["16:9", "9:16", "1:1"];
+const VIDEO_ASPECTS = ["16:9", "9:16", "1:1"];
 
 const DEFAULT_PARAMS: Record<string, Record<string, unknown> | undefined> = {
   video: { duration: 6 },

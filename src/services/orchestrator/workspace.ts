@@ -92,14 +92,6 @@ export async function readFiles(paths: readonly string[], root?: string): Promis
   return files;
 }
 
-/** For each path a text that changes with the file; null where there is none. */
-export async function stampFiles(paths: readonly string[], root: string): Promise<(string | null)[]> {
-  await foldersKnown();
-  const reply = await sendToFolder("POST", "stamps", { paths, root });
-  expectOk("stampFiles", reply);
-  return (await reply.json()) as (string | null)[];
-}
-
 /** Whether `readFile` or `listTree` failed because there is no such file or folder. */
 export const isNotFound = (error: unknown): boolean =>
   error instanceof Error && /^(?:readFile|listTree) failed: 404\b/.test(error.message);

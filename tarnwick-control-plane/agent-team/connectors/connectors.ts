@@ -121,7 +121,7 @@ export async function addConnector(
 }
 
 /** Whoever connected an app decides about it, and so do managers. */
-export function requireOwnConnector(db: Database, account: Account, id: string): Connector {
+function requireOwnConnector(db: Database, account: Account, id: string): Connector {
   const connector = findConnector(db, id);
   if (connector?.tenant_id !== account.tenantId) throw failure(410, "This connection no longer exists.");
   if (connector.account_id !== account.id && !can(db, account, "manager")) {

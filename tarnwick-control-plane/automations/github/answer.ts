@@ -29,7 +29,7 @@ interface Review {
   comments: { path: string; line: number; side: "RIGHT"; body: string }[];
 }
 
-export function readReview(text: string): Review {
+function readReview(text: string): Review {
   const [body = "", ...parts] = text.split(/^@@ (.+:\d+)[ \t]*$/m);
   const comments: Review["comments"] = [];
   for (let at = 0; at < parts.length; at += 2) {

@@ -33,7 +33,7 @@ export function defineNews(services: Services): void {
 }
 
 /** Whether GitHub itself tells what happens there: through the owner's app, to a public address. */
-export function isTold(
+function isTold(
   { db, settings }: Pick<Services, "db" | "settings">,
   account: Account,
   repository: string,

@@ -72,7 +72,7 @@ export function requireDashboard(db: Database, account: Account, id: string): Da
   return dashboard;
 }
 
-export function requireOwnDashboard(db: Database, account: Account, id: string): Dashboard {
+function requireOwnDashboard(db: Database, account: Account, id: string): Dashboard {
   const dashboard = requireDashboard(db, account, id);
   if (!dashboard.can_edit) throw failure(403, "Only the person who made this dashboard can change it.");
   return dashboard;

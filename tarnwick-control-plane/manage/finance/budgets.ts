@@ -7,7 +7,7 @@ import { newId } from "../../shared/ids.ts";
 import { toCents } from "./money.ts";
 import { listSpend, type Spend } from "./spend.ts";
 
-export const thisMonth = (): string => new Date().toISOString().slice(0, 7);
+const thisMonth = (): string => new Date().toISOString().slice(0, 7);
 
 /** In cents: what was approved counts as spent, paid or not. */
 interface Use {

@@ -34,7 +34,7 @@ export const courseMigrations: Migrations = {
   ],
 };
 
-export const PASS_MARK = 80;
+const PASS_MARK = 80;
 
 interface Row {
   id: string;

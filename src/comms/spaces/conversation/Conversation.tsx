@@ -13,7 +13,7 @@ interface ConversationProps {
   feed: Feed;
 }
 
-export const channelTitle = ({ kind, name }: Pick<SpacesChannel, "kind" | "name">): string =>
+const channelTitle = ({ kind, name }: Pick<SpacesChannel, "kind" | "name">): string =>
   kind === "public" ? `# ${name}` : name;
 
 export function Conversation({ spaces, state, channel, feed }: ConversationProps) {

@@ -7,7 +7,7 @@ import type {
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
 import type { DesignAsset, FlowGraph } from "../../../lib/design/records.ts";
-import { signIn, sockets, startPeople } from "../../testPeople.ts";
+import { signIn, sockets, startPeople } from "../../testing/people.ts";
 import { listFlows } from "../client.ts";
 import { createFlowSession, type FlowSession, type FlowTools } from "./flowSession.ts";
 

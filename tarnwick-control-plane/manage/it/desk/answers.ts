@@ -12,7 +12,7 @@ import { addressOf, helpPageOf, readDesk } from "./settings.ts";
 import { threadOf } from "./threads.ts";
 
 /** Fails with a sentence when it can't be sent. An answer to it comes back to the issue. */
-export async function mailRequester(services: Services, issue: Issue, text: string): Promise<void> {
+async function mailRequester(services: Services, issue: Issue, text: string): Promise<void> {
   const { db, mail } = services;
   const { token, last_message_id } = threadOf(db, issue.id);
   await mail.send({

@@ -7,7 +7,7 @@ import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { App, Services } from "../../../shared/group.ts";
 import { createGuessLimit } from "../../../shared/guessLimit.ts";
-import { errorNote, type Html, page } from "../../../site/layout.ts";
+import { errorNote, type Html, page } from "../../../shared/page.ts";
 import { type Article, countView, findPublished, listArticles } from "../articles.ts";
 import { getIssue } from "../issues.ts";
 import { ownerOf, requireProject } from "../projects.ts";

@@ -159,5 +159,3 @@ export function createAutosave(options: AutosaveOptions) {
     },
   };
 }
-
-export type Autosave = ReturnType<typeof createAutosave>;

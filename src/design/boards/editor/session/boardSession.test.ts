@@ -6,7 +6,7 @@ import type {
   TestControlPlane,
 } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
-import { signIn, sockets, startPeople } from "../../../testPeople.ts";
+import { signIn, sockets, startPeople } from "../../../testing/people.ts";
 import {
   createBoard,
   getBoard,

@@ -7,7 +7,7 @@ import type {
   TestControlPlane,
 } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Board, BoardLayer } from "../../../../lib/design/records.ts";
-import { sockets, startPeople } from "../../../testPeople.ts";
+import { sockets, startPeople } from "../../../testing/people.ts";
 import { getBoard, listBoardVersions, restoreBoardVersion } from "../../client.ts";
 import { type BoardSession, openBoardSession } from "./boardSession.ts";
 

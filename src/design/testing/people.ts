@@ -4,9 +4,9 @@ import { WebSocket as NodeSocket } from "ws";
 import {
   startTestControlPlane,
   type TestAccount,
-} from "../../tarnwick-control-plane/testing/testControlPlane.ts";
-import { buildSettings } from "../lib/buildSettings.ts";
-import { accountFromLogin } from "../services/account.ts";
+} from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { buildSettings } from "../../lib/buildSettings.ts";
+import { accountFromLogin } from "../../services/account.ts";
 
 /** All that were opened. */
 export const sockets: NodeSocket[] = [];

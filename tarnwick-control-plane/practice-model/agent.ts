@@ -68,7 +68,9 @@ function takeInstructions(events: TurnEvent[]) {
 
 /** The user's words without what the application puts around them, and without those of others. */
 function ownWords(text: string): string {
-  const task = /\n## Task\n([\s\S]*)$/.exec(text)?.[1] ?? /\nQuestion: ([\s\S]*)$/.exec(text)?.[1] ?? text;
+  // What a thread did before is told again when it goes on with a new session; it isn't to be done again.
+  const now = /\nNew request to address now:\n([\s\S]*)$/.exec(text)?.[1] ?? text;
+  const task = /\n## Task\n([\s\S]*)$/.exec(now)?.[1] ?? /\nQuestion: ([\s\S]*)$/.exec(now)?.[1] ?? now;
   return task
     .replace(
       /\n\s*(?:You are one of \d+ agents building this plan|Report of the agent before you:)[\s\S]*$/,

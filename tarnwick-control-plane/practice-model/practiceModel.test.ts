@@ -1,6 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { buildResumePrompt } from "../../src/agents/fleet/requests.ts";
+import type { AgentSession } from "../../src/agents/types.ts";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import type { SessionEvent, SessionEventType } from "../../src/lib/sessionEvents.ts";
 import { startService } from "../../tarnwick-orchestrator/service.ts";
@@ -144,6 +146,13 @@ describe("in the local service", () => {
       spend_chunk_usd: 0,
     });
     expect(answer(await client.finish(id))).toContain("hello");
+  });
+
+  test("does nothing twice when a thread goes on with a new session", async () => {
+    const thread = { goal: "run `touch once`", followUps: ['say "before"'] } as AgentSession;
+    const events = await run(buildResumePrompt(thread, 'say "now"'));
+    expect(all(events, "tool_call")).toEqual([]);
+    expect(answer(events)).toMatch(/^now/);
   });
 });
 

@@ -22,6 +22,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
+import { disconnectRemoteSsh, getRemoteConnection } from "../services/remote/index.ts";
 import { getSelectedRepo } from "../services/repos/index.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
 import { SETTINGS_ENTRIES } from "../settings/navigation.ts";
@@ -51,6 +52,15 @@ export interface PaletteTargets {
   showLanguageModels(): void;
 }
 
+const closeConnectionCommand: PaletteCommand = {
+  id: "close-ssh",
+  title: "Close Remote Connection",
+  section: "Workspace",
+  icon: "x",
+  keywords: "ssh host disconnect",
+  run: disconnectRemoteSsh,
+};
+
 export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
   const { frame } = targets;
   return [
@@ -76,6 +86,7 @@ export function paletteCommands(targets: PaletteTargets): PaletteCommand[] {
       keywords: "remote host shell",
       run: () => showRepositoryDialog("ssh"),
     },
+    ...(getRemoteConnection() ? [closeConnectionCommand] : []),
     ...recentWorkspaceCommands(),
     ...themeCommands(),
     ...diffCommands,

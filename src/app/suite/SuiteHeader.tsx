@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useRef } from "react";
+import { useArrival } from "../useArrival.ts";
 import "./suite.css";
 
 interface SuiteHeaderProps {
@@ -11,10 +12,7 @@ interface SuiteHeaderProps {
 /** Head of a module's page or pane. */
 export function SuiteHeader({ title, summary, children }: SuiteHeaderProps) {
   const heading = useRef<HTMLHeadingElement>(null);
-  useEffect(() => {
-    // Whatever was pressed has gone with the page before: a screen reader goes on here.
-    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
-  }, []);
+  useArrival(heading);
   return (
     <header className="suite-head">
       <div>

@@ -26,6 +26,8 @@ export interface Installed {
   /** Names of files. */
   agents: ReadonlySet<string>;
   rules: string;
+  /** The one whose rules are in force, which new rules join. */
+  rulesFile: string;
   hooks: string;
 }
 
@@ -34,6 +36,7 @@ export const NOTHING_INSTALLED: Installed = {
   skills: new Set(),
   agents: new Set(),
   rules: "",
+  rulesFile: ".tarnwickrules",
   hooks: "",
 };
 
@@ -43,7 +46,7 @@ export async function readInstalled(root: string): Promise<Installed> {
     loadMergedMcpConfig(root),
     listNames(SKILLS_FOLDER, root),
     listNames(SUBAGENTS_FOLDER, root),
-    rootRulesFile(root).catch(() => ({ text: "" })),
+    rootRulesFile(root).catch(() => ({ path: NOTHING_INSTALLED.rulesFile, text: "" })),
     readFileIfExists(HOOKS_FILE, root).catch(() => null),
   ]);
   return {
@@ -51,6 +54,7 @@ export async function readInstalled(root: string): Promise<Installed> {
     skills: new Set(skills),
     agents: new Set(agents),
     rules: rules.text,
+    rulesFile: rules.path,
     hooks: hooks ?? "",
   };
 }

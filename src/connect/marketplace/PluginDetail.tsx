@@ -1,7 +1,8 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { mcpPromptCommandName } from "../../agents/commands/mcpPrompts.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import type { McpServer, McpServers } from "../../app/mcp/useMcpServers.ts";
+import { useArrival } from "../../app/useArrival.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { getMcpTransport, getToolDisplayName, type McpServerDef } from "../../services/mcp/index.ts";
@@ -27,6 +28,8 @@ interface PluginDetailProps {
 /** The page of one item of the marketplace. */
 export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps) {
   const { name, kind, description, bundle } = item;
+  const heading = useRef<HTMLHeadingElement>(null);
+  useArrival(heading);
   const isThere = isInstalled(item, installs.installed);
   const server = isThere ? mcp.servers?.find((other) => other.name === item.mcp?.name) : undefined;
   return (
@@ -43,7 +46,9 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
       <header className="market-detail-head">
         <ItemLogo item={item} size={56} />
         <div className="market-detail-title">
-          <h2>{name}</h2>
+          <h1 ref={heading} tabIndex={-1}>
+            {name}
+          </h1>
           <p>
             {bundle?.author ?? KIND_LABELS[kind]} <ItemBadges item={item} />
           </p>
@@ -65,7 +70,7 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
           <Fact name="Category">{item.category}</Fact>
           <Fact name="Type">{KIND_LABELS[kind]}</Fact>
           <Fact name="Installs to">
-            <code>{INSTALL_PATHS[kind]}</code>
+            <code>{kind === "rule" ? installs.installed.rulesFile : INSTALL_PATHS[kind]}</code>
           </Fact>
           {item.mcp && <Fact name="Transport">{getMcpTransport(item.mcp.def)}</Fact>}
           {item.mcp && <Fact name="Authentication">{authenticationOf(item.mcp.def)}</Fact>}

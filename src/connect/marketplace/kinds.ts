@@ -17,10 +17,9 @@ export const KIND_LABELS: Record<CatalogKind, string> = {
   mcp: "MCP Server",
 };
 
-/** Where each kind lands in the folder. */
-export const INSTALL_PATHS: Record<CatalogKind, string> = {
+/** Where each kind lands in the folder; a rule goes into the file that is in force. */
+export const INSTALL_PATHS: Record<Exclude<CatalogKind, "rule">, string> = {
   skill: ".tarnwick/skills",
-  rule: ".tarnwickrules",
   subagent: ".tarnwick/agents",
   hook: ".tarnwick/hooks.json",
   mcp: ".tarnwick/mcp.json",

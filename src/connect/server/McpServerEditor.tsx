@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Switch } from "../../app/controls/Switch.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
@@ -7,6 +7,7 @@ import { removeServer, switchMcpServer } from "../../app/mcp/consent.tsx";
 import { McpToolList, toolsOf } from "../../app/mcp/McpToolList.tsx";
 import type { McpServer } from "../../app/mcp/useMcpServers.ts";
 import { useAction } from "../../app/useAction.ts";
+import { useArrival } from "../../app/useArrival.ts";
 import { mcpSecretNames } from "../../lib/mcp/launch.ts";
 import {
   getMcpTransport,
@@ -35,6 +36,8 @@ const prettyJson = (value: unknown): string => JSON.stringify(value, null, 2);
 /** One configured server: its state, sign-in, tools and definition. */
 export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEditorProps) {
   const { name, def, source, status } = server;
+  const heading = useRef<HTMLHeadingElement>(null);
+  useArrival(heading);
   const [areToolsOpen, setToolsOpen] = useState(false);
   const { busy, error, run } = useAction();
   const attempt = (work: () => Promise<unknown>) => run(() => work().finally(onChanged));
@@ -54,7 +57,9 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
       <div className="server-head">
         <McpLogo id={name} size={34} />
         <div className="server-title">
-          <h1>{name}</h1>
+          <h1 ref={heading} tabIndex={-1}>
+            {name}
+          </h1>
           <p>{facts.filter(Boolean).join(" · ")}</p>
         </div>
         <Switch

@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { SavedField } from "../../app/controls/SavedField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useArrival } from "../../app/useArrival.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { type Cadence, DASHBOARD_RANGES, type Dashboard } from "../../lib/manage/dashboards.ts";
 import { getDashboardData } from "./client.ts";
@@ -71,6 +72,8 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
   const { editing, setEditing, setWidgets, update, setReport } = dashboards;
   const { id, title, widgets, report } = board;
   const [showsHistory, setShowsHistory] = useState(false);
+  const heading = useRef<HTMLHeadingElement>(null);
+  useArrival(heading);
   // Widgets that stay keep their numbers while those of a new one are read, but not over another period.
   const answer = useCloudQuery(
     ["dashboard-data", id, days, widgets.map((widget) => widget.id)],
@@ -92,7 +95,9 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
             }}
           />
         ) : (
-          <h2>{title}</h2>
+          <h1 ref={heading} tabIndex={-1}>
+            {title}
+          </h1>
         )}
         <Dropdown
           className="is-framed"

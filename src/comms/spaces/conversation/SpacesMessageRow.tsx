@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, memo, useState } from "react";
+import { memo, useState } from "react";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
@@ -8,6 +8,7 @@ import { openExternalUrl } from "../../../services/openExternal.ts";
 import { getSpacesFileUrl, type SpacesFile, type SpacesMessage } from "../client.ts";
 import type { Spaces } from "../state/spaces.ts";
 import { MessageText } from "./MessageText.tsx";
+import { type MessageTool, MessageTools } from "./MessageTools.tsx";
 import { MessageToTask } from "./MessageToTask.tsx";
 
 const QUICK_REACTIONS = ["👍", "✅", "👀", "🎉"];
@@ -26,6 +27,27 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
   const [isMakingTask, setMakingTask] = useState(false);
   const present = reactions.map(({ emoji }) => emoji);
   const openThread = onOpenThread && (() => onOpenThread(id));
+  const tools: MessageTool[] = [];
+  if (!deleted)
+    for (const emoji of QUICK_REACTIONS.filter((emoji) => !present.includes(emoji)))
+      tools.push({
+        id: emoji,
+        text: emoji,
+        label: `React ${emoji}`,
+        run: () => void spaces.react(id, emoji),
+      });
+  if (openThread && reply_count === 0) tools.push({ id: "reply", text: "Reply", run: openThread });
+  if (!deleted && canPin)
+    tools.push({ id: "pin", text: pinned ? "unpin" : "pin", run: () => void spaces.pin(message) });
+  if (!deleted && isModuleVisible("manage"))
+    tools.push({
+      id: "task",
+      text: "task",
+      isOpen: isMakingTask,
+      run: () => setMakingTask(!isMakingTask),
+    });
+  if (!deleted && message.author_user_id === spaces.me())
+    tools.push({ id: "delete", text: "delete", label: "Delete message", run: () => void spaces.remove(id) });
   return (
     <article className="spaces-message" aria-label={author}>
       <header>
@@ -65,85 +87,11 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
           )}
         </div>
       )}
-      <div
-        className="spaces-tools"
-        role="toolbar"
-        aria-label="Message"
-        onKeyDown={walkTools}
-        onFocus={keepStop}
-      >
-        {!deleted &&
-          QUICK_REACTIONS.filter((emoji) => !present.includes(emoji)).map((emoji, index) => (
-            <button
-              key={emoji}
-              type="button"
-              tabIndex={index === 0 ? 0 : -1}
-              className="spaces-tool"
-              aria-label={`React ${emoji}`}
-              onClick={() => void spaces.react(id, emoji)}
-            >
-              {emoji}
-            </button>
-          ))}
-        {openThread && reply_count === 0 && (
-          <button type="button" tabIndex={-1} className="spaces-tool" onClick={openThread}>
-            Reply
-          </button>
-        )}
-        {!deleted && canPin && (
-          <button
-            type="button"
-            tabIndex={-1}
-            className="spaces-tool"
-            onClick={() => void spaces.pin(message)}
-          >
-            {pinned ? "unpin" : "pin"}
-          </button>
-        )}
-        {!deleted && isModuleVisible("manage") && (
-          <button
-            type="button"
-            tabIndex={-1}
-            className="spaces-tool"
-            aria-expanded={isMakingTask}
-            onClick={() => setMakingTask(!isMakingTask)}
-          >
-            task
-          </button>
-        )}
-        {!deleted && message.author_user_id === spaces.me() && (
-          <button
-            type="button"
-            tabIndex={-1}
-            className="spaces-tool"
-            aria-label="Delete message"
-            onClick={() => void spaces.remove(id)}
-          >
-            delete
-          </button>
-        )}
-      </div>
+      <MessageTools tools={tools} />
       {isMakingTask && !deleted && <MessageToTask message={message} onDone={() => setMakingTask(false)} />}
     </article>
   );
 });
-
-const toolsOf = ({ currentTarget }: { currentTarget: HTMLElement }) => [
-  ...currentTarget.querySelectorAll<HTMLElement>(".spaces-tool"),
-];
-
-/** Each message is one stop of the Tab key; the arrows lead through what can be done with it. */
-function walkTools(event: KeyboardEvent<HTMLElement>): void {
-  const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-  if (!step) return;
-  const tools = toolsOf(event);
-  const at = tools.indexOf(document.activeElement as HTMLElement);
-  tools.at((at + step) % tools.length)?.focus();
-  event.preventDefault();
-}
-function keepStop(event: FocusEvent<HTMLElement>): void {
-  for (const tool of toolsOf(event)) tool.tabIndex = tool === event.target ? 0 : -1;
-}
 
 const formatTime = (time: string) =>
   new Date(time).toLocaleTimeString([], { hour: "numeric", minute: "2-digit" });

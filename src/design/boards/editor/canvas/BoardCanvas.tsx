@@ -1,5 +1,6 @@
 import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { pageZoom } from "../../../../app/popup/measure.ts";
+import { useArrival } from "../../../../app/useArrival.ts";
 import { useSelected } from "../../../../app/useSelected.ts";
 import { isColor } from "../../../../lib/color.ts";
 import { useBoardSession } from "../SessionContext.ts";
@@ -17,6 +18,7 @@ export function BoardCanvas() {
   const session = useBoardSession();
   const { viewport, pointer } = session;
   const canvas = useRef<HTMLDivElement>(null);
+  useArrival(canvas);
   const title = useSelected(session.document, (board) => board.title);
   const isDrawing = useSelected(session.selection, ({ tool }) => tool !== "select");
   const isPlacing = useSelected(session.comments, (comments) => comments.isPlacing);

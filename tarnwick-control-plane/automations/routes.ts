@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { CloudAutomation } from "../../src/lib/automations/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { nextTime } from "../clock/clock.ts";
 import { findDefaultEnvironment } from "../environments/records.ts";
@@ -55,7 +56,9 @@ export const automationsGroup: Group = {
       else clock.cancel(SCHEDULE, id);
     };
 
-    app.get("/v1/automations", (c) => c.json(listAutomations(db, c.var.account).map(toRecord)));
+    app.get("/v1/automations", (c) =>
+      c.json(listAutomations(db, c.var.account).map(toRecord) satisfies CloudAutomation[]),
+    );
     app.post("/v1/automations", valid("json", newAutomation), async (c) => {
       const fields = await checked(services, c.var.account, c.req.valid("json"));
       const automation = db.transaction(() => {

@@ -1,3 +1,4 @@
+import type { LibraryItem, LibraryKind } from "../../src/lib/chatLibrary/records.ts";
 /** Personas, prompts and knowledge stacks: a person's own, and what teammates share. */
 import { templateFields } from "../../src/lib/promptTemplate.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -23,7 +24,6 @@ export const itemMigrations: Migrations = {
   ],
 };
 
-export type ItemKind = "persona" | "prompt" | "stack";
 export interface ItemFields {
   name: string;
   body: string;
@@ -34,7 +34,7 @@ export interface ItemFields {
 interface ItemRow {
   id: string;
   account_id: string;
-  kind: ItemKind;
+  kind: LibraryKind;
   name: string;
   body: string;
   data: string;
@@ -49,11 +49,11 @@ const ITEM = `SELECT id, account_id, kind, name, body, data, shared,
 
 const canEdit = (account: Account, row: ItemRow) => row.account_id === account.id || account.role === "owner";
 
-function toReply(account: Account, row: ItemRow) {
+function toReply(account: Account, row: ItemRow): LibraryItem {
   const { account_id, shared, documents, ...item } = row;
   return {
     ...item,
-    data: JSON.parse(row.data) as Record<string, unknown>,
+    data: JSON.parse(row.data) as LibraryItem["data"],
     shared: shared === 1,
     mine: account_id === account.id,
     can_edit: canEdit(account, row),
@@ -67,7 +67,7 @@ export const listItems = (db: Database, account: Account) =>
     .all<ItemRow>(`${ITEM} ORDER BY name COLLATE NOCASE, created_at`, account.tenantId, account.id)
     .map((row) => toReply(account, row));
 
-export function createItem(db: Database, account: Account, kind: ItemKind, fields: ItemFields) {
+export function createItem(db: Database, account: Account, kind: LibraryKind, fields: ItemFields) {
   const id = newId("lib");
   const { name, body, data, shared } = fields;
   db.run(

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { LibraryKind, StackDocument } from "../../src/lib/chatLibrary/records.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -15,7 +16,6 @@ import {
   deleteItem,
   findItem,
   findStack,
-  type ItemKind,
   itemMigrations,
   listItems,
   scrubsPersonalDetails,
@@ -38,7 +38,7 @@ const DATA = {
 };
 
 /** Only what belongs to the kind is kept. */
-function withData<T extends z.output<typeof fields>>(kind: ItemKind, item: T): T {
+function withData<T extends z.output<typeof fields>>(kind: LibraryKind, item: T): T {
   const data = DATA[kind].safeParse(item.data);
   if (!data.success) throw failure(422, "Check the fields and try again.");
   return { ...item, data: data.data };
@@ -88,7 +88,7 @@ export const chatLibraryGroup: Group = {
 
     app.get("/v1/chat-library/:id/docs", (c) => {
       const stack = findStack(db, c.var.account, c.req.param("id"), false);
-      return c.json({ documents: listDocuments(db, stack.id) });
+      return c.json({ documents: listDocuments(db, stack.id) satisfies StackDocument[] });
     });
     app.post("/v1/chat-library/:id/docs", valid("json", newDocument), (c) => {
       const stack = findStack(db, c.var.account, c.req.param("id"), true);

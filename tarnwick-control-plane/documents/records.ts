@@ -76,7 +76,7 @@ export const findTitle = (db: Database, id: string): string | undefined =>
 export const describeDocument = (db: Database, account: Account, id: string) => ({
   id,
   title: findTitle(db, id) ?? "",
-  access: levelOf(db, account, id),
+  access: levelOf(db, account, id) ?? "viewer",
 });
 
 export const renameDocument = (db: Database, id: string, title: string) =>

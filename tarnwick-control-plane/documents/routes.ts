@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { DocNews, DocRecord, DocVersion } from "../../src/lib/documents/records.ts";
 import { commentMigrations } from "../comments/comments.ts";
 import { mountComments } from "../comments/routes.ts";
 import { requireFolder } from "../drive/folders.ts";
@@ -54,12 +55,12 @@ export const documentsGroup: Group = {
     });
     app.get("/v1/docs/:id", (c) => {
       const id = openFor(c, db);
-      return c.json({ ...describeDocument(db, c.var.account, id), ...readWhole(db, id) });
+      return c.json({ ...describeDocument(db, c.var.account, id), ...readWhole(db, id) } satisfies DocRecord);
     });
     app.patch("/v1/docs/:id", valid("json", z.object({ title })), (c) => {
       const id = openFor(c, db, "editor");
       renameDocument(db, id, c.req.valid("json").title);
-      return c.json(describeDocument(db, c.var.account, id));
+      return c.json(describeDocument(db, c.var.account, id) satisfies DocRecord);
     });
     app.delete("/v1/docs/:id", (c) => {
       deleteDocument(db, openFor(c, db, "owner"));
@@ -70,7 +71,7 @@ export const documentsGroup: Group = {
     app.get("/v1/docs/:id/updates", valid("query", after), (c) => {
       const id = openFor(c, db);
       const { title, access } = describeDocument(db, c.var.account, id);
-      return c.json({ title, access, ...readSince(db, id, c.req.valid("query").after) });
+      return c.json({ title, access, ...readSince(db, id, c.req.valid("query").after) } satisfies DocNews);
     });
     app.post("/v1/docs/:id/updates", valid("json", newUpdate), (c) => {
       const id = openFor(c, db, "editor");
@@ -85,7 +86,7 @@ export const documentsGroup: Group = {
 
     app.get("/v1/docs/:id/versions", (c) => {
       const id = openFor(c, db);
-      return c.json({ versions: listVersions(db, DOCUMENT, id) });
+      return c.json({ versions: listVersions(db, DOCUMENT, id) satisfies DocVersion[] });
     });
     app.post(
       "/v1/docs/:id/versions",

@@ -1,3 +1,4 @@
+import type { DriveFileVersion } from "../../src/lib/drive/records.ts";
 /**
  * Files with their versions. Each version is a stored file of its own; the item, which shares and folders know, is
  * the same for all of them. The latest that has passed the check is the current one, so an upload that fails or is
@@ -111,7 +112,7 @@ export function removeFile({ db, files }: Services, itemId: string): void {
 }
 
 /** Newest first. An upload that didn't pass the check is no version. */
-export function listFileVersions(db: Database, itemId: string) {
+export function listFileVersions(db: Database, itemId: string): DriveFileVersion[] {
   const current = currentVersion(db, itemId);
   const isOnItsWay = (status: StoredFile["status"]) => status === "pending" || status === "scanning";
   return db

@@ -1,18 +1,15 @@
+import type { DriveFile, DriveFolder, DriveListing, DriveView } from "../../src/lib/drive/records.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { StoredFile } from "../files/records.ts";
 import { type ListedItem, levelOf, listItems } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
 import { CURRENT_VERSION } from "./files.ts";
 import { pathTo } from "./folders.ts";
 
-export const VIEWS = ["mine", "workspace", "shared"] as const;
-export type View = (typeof VIEWS)[number];
-
-const viewOf = ({ isForAll, isOwn }: ListedItem): View =>
+const viewOf = ({ isForAll, isOwn }: ListedItem): DriveView =>
   isForAll ? "workspace" : isOwn ? "mine" : "shared";
 
 /** What lies at the top of a view, or in a folder. */
-export const listView = (db: Database, account: Account, view: View) => ({
+export const listView = (db: Database, account: Account, view: DriveView): DriveListing => ({
   path: [],
   ...contentsOf(
     db,
@@ -20,16 +17,16 @@ export const listView = (db: Database, account: Account, view: View) => ({
   ),
 });
 
-export const listFolder = (db: Database, account: Account, id: string) => {
+export const listFolder = (db: Database, account: Account, id: string): DriveListing => {
   const path = pathTo(db, account, id);
   return {
-    folder: { ...path.at(-1), access: levelOf(db, account, id) },
+    folder: { ...path.at(-1), access: levelOf(db, account, id) ?? "viewer" },
     path,
     ...contentsOf(db, listItems(db, account, id)),
   };
 };
 
-function contentsOf(db: Database, listed: ListedItem[]) {
+function contentsOf(db: Database, listed: ListedItem[]): Pick<DriveListing, "folders" | "docs" | "files"> {
   const items = new Map(listed.map((item) => [item.id, item]));
   const ids = JSON.stringify([...items.keys()]);
   const accessTo = (id: string) => items.get(id)?.level ?? "viewer";
@@ -37,11 +34,13 @@ function contentsOf(db: Database, listed: ListedItem[]) {
 
   const folders = db
     .all<{ id: string; name: string }>(`SELECT id, name FROM drive_folders WHERE id ${THESE}`, ids)
-    .map((folder) => ({
-      ...folder,
-      access: accessTo(folder.id),
-      visibility: items.get(folder.id)?.isForAll ? "workspace" : "private",
-    }));
+    .map(
+      (folder): DriveFolder => ({
+        ...folder,
+        access: accessTo(folder.id),
+        visibility: items.get(folder.id)?.isForAll ? "workspace" : "private",
+      }),
+    );
   const docs = db
     .all<{ id: string; title: string; updated_at: string }>(
       `SELECT id, title, updated_at FROM documents WHERE id ${THESE}`,
@@ -63,14 +62,7 @@ function contentsOf(db: Database, listed: ListedItem[]) {
   };
 }
 
-interface FileRow {
-  id: string;
-  doc_id: string;
-  name: string;
-  size_bytes: number;
-  version_no: number;
-  status: StoredFile["status"];
-}
+type FileRow = Omit<DriveFile, "access">;
 
 /** As people count: "Plan 9" before "Plan 10". */
 const order = new Intl.Collator("en", { sensitivity: "base", numeric: true });

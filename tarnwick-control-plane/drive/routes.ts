@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/drive/records.ts";
 import { findMember } from "../accounts/accounts.ts";
 import { listShares, ownerOf, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
@@ -17,7 +18,7 @@ import {
 } from "./files.ts";
 import { createFolder, deleteFolder, folderMigrations, renameFolder, requireFolder } from "./folders.ts";
 import { createLink, findLink, linkMigrations } from "./links.ts";
-import { listFolder, listView, VIEWS } from "./listing.ts";
+import { listFolder, listView } from "./listing.ts";
 import {
   emptyExpired,
   listTrash,
@@ -31,7 +32,10 @@ import { readUsage } from "./usage.ts";
 const name = z.string().trim().min(1, "Give it a name.").max(200, "The name is too long.");
 const visibility = z.enum(["private", "workspace"]).default("private");
 const folderId = z.string().nullable().default(null);
-const place = z.object({ view: z.enum(VIEWS).default("mine"), folder_id: z.string().optional() });
+const place = z.object({
+  view: z.enum(DRIVE_VIEWS.map(([id]) => id)).default("mine"),
+  folder_id: z.string().optional(),
+});
 const newFolder = z.object({ name, parent_id: folderId, visibility });
 const newFile = z.object({
   /** A new version keeps the name of the file. */
@@ -67,7 +71,7 @@ export const driveGroup: Group = {
       requireFolder(db, c.var.account, folder_id);
       return c.json(listFolder(db, c.var.account, folder_id));
     });
-    app.get("/v1/drive/usage", (c) => c.json(readUsage(services, c.var.account)));
+    app.get("/v1/drive/usage", (c) => c.json(readUsage(services, c.var.account) satisfies DriveUsage));
 
     app.post("/v1/drive/folders", valid("json", newFolder), (c) => {
       const { parent_id: parentId, ...folder } = c.req.valid("json");
@@ -102,7 +106,9 @@ export const driveGroup: Group = {
       return c.body(null, 204);
     });
     app.get("/v1/drive/files/:id/versions", (c) =>
-      c.json({ versions: listFileVersions(db, requireFile(db, c.var.account, c.req.param("id"))) }),
+      c.json({
+        versions: listFileVersions(db, requireFile(db, c.var.account, c.req.param("id"))),
+      }),
     );
     app.post("/v1/drive/files/:id/restore", (c) => {
       const fileId = c.req.param("id");
@@ -124,7 +130,9 @@ export const driveGroup: Group = {
       return c.redirect(files.downloadUrl(file.id, { latest: link?.expires_at, reader }));
     });
 
-    app.get("/v1/drive/trash", (c) => c.json({ files: listTrash(db, c.var.account) }));
+    app.get("/v1/drive/trash", (c) =>
+      c.json({ files: listTrash(db, c.var.account) satisfies TrashedFile[] }),
+    );
     app.post("/v1/drive/trash/:id/restore", (c) => {
       restoreFromTrash(db, c.var.account, c.req.param("id"));
       return c.json({});

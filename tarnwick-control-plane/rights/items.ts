@@ -1,4 +1,5 @@
 import type { SQLInputValue } from "node:sqlite";
+import { ACCESS_LEVELS, type Access } from "../../src/lib/documents/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -28,12 +29,11 @@ export const itemMigrations: Migrations = {
   ],
 };
 
-/** From the least to the most, stored as 1 to 3. */
-const LEVELS = ["viewer", "editor", "owner"] as const;
-export type Level = (typeof LEVELS)[number];
+/** The levels are stored as 1 to 3. */
+export type Level = Access;
 
 export const reaches = (level: Level | null, needed: Level): boolean =>
-  level !== null && LEVELS.indexOf(level) >= LEVELS.indexOf(needed);
+  level !== null && ACCESS_LEVELS.indexOf(level) >= ACCESS_LEVELS.indexOf(needed);
 
 /** An account, or everybody in the item's workspace. */
 export type SharedWith = string | "workspace";
@@ -106,7 +106,7 @@ export function levelOf(db: Database, account: Account, itemId: string): Level |
     account.id,
     account.id,
   );
-  return LEVELS[(found?.level ?? 0) - 1] ?? null;
+  return ACCESS_LEVELS[(found?.level ?? 0) - 1] ?? null;
 }
 
 /** Fails as if there were no such item when the account may not even see it. */
@@ -153,7 +153,7 @@ export function listItems(db: Database, account: Account, folderId: string | nul
           values: [...readable.values, ...readable.values],
         }
       : { sql: "i.parent_id = ?", values: [folderId] };
-  const inherited = folderId ? LEVELS.indexOf(levelOf(db, account, folderId) ?? "viewer") + 1 : 0;
+  const inherited = folderId ? ACCESS_LEVELS.indexOf(levelOf(db, account, folderId) ?? "viewer") + 1 : 0;
   const isFolderForAll = folderId !== null && isForAll(db, folderId);
   return db
     .all<{ id: string; level: number; own: number; forAll: number }>(
@@ -167,7 +167,7 @@ export function listItems(db: Database, account: Account, folderId: string | nul
     )
     .map(({ id, level, own, forAll }) => ({
       id,
-      level: LEVELS[(own ? LEVELS.length : Math.max(level, inherited)) - 1] ?? "viewer",
+      level: ACCESS_LEVELS[(own ? ACCESS_LEVELS.length : Math.max(level, inherited)) - 1] ?? "viewer",
       isOwn: own === 1,
       isForAll: isFolderForAll || forAll === 1,
     }));
@@ -189,7 +189,7 @@ export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, 
      WHERE i.id = ? AND (? = 'workspace' OR i.tenant_id = (SELECT tenant_id FROM accounts WHERE id = ?))
      ON CONFLICT DO UPDATE SET level = excluded.level`,
     sharedWith,
-    LEVELS.indexOf(level) + 1,
+    ACCESS_LEVELS.indexOf(level) + 1,
     itemId,
     sharedWith,
     sharedWith,
@@ -213,4 +213,4 @@ export const listShares = (db: Database, itemId: string): Share[] =>
        FROM item_shares s LEFT JOIN accounts a ON a.id = s.account_id WHERE s.item_id = ? ORDER BY a.name`,
       itemId,
     )
-    .map((share) => ({ ...share, level: LEVELS[share.level - 1] ?? "viewer" }));
+    .map((share) => ({ ...share, level: ACCESS_LEVELS[share.level - 1] ?? "viewer" }));

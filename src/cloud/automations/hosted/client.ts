@@ -1,37 +1,8 @@
 /** Automations that the control plane starts by itself, and the Slack that they listen to. */
+export * from "../../../lib/automations/records.ts";
+
+import type { CloudAutomation, CloudAutomationRequest } from "../../../lib/automations/records.ts";
 import { cloudCall, cloudRemoval } from "../../../services/controlPlane/client.ts";
-
-export interface CloudAutomation {
-  id: string;
-  name: string;
-  prompt: string;
-  trigger: string;
-  /** Five fields, in UTC; null for other triggers than a schedule. */
-  cron: string | null;
-  enabled: boolean;
-  next_run_at?: string;
-  run_count: number;
-  last_run_at?: string;
-}
-
-export interface CloudAutomationFilters {
-  /** "ask" changes nothing. */
-  agent_mode?: "agent" | "ask";
-  contains?: string;
-  branch?: string;
-  /** Without colons. */
-  emoji?: string;
-  deliver?: { slack_channel: string };
-}
-
-export interface CloudAutomationRequest {
-  name: string;
-  prompt: string;
-  trigger: string;
-  cron: string | null;
-  repo_url: string | null;
-  filters: CloudAutomationFilters;
-}
 
 const AUTOMATIONS = "/v1/automations";
 

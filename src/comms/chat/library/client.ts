@@ -1,43 +1,16 @@
 /** The cloud's library of personas, prompts and knowledge stacks. */
+export * from "../../../lib/chatLibrary/records.ts";
+
+import type {
+  AddedDocument,
+  LibraryItem,
+  LibraryItemFields,
+  LibraryKind,
+  StackDocument,
+} from "../../../lib/chatLibrary/records.ts";
 import { controlPlaneToken } from "../../../services/account.ts";
 import { type CloudRequest, cloudRequest } from "../../../services/controlPlane/client.ts";
 import type { KnowledgeHit } from "../records/chatRecord.ts";
-
-export type LibraryKind = "persona" | "prompt" | "stack";
-
-export interface LibraryItem {
-  id: string;
-  kind: LibraryKind;
-  name: string;
-  /** A persona's instructions, a prompt with its {{fields}}, or what a stack is about. */
-  body: string;
-  data: {
-    /** Personas: the model that answers for them; empty means the chat's. */
-    model?: string;
-    /** Personas: knowledge that they always search. */
-    stacks?: string[];
-    /** Stacks: personal details are removed before a document is stored. */
-    pii_scrub?: boolean;
-  };
-  shared: boolean;
-  mine: boolean;
-  can_edit: boolean;
-  documents?: number;
-  variables?: string[];
-}
-type LibraryItemFields = Pick<LibraryItem, "name" | "body" | "data" | "shared">;
-
-export interface StackDocument {
-  key: string;
-  title: string;
-  url?: string;
-  chunks: number;
-}
-
-export interface AddedDocument {
-  /** Personal details that were removed first. */
-  redacted: number;
-}
 
 const PATH = "/v1/chat-library";
 const MAX_QUERY = 2000;

@@ -142,7 +142,8 @@ function runShell(
   const overlay = createVaroOverlay(platform, {
     rendererUrl,
     isAllowedUrl,
-    openFullVaro: () => sendMenuCommand({ command: "open-module", arg: "varo" }),
+    openFullVaro: (link) =>
+      sendMenuCommand(link ? { command: "show-target", arg: link } : { command: "open-module", arg: "varo" }),
   });
   const updater = createUpdater(platform, surroundings.build, getWindow);
 

@@ -11,7 +11,7 @@ export interface OverlayHost {
   rendererUrl: string;
   isAllowedUrl: (url: string) => boolean;
   /** Shows the assistant in the main window. */
-  openFullVaro: () => void;
+  openFullVaro: (link?: string) => void;
 }
 
 export interface VaroOverlay {
@@ -19,7 +19,7 @@ export interface VaroOverlay {
   toggleOverlay(): void;
   hideOverlay(): void;
   destroyOverlay(): void;
-  openFullFromOverlay(): void;
+  openFullFromOverlay(link?: string): void;
 }
 
 /** Centred, a third down the free height. */
@@ -100,9 +100,9 @@ export function createVaroOverlay(platform: Platform, host: OverlayHost): VaroOv
     return { active: registered, accelerator: VARO_ACCELERATOR };
   }
 
-  function openFullFromOverlay(): void {
+  function openFullFromOverlay(link?: string): void {
     hideOverlay();
-    host.openFullVaro();
+    host.openFullVaro(link);
   }
 
   return { setOverlayEnabled, toggleOverlay, hideOverlay, destroyOverlay, openFullFromOverlay };
@@ -119,5 +119,7 @@ export function registerOverlayIpc(
       : { active: false, accelerator: "" },
   );
   listen(platform.ipc, "varo-overlay:hide", overlay.hideOverlay);
-  listen(platform.ipc, "varo-overlay:open-full", overlay.openFullFromOverlay);
+  listen(platform.ipc, "varo-overlay:open-full", (_event, link) =>
+    overlay.openFullFromOverlay(typeof link === "string" ? link : undefined),
+  );
 }

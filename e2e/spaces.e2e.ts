@@ -49,6 +49,19 @@ it("shows a message, a reply and a reaction in the other window", async () => {
   await shows(ada, ".spaces-panel .spaces-body", "Thank you!");
 });
 
+it("offers whom a message can name", async () => {
+  const { page } = ada;
+  await page.focus('[aria-label="Message #general"]');
+  await page.keyboard.type("Look, @");
+  await page.waitForSelector(".cmp-auto ::-p-text(@varo)");
+  await page.keyboard.type("mil");
+  await page.waitForSelector(".cmp-auto-item.is-active ::-p-text(@Bob Miller)");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("it works.");
+  await page.keyboard.press("Enter");
+  await shows(bob, ".spaces-body", "Look, @Bob Miller it works.");
+});
+
 it("goes on after the control plane was started again", async () => {
   await people.restartCloud(async () => {
     await write(ada, "Message #general", "Is anybody there?");

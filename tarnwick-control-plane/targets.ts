@@ -1,13 +1,19 @@
 /** Where each thing lies that a notice or an address can name. */
 import { z } from "zod";
-import { TARGET_KINDS, type Target, type TargetPlace } from "../src/lib/target.ts";
+import {
+  isLocalKind,
+  type LocalKind,
+  TARGET_KINDS,
+  type Target,
+  type TargetPlace,
+} from "../src/lib/target.ts";
 import type { Account } from "./accounts/accounts.ts";
 import { requireAgent } from "./agent-team/agents.ts";
 import { requireTask } from "./agent-team/tasks/tasks.ts";
 import { requireRun as requireWorkflowRun } from "./agent-team/workflows/runs.ts";
 import { requireWorkflow } from "./agent-team/workflows/workflows.ts";
 import { requireAutomation } from "./automations/records.ts";
-import { findMeeting } from "./calendar/meetings.ts";
+import { findMeeting, nextStart } from "./calendar/meetings.ts";
 import { requireRun as requireCloudRun } from "./cloud-runs/records.ts";
 import { requireBoard } from "./design/boards/boards.ts";
 import { requireFlow } from "./design/flows/flows.ts";
@@ -18,9 +24,11 @@ import { requirePull } from "./hosted-git/pulls.ts";
 import { requireRepository } from "./hosted-git/repositories.ts";
 import { requireDashboard } from "./manage/dashboards/dashboards.ts";
 import { requireObject } from "./manage/data/objects/objects.ts";
+import { requireSource } from "./manage/data/sources/sources.ts";
 import { requireSpend } from "./manage/finance/spend.ts";
 import { requireChecklist } from "./manage/hr/checklists.ts";
 import { requireLeave } from "./manage/hr/leave.ts";
+import { requireArticle } from "./manage/it/articles.ts";
 import { requireIssue } from "./manage/it/issues.ts";
 import { requireIncident } from "./manage/observability/incidents.ts";
 import { requireRun as requireProcessRun } from "./manage/ops/runs.ts";
@@ -45,7 +53,7 @@ const alone =
     return undefined;
   };
 
-const FIND: Record<Exclude<Target["kind"], "session">, Find> = {
+const FIND: Record<Exclude<Target["kind"], LocalKind>, Find> = {
   "cloud-run": alone(requireCloudRun),
   member: alone(requireAgent),
   task: (db, account, id) => ({ within: requireTask(db, account, id).agent_id }),
@@ -58,7 +66,7 @@ const FIND: Record<Exclude<Target["kind"], "session">, Find> = {
     const { channel_id, thread_root_id } = requirePresent(db, account, Number(id));
     return { within: channel_id, thread: String(thread_root_id ?? id) };
   },
-  event: (db, account, id) => ({ at: new Date(findMeeting(db, account, id).startsAt).toISOString() }),
+  event: (db, account, id) => ({ at: new Date(nextStart(findMeeting(db, account, id))).toISOString() }),
   folder: alone(requireFolder),
   file(db, account, id) {
     const [, folder] = foldersUpFrom(db, requireFile(db, account, id));
@@ -66,6 +74,7 @@ const FIND: Record<Exclude<Target["kind"], "session">, Find> = {
   },
   document: alone(requireDocument),
   issue: (db, account, id) => ({ within: requireIssue(db, account, id).project_id }),
+  article: (db, account, id) => ({ within: requireArticle(db, account, id).project_id }),
   deal: alone(requireDeal),
   "spend-request": (db, account, id) =>
     requireSpend(db, account, id).requester_id === account.id ? undefined : { within: "to_approve" },
@@ -75,6 +84,7 @@ const FIND: Record<Exclude<Target["kind"], "session">, Find> = {
   incident: alone(requireIncident),
   dashboard: alone(requireDashboard),
   "data-object": (db, account, id) => ({ within: requireObject(db, account, id).type.id }),
+  "data-source": alone((db, { tenantId }, id) => requireSource(db, tenantId, id)),
   course: alone(requireCourse),
   repository: alone(requireRepository),
   pull(db, account, id) {
@@ -92,8 +102,8 @@ export const targetsGroup: Group = {
   mount(app, { db }) {
     app.get("/v1/targets", valid("query", target), (c) => {
       const { kind, id } = c.req.valid("query");
-      if (kind === "session")
-        throw failure(404, "Conversations stay on the computer on which they are held.");
+      if (isLocalKind(kind))
+        throw failure(404, "Conversations and the files of folders stay on their computer.");
       return c.json(FIND[kind](db, c.var.account, id) ?? {});
     });
   },

@@ -181,7 +181,8 @@ export const bridgeTable = {
     setEnabled:
       request("varo-overlay:set-enabled").as<(on: boolean) => { active: boolean; accelerator: string }>(),
     hide: send("varo-overlay:hide").as<() => void>(),
-    openFull: send("varo-overlay:open-full").as<() => void>(),
+    /** On the assistant, or on what the link names. */
+    openFull: send("varo-overlay:open-full").as<(link?: string) => void>(),
     onShown: event("varo-overlay:shown").as<() => void>(),
   },
 } as const;

@@ -2,12 +2,13 @@
 
 /** What can be opened, by the module that shows it. */
 export const TARGET_KINDS = {
-  build: ["session", "cloud-run"],
+  build: ["session", "workspace-file", "cloud-run"],
   run: ["member", "task", "workflow", "workflow-run"],
   design: ["board", "flow"],
   spaces: ["channel", "message", "event", "folder", "file", "document"],
   manage: [
     "issue",
+    "article",
     "deal",
     "spend-request",
     "leave",
@@ -16,6 +17,7 @@ export const TARGET_KINDS = {
     "incident",
     "dashboard",
     "data-object",
+    "data-source",
   ],
   varo: ["course"],
   core: ["repository", "pull"],
@@ -33,6 +35,12 @@ export interface TargetPlace {
   /** Of a meeting: when it begins, ISO 8601. */
   at?: string;
 }
+
+/** Things of this computer, which the control plane doesn't know. */
+export const LOCAL_KINDS = ["session", "workspace-file"] as const satisfies Target["kind"][];
+export type LocalKind = (typeof LOCAL_KINDS)[number];
+export const isLocalKind = (kind: Target["kind"]): kind is LocalKind =>
+  (LOCAL_KINDS as readonly string[]).includes(kind);
 
 const PREFIX = "tarnwick://show?";
 

@@ -1,9 +1,11 @@
 /** Leads to the one thing that a notice, a source or an address names, whichever module shows it. */
+
+import { markedPlace } from "../app/suite/useMark.ts";
 import { corePlace } from "../cloud/hostedGit/places.ts";
 import { weekPlace } from "../comms/calendar/places.ts";
 import { channelPlace, spacesPanePlace } from "../comms/spaces/places.ts";
 import { boardPlace, designTabPlace, flowPlace } from "../design/places.ts";
-import type { Target, TargetPlace } from "../lib/target.ts";
+import { isLocalKind, type Target, type TargetPlace } from "../lib/target.ts";
 import {
   dashboardPlace,
   dataObjectPlace,
@@ -14,6 +16,7 @@ import {
   hrViewPlace,
   incidentPlace,
   issuePlace,
+  itPanelsPlace,
   itProjectPlace,
   obsViewPlace,
   opsViewPlace,
@@ -24,9 +27,12 @@ import {
 import { requestOpenAgent, requestOpenModule } from "../services/buses.ts";
 import { cloudRequest } from "../services/controlPlane/client.ts";
 import { isModuleVisible, MODULE_INFO, setToolShown } from "../services/modules/index.ts";
+import { getWorkspaceRoot } from "../services/workspace/index.ts";
 import { documentPlace, drivePlace } from "../team/drive/places.ts";
 import { memberPlace, runTabPlace, workflowPlace } from "../team/run/places.ts";
 import { coursePlace, varoTabPlace } from "../team/varo/places.ts";
+import { openEditorTab } from "../workbench/index.ts";
+import { showMainView } from "./mainView.ts";
 
 type Show = (id: string, place: TargetPlace) => void;
 
@@ -48,6 +54,10 @@ const openChannel = (id: string, thread?: string) => {
 /** The module's page shows its places as soon as it stands. */
 const SHOW: Record<Target["kind"], Show> = {
   session: requestOpenAgent,
+  "workspace-file"(path) {
+    openEditorTab(path, getWorkspaceRoot());
+    showMainView("editor");
+  },
   "cloud-run": (id) => requestOpenAgent(`cloud:${id}`),
   member: (id) => memberPlace.set({ id, view: "chat" }),
   task: (_id, { within = "" }) => memberPlace.set({ id: within, view: "tasks" }),
@@ -75,6 +85,11 @@ const SHOW: Record<Target["kind"], Show> = {
     suitePlace.set("it");
     itProjectPlace.set(within ?? null);
     issuePlace.set(id);
+  },
+  article(_id, { within }) {
+    suitePlace.set("it");
+    itProjectPlace.set(within ?? null);
+    itPanelsPlace.set(["articles"]);
   },
   deal(id) {
     suitePlace.set("sales");
@@ -113,6 +128,10 @@ const SHOW: Record<Target["kind"], Show> = {
     dataTypePlace.set(within);
     dataObjectPlace.set(id);
   },
+  "data-source"() {
+    suitePlace.set("data");
+    dataViewPlace.set("setup");
+  },
   course(id) {
     varoTabPlace.set("training");
     coursePlace.set(id);
@@ -133,7 +152,8 @@ export async function showTarget({ module, kind, id }: Target): Promise<void> {
     );
   }
   const query = new URLSearchParams({ kind, id });
-  const place = kind === "session" ? {} : await cloudRequest<TargetPlace>(`/v1/targets?${query}`);
+  const place = isLocalKind(kind) ? {} : await cloudRequest<TargetPlace>(`/v1/targets?${query}`);
   SHOW[kind](id, place);
+  markedPlace.set(id);
   if (module !== "build") requestOpenModule(module);
 }

@@ -116,6 +116,16 @@ export function listMeetingTimes(db: Database, person: Participant, range: Perio
     .sort((one, other) => one.startsAt - other.startsAt || one.endsAt - other.endsAt);
 }
 
+const YEAR_MS = 366 * 24 * 3600_000;
+
+/** Of one that repeats, the time that comes next. */
+export function nextStart(meeting: Meeting): number {
+  if (!meeting.recurrence) return meeting.startsAt;
+  const range = { startsAt: Date.now(), endsAt: Date.now() + YEAR_MS };
+  const starts = occurrencesIn(meeting, range).map(({ startsAt }) => startsAt);
+  return starts.length > 0 ? Math.min(...starts) : meeting.startsAt;
+}
+
 export const responseOf = ({ guests }: Meeting, { email }: Pick<Account, "email">): Response | null =>
   guests.find((guest) => guest.email.toLowerCase() === email.toLowerCase())?.response ?? null;
 

@@ -101,10 +101,12 @@ test("an action is done once, after the word of the person that it was proposed 
     who.request(`/v1/varo/actions/${action?.id}/confirm`, undefined, "POST");
   expect((await confirm(ada)).status).toBe(404);
   const replies = await Promise.all([confirm(bob), confirm(bob), confirm(bob)]);
+  const [task, ...others] = (await tasks()) as { id: string }[];
+  expect(others).toEqual([]);
+  const target = { module: "run", kind: "task", id: task?.id };
   expect(await Promise.all(replies.map((reply) => reply.json()))).toEqual(
-    Array(3).fill({ ...action, status: "done" }),
+    Array(3).fill({ ...action, status: "done", target }),
   );
-  expect(await tasks()).toHaveLength(1);
 
   const channel = await ada.json<{ id: string }>("/v1/spaces/channels", { name: "news" });
   const post = (await ask(bob, 'Post "We moved." in #news')).action;

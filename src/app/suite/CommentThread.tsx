@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { personName } from "../../lib/format/person.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import { Button } from "../controls/Button.tsx";
+import { LinkedText } from "../controls/LinkedText.tsx";
 import { TextField } from "../controls/TextField.tsx";
 import { useDraft } from "../useDraft.ts";
 import "./commentThread.css";
@@ -61,7 +62,9 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
               </Button>
             )}
           </p>
-          <p className="comment-body selectable">{comment.body}</p>
+          <p className="comment-body selectable">
+            <LinkedText own text={comment.body} />
+          </p>
         </div>
       ))}
       {(onReply || onResolve) && (

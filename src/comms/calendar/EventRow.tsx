@@ -1,6 +1,7 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
+import { useMark } from "../../app/suite/useMark.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { downloadTextFile } from "../../services/downloadTextFile.ts";
 import {
@@ -27,7 +28,7 @@ export function EventRow({ event, act }: EventRowProps) {
   const download = () =>
     act(async () => downloadTextFile(fileName(title), await downloadEventIcs(id), "text/calendar"));
   return (
-    <li className={`calendar-event ${response === "declined" ? "is-declined" : ""}`}>
+    <li {...useMark(id)} className={`calendar-event ${response === "declined" ? "is-declined" : ""}`}>
       <time dateTime={event.occurrence_start}>{time}</time>
       <span className="calendar-event-text selectable">
         <strong data-tip={description || undefined}>

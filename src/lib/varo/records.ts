@@ -1,4 +1,5 @@
 /** Answers, proposals and courses of VARO, as the window and the control plane exchange them. */
+import type { Target } from "../target.ts";
 
 export interface VaroTurn {
   role: "user" | "assistant";
@@ -10,6 +11,8 @@ export interface VaroSource {
   n: number;
   title: string;
   snippet: string;
+  /** What it stands in. */
+  target?: Target;
 }
 
 export interface VaroAction {
@@ -19,6 +22,8 @@ export interface VaroAction {
   summary: string;
   /** "pending", "done", "canceled"; anything else: it failed. */
   status: string;
+  /** What has come of it. */
+  target?: Target;
 }
 
 export interface VaroStatus {

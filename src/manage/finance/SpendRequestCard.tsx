@@ -1,5 +1,6 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { useMark } from "../../app/suite/useMark.ts";
 import { useAction } from "../../app/useAction.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
@@ -25,7 +26,7 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
   };
   const isPending = status === "pending";
   return (
-    <li className="suite-row">
+    <li {...useMark(id)} className="suite-row">
       <div className="selectable">
         {title}
         {vendor && <small> · {vendor}</small>}

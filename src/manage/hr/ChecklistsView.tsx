@@ -1,8 +1,9 @@
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
-import type { ChecklistItem, HrPerson } from "../../lib/manage/hr.ts";
+import { useMark } from "../../app/suite/useMark.ts";
+import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import type { ChecklistItem, HrPerson, OnboardingChecklist } from "../../lib/manage/hr.ts";
 import { ChecklistForm } from "./ChecklistForm.tsx";
 import { listChecklists, startChecklist, toggleChecklistItem } from "./client.ts";
 
@@ -24,31 +25,41 @@ export function ChecklistsView({ isHr, people }: ChecklistsViewProps) {
           {isHr && <p>Start one above when somebody joins or leaves. IT gets its part as issues.</p>}
         </EmptyState>
       )}
-      {data?.map(({ id, kind, subject_name, starts_on, items }) => (
-        <section key={id} className="hr-section">
-          <h3>
-            {kind === "onboarding" ? "Onboarding" : "Offboarding"}: {subject_name}
-            {starts_on && ` · ${starts_on}`}
-          </h3>
-          <ul className="suite-rows">
-            {items.map((item) => (
-              <li key={item.id} className="suite-row">
-                <CheckField
-                  checked={item.done}
-                  onChange={() => void act(() => toggleChecklistItem(id, item.id))}
-                >
-                  {item.title}
-                </CheckField>
-                <small>
-                  {ownerOf(item, people)}
-                  {item.due_on && ` · due ${item.due_on}`}
-                </small>
-              </li>
-            ))}
-          </ul>
-        </section>
+      {data?.map((checklist) => (
+        <ChecklistSection key={checklist.id} checklist={checklist} people={people} act={act} />
       ))}
     </>
+  );
+}
+
+interface ChecklistSectionProps {
+  checklist: OnboardingChecklist;
+  people: readonly HrPerson[];
+  act: CloudQuery<unknown>["act"];
+}
+
+function ChecklistSection({ checklist, people, act }: ChecklistSectionProps) {
+  const { id, kind, subject_name, starts_on, items } = checklist;
+  return (
+    <section {...useMark<HTMLElement>(id)} className="hr-section">
+      <h3>
+        {kind === "onboarding" ? "Onboarding" : "Offboarding"}: {subject_name}
+        {starts_on && ` · ${starts_on}`}
+      </h3>
+      <ul className="suite-rows">
+        {items.map((item) => (
+          <li key={item.id} className="suite-row">
+            <CheckField checked={item.done} onChange={() => void act(() => toggleChecklistItem(id, item.id))}>
+              {item.title}
+            </CheckField>
+            <small>
+              {ownerOf(item, people)}
+              {item.due_on && ` · due ${item.due_on}`}
+            </small>
+          </li>
+        ))}
+      </ul>
+    </section>
   );
 }
 

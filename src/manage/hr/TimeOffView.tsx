@@ -1,6 +1,7 @@
 import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
+import { useMark } from "../../app/suite/useMark.ts";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
 import type { LeaveRequest } from "../../lib/manage/hr.ts";
 import { CompanyHolidays } from "./CompanyHolidays.tsx";
@@ -74,7 +75,7 @@ function WaitingLeave({ leave, busy, act }: LeaveRowProps) {
     await act(() => decideLeave(id, false, reason));
   };
   return (
-    <li className="suite-row">
+    <li {...useMark(id)} className="suite-row">
       <span className="selectable">
         {name} · {describe(leave)}
         {note && ` · ${note}`}
@@ -92,7 +93,7 @@ function WaitingLeave({ leave, busy, act }: LeaveRowProps) {
 function OwnLeave({ leave, busy, act }: LeaveRowProps) {
   const { id, status, decision_note } = leave;
   return (
-    <li className="suite-row">
+    <li {...useMark(id)} className="suite-row">
       <span className="selectable">
         {describe(leave)}{" "}
         <small>

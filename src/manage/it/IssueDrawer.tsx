@@ -1,3 +1,4 @@
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { LogEntry } from "../../app/suite/LogEntry.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
@@ -76,7 +77,11 @@ export function IssueDrawer({ id, colleagues, sprints, onClose, onChange }: Issu
                 comment.public && EMAIL_WORDS[comment.email_state ?? "waiting"],
               ]}
             >
-              {comment.agent_id ? <OutsideText text={comment.body} /> : comment.body}
+              {comment.agent_id ? (
+                <OutsideText text={comment.body} />
+              ) : (
+                <LinkedText own text={comment.body} />
+              )}
             </LogEntry>
           ))}
           <ul className="suite-activity">
@@ -105,7 +110,11 @@ function IssueText({ issue }: { issue: ItIssueDetails }) {
     <>
       <h3 className="selectable">{title}</h3>
       {requester_email && <p className="suite-hint">Requested by {requester_email} by email</p>}
-      {description && <p className="suite-text selectable">{description}</p>}
+      {description && (
+        <p className="suite-text selectable">
+          <LinkedText own text={description} />
+        </p>
+      )}
       {sla && (
         <p className="suite-hint">
           SLA · respond by {formatSlaTime(sla.respond_by)}

@@ -9,7 +9,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { createItIssue, listItProjects } from "../../services/controlPlane/manage.ts";
-import { issuePlace, itProjectPlace } from "../places.ts";
+import { IT_PANELS, type ItPanelId, issuePlace, itPanelsPlace, itProjectPlace } from "../places.ts";
 import { useColleagues } from "../useColleagues.ts";
 import { KnowledgeBasePanel } from "./articles/KnowledgeBasePanel.tsx";
 import { AssetsPanel } from "./assets/AssetsPanel.tsx";
@@ -19,17 +19,13 @@ import { IssueBoard } from "./IssueBoard.tsx";
 import { IssueDrawer } from "./IssueDrawer.tsx";
 import { type BoardView, SprintBar } from "./SprintBar.tsx";
 
-/** Opened above the board, each by its own button; the later ones belong to a project. */
-const PANELS = { assets: "Assets", articles: "Knowledge base", desk: "Service desk" } as const;
-type PanelId = keyof typeof PANELS;
-
 export function ItSuitePage() {
   const projects = useCloudQuery(["it-projects"], listItProjects);
   const colleagues = useColleagues();
   const [chosen, setChosen] = usePlace(itProjectPlace);
   const [view, setView] = useState<BoardView>("all");
   const [openIssue, setOpenIssue] = usePlace(issuePlace);
-  const [panels, setPanels] = useState<readonly PanelId[]>([]);
+  const [panels, setPanels] = usePlace(itPanelsPlace);
   const project = chosen ?? projects.data?.find(({ archived }) => !archived)?.id;
 
   const board = useCloudQuery(["it-board", project, view], async () => {
@@ -61,9 +57,9 @@ export function ItSuitePage() {
       if (view === "sprint") showToast(`${key} is in the backlog. “All issues” shows it.`);
     });
 
-  const toggle = (panel: PanelId) =>
+  const toggle = (panel: ItPanelId) =>
     setPanels(panels.includes(panel) ? panels.filter((other) => other !== panel) : [...panels, panel]);
-  const toggles: PanelId[] = project ? ["desk", "articles", "assets"] : ["assets"];
+  const toggles: ItPanelId[] = project ? ["desk", "articles", "assets"] : ["assets"];
   const newProject = (
     <Button icon="plus" onClick={() => void createProject()}>
       New project
@@ -85,7 +81,7 @@ export function ItSuitePage() {
         {newProject}
         {toggles.map((id) => (
           <Button key={id} variant="quiet" aria-pressed={panels.includes(id)} onClick={() => toggle(id)}>
-            {PANELS[id]}
+            {IT_PANELS[id]}
           </Button>
         ))}
         {project && <AddForm key={project} label="New issue title" action="Issue" onAdd={createIssue} />}

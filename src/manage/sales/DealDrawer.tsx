@@ -3,6 +3,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
+import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { confirmAction, showError, showToast } from "../../app/notices/notices.ts";
 import { LogEntry } from "../../app/suite/LogEntry.tsx";
@@ -96,7 +97,9 @@ export function DealDrawer({ id, onClose, onChange }: DealDrawerProps) {
                 <TaskCheck {...activity} onDone={() => void change(() => completeDealTask(activity.id))} />
               )}
               {activity.kind === "agent" && <OutsideText text={activity.body} />}
-              {activity.kind !== "task" && activity.kind !== "agent" && activity.body}
+              {activity.kind !== "task" && activity.kind !== "agent" && (
+                <LinkedText own text={activity.body} />
+              )}
             </LogEntry>
           ))}
           <Button variant="danger" onClick={() => void remove(deal)}>

@@ -1,4 +1,5 @@
 /** Finds the places in the open workspace that a question is about. */
+import type { Target } from "../../lib/target.ts";
 import { readFile } from "../orchestrator/index.ts";
 import { searchText } from "../search/textSearch.ts";
 import { getWorkspaceRoot } from "../workspace/index.ts";
@@ -12,6 +13,7 @@ export interface WorkspaceSourceEntry {
   module: "build";
   url: null;
   snippet: string;
+  target: Target;
 }
 export interface WorkspaceSource {
   entry: WorkspaceSourceEntry;
@@ -90,7 +92,16 @@ export async function gatherWorkspaceSources(question: string): Promise<Workspac
     const n = sources.length + 1;
     const snippet = text.slice(0, ENTRY_SNIPPET);
     sources.push({
-      entry: { n, title: path, source: "workspace", source_id: path, module: "build", url: null, snippet },
+      entry: {
+        n,
+        title: path,
+        source: "workspace",
+        source_id: path,
+        module: "build",
+        url: null,
+        snippet,
+        target: { module: "build", kind: "workspace-file", id: path },
+      },
       text,
     });
   }

@@ -4,6 +4,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { OutsideText } from "../../conversation/answer/OutsideText.tsx";
+import { withKeyNames } from "../../lib/keyNames.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { downloadTextFile } from "../../services/downloadTextFile.ts";
 import {
@@ -172,7 +173,7 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
             <button
               key={action}
               type="button"
-              aria-label={tip}
+              aria-label={withKeyNames(tip)}
               data-tip={tip}
               // The text keeps its selection.
               onMouseDown={(event) => event.preventDefault()}

@@ -2,8 +2,10 @@ import { useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { targetLink } from "../../lib/target.ts";
 import { getAccount, isSignedIn } from "../../services/account.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
+import { subscribeTargets } from "../../services/targets.ts";
 import { AskView } from "./ask/AskView.tsx";
 import { useVaroStatus } from "./device/useVaroStatus.ts";
 import "./varoOverlay.css";
@@ -16,6 +18,7 @@ const readPerson = () => (isSignedIn() ? (getAccount()?.email ?? null) : null);
  */
 export function VaroOverlay() {
   const overlay = getDesktopBridge()?.varoOverlay;
+  useEffect(() => subscribeTargets((target) => overlay?.openFull(targetLink(target))), [overlay]);
   const [person, setPerson] = useState(readPerson);
   useEffect(() => overlay?.onShown(() => setPerson(readPerson())), [overlay]);
   useEffect(() => {

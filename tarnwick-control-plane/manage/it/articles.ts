@@ -38,6 +38,12 @@ export const listArticles = (db: Database, projectId: string, search = ""): Arti
     .map(toArticle)
     .filter(({ title, body }) => holdsAll(`${title}\n${body}`, search));
 
+export function requireArticle(db: Database, { tenantId }: Account, id: string): Article {
+  const row = db.get<Row>(`${ARTICLE} WHERE p.tenant_id = ? AND a.id = ?`, tenantId, id);
+  if (!row) throw failure(404, "This article doesn't exist any more.");
+  return toArticle(row);
+}
+
 /** Readable by anybody who has the address. */
 export const findPublished = (db: Database, projectId: string, id: string): Article | undefined =>
   listArticles(db, projectId).find((article) => article.published && article.id === id);

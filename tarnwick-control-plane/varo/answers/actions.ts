@@ -1,3 +1,4 @@
+import type { Target } from "../../../src/lib/target.ts";
 import type { VaroAction } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
@@ -32,6 +33,8 @@ interface Input {
   to: string;
   title: string;
   text: string;
+  /** What has come of it. */
+  target?: Target;
 }
 
 /** A message takes no more. */
@@ -78,18 +81,22 @@ export function confirmAction(services: Services, account: Account, id: string):
   return db.transaction(() => {
     const isFirst = decide(db, account, id, "done");
     const { input, ...action } = requireAction(db, account, id);
-    if (!isFirst) return action;
-    const { to, title, text } = JSON.parse(input) as Input;
+    const { to, title, text, target: done } = JSON.parse(input) as Input;
+    if (!isFirst) return { ...action, ...(done && { target: done }) };
     // The person has confirmed the title; the rest may come out of what VARO has read.
-    if (action.kind === "run_task")
-      handOff(services, account, { agentId: to, title, brief: text, ownWords: title });
-    else {
+    let target: Target;
+    if (action.kind === "run_task") {
+      const task = handOff(services, account, { agentId: to, title, brief: text, ownWords: title });
+      target = { module: "run", kind: "task", id: task.id };
+    } else {
       const channel = requireChannel(db, account, to);
-      postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });
+      const message = postMessage(db, account, channel, { body: text, thread_root_id: null, file_ids: [] });
       tellReaders(services, account.tenantId, to, "changed");
+      target = { module: "spaces", kind: "message", id: String(message.id) };
     }
     audit(db, account, "let VARO act:", action.summary.slice(0, 300));
-    return action;
+    db.run("UPDATE varo_actions SET input = ? WHERE id = ?", JSON.stringify({ to, title, text, target }), id);
+    return { ...action, target };
   });
 }
 

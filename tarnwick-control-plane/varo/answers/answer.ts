@@ -1,11 +1,14 @@
 /** Answers questions from what the asking person may open. Nothing that stands in a text can make VARO act. */
+import type { Target } from "../../../src/lib/target.ts";
 import type { VaroSource } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
+import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
 import { findPassages, type Passage, topicOf } from "../search/search.ts";
+import { SOURCES } from "../search/sources.ts";
 import { settleMarks, withoutMarks } from "./citations.ts";
 
 export const ANSWER_SYSTEM = `You are VARO, the assistant of a workspace. Answer only from the numbered texts in the data, in the language of the question. After each statement name the text that says it by its number, like [1], and make no statement without one. When the texts don't hold the answer, say that you couldn't find it, and name none.
@@ -47,6 +50,7 @@ export async function* answer(
     ...passage,
     n: index + 1,
     snippet: excerpt(text, question),
+    target: targetOf(services.db, passage),
   }));
   yield { kind: "sources", sources };
   const pieces = streamAnswer(services, account, {
@@ -61,6 +65,9 @@ export async function* answer(
   // The model was told to name no text when none holds the answer.
   if (!hasMarks) yield { kind: "sources", sources: [] };
 }
+
+const targetOf = (db: Database, { source, source_id: id }: Omit<Passage, "text">): Target =>
+  SOURCES[source]?.target(db, id) ?? { module: "spaces", kind: "message", id };
 
 export const numbered = (passages: readonly Passage[]) =>
   passages.map(({ title, text }, index) => ({ title: `${index + 1}: ${title}`, text }));

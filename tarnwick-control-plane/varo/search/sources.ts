@@ -1,8 +1,11 @@
 /** Where VARO finds what people wrote down. Another module's texts become another entry of `SOURCES`. */
 import type { SQLInputValue } from "node:sqlite";
-import { CURRENT_VERSION } from "../../drive/files.ts";
+import type { Target } from "../../../src/lib/target.ts";
+import { findTitle } from "../../documents/records.ts";
+import { CURRENT_VERSION, currentVersion } from "../../drive/files.ts";
 import { readItemText } from "../../drive/readableText.ts";
 import { READABLE_ITEMS, type Reader } from "../../rights/items.ts";
+import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 
 export interface TextSource {
@@ -12,6 +15,8 @@ export interface TextSource {
   list: string;
   /** Null when there is nothing to read in it. */
   read(services: Services, key: string): Promise<{ title: string; text: string } | null>;
+  /** What to open to read it all. */
+  target(db: Database, key: string): Target;
   /** A query for the keys of what the reader may open now. */
   readable(reader: Reader): { sql: string; values: SQLInputValue[] };
 }
@@ -26,6 +31,10 @@ export const SOURCES: Record<string, TextSource> = {
       UNION ALL SELECT i.id, f.id || ' ' || f.name
         FROM items i JOIN files f ON f.id = ${CURRENT_VERSION} WHERE i.tenant_id = ?1 AND f.status = 'clean'`,
     read: readItemText,
+    target: (db, key) =>
+      findTitle(db, key) === undefined
+        ? { module: "spaces", kind: "file", id: currentVersion(db, key) ?? "" }
+        : { module: "spaces", kind: "document", id: key },
     readable: READABLE_ITEMS,
   },
   issues: {
@@ -37,6 +46,7 @@ export const SOURCES: Record<string, TextSource> = {
          FROM it_issues t JOIN it_projects p ON p.id = t.project_id WHERE t.id = ?`,
         key,
       ) ?? null,
+    target: (_db, id) => ({ module: "manage", kind: "issue", id }),
     readable: ({ tenantId }) => ({
       sql: `SELECT t.id FROM it_issues t ${IN_WORKSPACE} ?`,
       values: [tenantId],
@@ -47,6 +57,7 @@ export const SOURCES: Record<string, TextSource> = {
     list: `SELECT t.id AS key, t.title || char(10) || t.body AS stamp FROM it_articles t ${IN_WORKSPACE} ?1`,
     read: async ({ db }, key) =>
       db.get("SELECT title, body AS text FROM it_articles WHERE id = ?", key) ?? null,
+    target: (_db, id) => ({ module: "manage", kind: "article", id }),
     readable: ({ tenantId }) => ({
       sql: `SELECT t.id FROM it_articles t ${IN_WORKSPACE} ?`,
       values: [tenantId],

@@ -9,14 +9,16 @@ interface Props {
   onPick(suggestion: string): void;
   /** Side of the composer on which the list opens. */
   direction?: "down" | "up";
+  title?: string;
 }
 
 const bringIntoView = (button: HTMLButtonElement | null) => button?.scrollIntoView({ block: "nearest" });
 
 /** The suggestions; the text box keeps the focus and the keys. */
-export function ComposerAutocompleteMenu({ auto, suggestions, autoIdx, onPick, direction = "down" }: Props) {
+export function ComposerAutocompleteMenu(props: Props) {
+  const { auto, suggestions, autoIdx, onPick, direction = "down" } = props;
   if (!auto.kind || suggestions.length === 0) return null;
-  const title = auto.kind === "slash" ? "Skills & commands" : "Context";
+  const { title = auto.kind === "slash" ? "Skills & commands" : "Context" } = props;
   return (
     <div className={`cmp-auto${direction === "up" ? " cmp-auto--up" : ""}`} role="listbox" aria-label={title}>
       <div className="cmp-auto-title">{title}</div>

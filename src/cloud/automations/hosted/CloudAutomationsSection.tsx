@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -106,7 +107,7 @@ function Item({ automation, change }: ItemProps) {
   const details = [trigger, cron, next_run_at && `next ${formatDateTime(next_run_at)}`, runs];
   const pause = enabled ? "Pause" : "Resume";
   return (
-    <li>
+    <li {...useMark(id)}>
       <div>
         <strong>{name}</strong>
         {!enabled && " · paused"}

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { LinkedText } from "../../../app/controls/LinkedText.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { useLatest } from "../../../app/popup/dismiss.ts";
@@ -58,7 +59,11 @@ export function CorePullAgentPanel({ repositoryId, pull, onWorkDone }: CorePullA
         </p>
       )}
       <SuiteError text={error} />
-      {data?.summary && <p className="suite-text selectable">{data.summary}</p>}
+      {data?.summary && (
+        <p className="suite-text selectable">
+          <LinkedText own text={data.summary} />
+        </p>
+      )}
       {pull.state !== "open" ? (
         <p className="suite-hint">An agent can only work on an open pull request.</p>
       ) : active ? (

@@ -1,3 +1,4 @@
+import { LinkedText } from "../../../app/controls/LinkedText.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import { BackButton } from "../../../app/suite/BackButton.tsx";
 import { NoteForm } from "../../../app/suite/NoteForm.tsx";
@@ -57,7 +58,11 @@ export function CorePullPage({ repositoryId, listed, onBack, onChanged }: CorePu
         </span>
         <span>opened {coreTimeAgo(pull.created_at)}</span>
       </p>
-      {body && <p className="suite-text selectable">{body}</p>}
+      {body && (
+        <p className="suite-text selectable">
+          <LinkedText own text={body} />
+        </p>
+      )}
       <SuiteError text={current.error} />
       <CorePullActions
         pull={pull}
@@ -107,7 +112,9 @@ function Comment({ comment }: { comment: CorePullComment }) {
         <span>{coreTimeAgo(created_at)}</span>
         {path && <code>{line ? `${path}:${line}` : path}</code>}
       </p>
-      <p className="suite-text selectable">{body}</p>
+      <p className="suite-text selectable">
+        <LinkedText own text={body} />
+      </p>
     </article>
   );
 }

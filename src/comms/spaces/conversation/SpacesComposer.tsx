@@ -9,6 +9,7 @@ import {
   sendDraft,
 } from "../state/drafts.ts";
 import type { Feed, Spaces } from "../state/spaces.ts";
+import { useMentions } from "./useMentions.tsx";
 import "./composer.css";
 
 interface SpacesComposerProps {
@@ -37,13 +38,16 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
     spaces.showError("");
     spaces.showError(await attachFiles(feed, chosen));
   };
+  const mentions = useMentions(field, (changed) => changeDraft(key, { text: changed }));
   const onKeyDown = (event: KeyboardEvent) => {
+    if (mentions.takesKey(event)) return;
     if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
     send();
   };
   return (
     <div className="spaces-composer">
+      {mentions.menu}
       <textarea
         ref={field}
         rows={2}
@@ -53,9 +57,12 @@ export function SpacesComposer({ spaces, feed, placeholder }: SpacesComposerProp
         value={text}
         onChange={({ target }) => {
           changeDraft(key, { text: target.value });
+          mentions.look();
           if (target.value.trim()) spaces.typing(channelId);
         }}
         onKeyDown={onKeyDown}
+        onSelect={mentions.look}
+        onBlur={mentions.close}
       />
       <div className="spaces-composer-foot">
         <input

@@ -1,5 +1,6 @@
 import { memo, useState } from "react";
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import { formatFileSize } from "../../../lib/format/size.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
@@ -49,7 +50,7 @@ export const SpacesMessageRow = memo(function SpacesMessageRow(props: SpacesMess
   if (!deleted && message.author_user_id === spaces.me())
     tools.push({ id: "delete", text: "delete", label: "Delete message", run: () => void spaces.remove(id) });
   return (
-    <article className="spaces-message" aria-label={author}>
+    <article {...useMark<HTMLElement>(String(id))} className="spaces-message" aria-label={author}>
       <header>
         <strong>{author}</strong>
         {author_kind !== "user" && <small className="spaces-tag">{author_kind}</small>}

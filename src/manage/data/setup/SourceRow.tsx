@@ -1,5 +1,6 @@
 import { type ChangeEvent, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import { useAction } from "../../../app/useAction.ts";
 import type { DataSource, ObjectType } from "../../../lib/manage/data.ts";
 import { deleteDataSource, syncDataSource } from "../client.ts";
@@ -31,7 +32,7 @@ export function SourceRow({ source, type, change }: SourceRowProps) {
   const hasFailed = last_status === "failed";
   const status = [last_status ?? "never synced", kind === "http" && schedule].filter(Boolean).join(" · ");
   return (
-    <li className="suite-row">
+    <li {...useMark(id)} className="suite-row">
       <span>
         {name} <small>→ {type?.name}</small>
       </span>

@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { ArticleText, KbArticle } from "../../../lib/manage/articles.ts";
 import { conflictIn } from "../../../services/controlPlane/client.ts";
@@ -110,7 +111,7 @@ interface ArticleRowProps {
 function ArticleRow({ article, canPublish, onEdit, onPublish }: ArticleRowProps) {
   const { title, published, views, public_url } = article;
   return (
-    <li className="suite-row">
+    <li {...useMark(article.id)} className="suite-row">
       <span>
         {title} <small>{published ? `published · ${views} views` : "draft"}</small>
       </span>

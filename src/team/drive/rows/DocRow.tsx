@@ -13,7 +13,7 @@ export function DocRow({ doc, act, onOpenDoc, onShare }: RowActions & { doc: Dri
   };
   const changed = updated_at ? ` · ${formatDate(updated_at)}` : "";
   return (
-    <Row icon="book" name={title} hint={`Doc${changed}`} onOpen={() => onOpenDoc(id)}>
+    <Row id={id} icon="book" name={title} hint={`Doc${changed}`} onOpen={() => onOpenDoc(id)}>
       {access === "owner" && (
         <>
           <Action name="Share" onClick={() => onShare({ docId: id })} />

@@ -1,5 +1,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { markedPlace } from "../../../app/suite/useMark.ts";
+import { usePlace } from "../../../app/usePlace.ts";
 import type { DriveListing } from "../client.ts";
 import { DocRow } from "./DocRow.tsx";
 import { FileRow } from "./FileRow.tsx";
@@ -43,6 +45,12 @@ export function DriveRows({ listing, emptyText, ...actions }: DriveRowsProps) {
     getScrollElement: () => scroller.current,
     overscan: 10,
   });
+  const [marked] = usePlace(markedPlace);
+  const markedRow = listing.files.find(({ id }) => id === marked)?.doc_id;
+  const markedIndex = rows.findIndex(({ key }) => key === markedRow);
+  useEffect(() => {
+    if (markedIndex >= 0) virtual.scrollToIndex(markedIndex, { align: "center" });
+  }, [markedIndex, virtual]);
   if (rows.length === 0) return <p className="drive-none">{emptyText}</p>;
   return (
     <div ref={scroller} className="drive-scroll">

@@ -37,6 +37,7 @@ export function FileRow({ file, isOpen, onToggle, act, onShare, onNewVersion }: 
   return (
     <>
       <Row
+        id={id}
         icon="files"
         name={name}
         hint={hintOf(file)}

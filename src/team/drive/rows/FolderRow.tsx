@@ -16,6 +16,7 @@ export function FolderRow({ folder, act, onOpenFolder, onShare }: RowActions & {
   };
   return (
     <Row
+      id={id}
       icon="folder"
       name={name}
       hint={visibility === "workspace" ? "Everyone" : "Private"}

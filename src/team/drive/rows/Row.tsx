@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Icon, type IconName } from "../../../app/icons/Icon.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import type { CloudQuery } from "../../../app/useCloudQuery.ts";
 import type { DriveFile, ShareTarget } from "../client.ts";
 
@@ -13,6 +14,7 @@ export interface RowActions {
 }
 
 interface RowProps {
+  id: string;
   icon: IconName;
   name: string;
   hint: string;
@@ -21,8 +23,8 @@ interface RowProps {
   children: ReactNode;
 }
 
-export const Row = ({ icon, name, hint, onOpen, children }: RowProps) => (
-  <div className="drive-row">
+export const Row = ({ id, icon, name, hint, onOpen, children }: RowProps) => (
+  <div {...useMark<HTMLDivElement>(id)} className="drive-row">
     <button type="button" className="drive-name" disabled={!onOpen} onClick={onOpen}>
       <Icon name={icon} size={15} />
       <span>{name}</span>

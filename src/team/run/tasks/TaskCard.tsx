@@ -1,5 +1,6 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
+import { useMark } from "../../../app/suite/useMark.ts";
 import { useAction } from "../../../app/useAction.ts";
 import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import type { RunTask, TeamMember } from "../../../lib/agentTeam/records.ts";
@@ -32,7 +33,7 @@ export function TaskCard({ task, team, isOpen, onToggle, onReviewed, onRepeat }:
     can_repeat,
   } = task;
   return (
-    <article className="run-card">
+    <article {...useMark<HTMLElement>(task.id)} className="run-card">
       <button type="button" className="run-open" aria-expanded={isOpen} onClick={onToggle}>
         <strong>{title}</strong>
         {revisions > 0 && <small>revision {revisions}</small>}

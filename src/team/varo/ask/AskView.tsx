@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
+import { openTarget } from "../../../services/targets.ts";
 import { ProposedActionCard } from "./ProposedActionCard.tsx";
 import { useVaroAsk, type VaroExchange } from "./useVaroAsk.ts";
 import { VaroAnswerText } from "./VaroAnswerText.tsx";
@@ -119,11 +120,17 @@ function Exchange({ exchange, isWritten, cited, onCite, onAction }: ExchangeProp
       <SuiteError text={error ?? null} />
       {sources.length > 0 && (
         <ol className="varo-sources" aria-label="Sources">
-          {sources.map(({ n, title, snippet }) => (
+          {sources.map(({ n, title, snippet, target }) => (
             <li key={n} className="selectable" aria-current={n === cited || undefined}>
-              <strong>
-                {n}. {title}
-              </strong>
+              {target ? (
+                <button type="button" onClick={() => openTarget(target)}>
+                  {n}. {title}
+                </button>
+              ) : (
+                <strong>
+                  {n}. {title}
+                </strong>
+              )}
               <small>{snippet}</small>
             </li>
           ))}

@@ -3,6 +3,7 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import type { VaroAction } from "../../../lib/varo/records.ts";
+import { openTarget } from "../../../services/targets.ts";
 import { cancelVaroAction, confirmVaroAction } from "../client.ts";
 
 interface ProposedActionCardProps {
@@ -13,6 +14,7 @@ interface ProposedActionCardProps {
 /** VARO does nothing by itself: the person decides here. */
 export function ProposedActionCard({ action, onChange }: ProposedActionCardProps) {
   const { busy, error, run } = useAction();
+  const { target } = action;
   const decide = (call: (id: string) => Promise<VaroAction>) =>
     run(async () => onChange(await call(action.id)));
   return (
@@ -31,7 +33,14 @@ export function ProposedActionCard({ action, onChange }: ProposedActionCardProps
           <span className="suite-hint">Runs as you. Recorded in the audit log.</span>
         </div>
       ) : (
-        <p role="status">{endingOf(action)}</p>
+        <p role="status">
+          {endingOf(action)}{" "}
+          {target && (
+            <Button variant="quiet" onClick={() => openTarget(target)}>
+              Open
+            </Button>
+          )}
+        </p>
       )}
       <SuiteError text={error} />
     </div>

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from "react";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { VaroAction, VaroSource, VaroTurn } from "../../../lib/varo/records.ts";
 import { answerFromWorkspace, loadDeviceModelSettings } from "../../../services/localModels/index.ts";
 import { streamVaroAnswer } from "../client.ts";
 
-/** One question and its answer. They live as long as the view. */
+/** One question and its answer. Who follows a source reads on when they come back. */
 export interface VaroExchange {
   question: string;
   /** Grows as it is written. */
@@ -14,6 +15,8 @@ export interface VaroExchange {
   error?: string;
 }
 
+const NONE: readonly VaroExchange[] = [];
+
 const toTurns = ({ question, answer }: VaroExchange): VaroTurn[] => [
   { role: "user", content: question },
   { role: "assistant", content: answer },
@@ -21,7 +24,7 @@ const toTurns = ({ question, answer }: VaroExchange): VaroTurn[] => [
 
 /** `answersHere`: whether the model of this computer is to answer. Closing the view stops the model. */
 export function useVaroAsk(answersHere: () => Promise<boolean>) {
-  const [exchanges, setExchanges] = useState<readonly VaroExchange[]>([]);
+  const [exchanges, setExchanges] = useDraft("conversation with VARO", NONE);
   const [busy, setBusy] = useState(false);
   const running = useRef<AbortController | null>(null);
   useEffect(() => () => running.current?.abort(), []);

@@ -71,6 +71,7 @@ export function defineSyncs(services: Services): void {
           notifyRole(db, tenantId, "manager", {
             title: `“${before.name}” couldn't be synced`,
             body: messageOf(error),
+            target: { module: "manage", kind: "data-source", id },
           });
       }
     },

@@ -1,12 +1,9 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
-import { Icon, type IconName } from "../icons/Icon.tsx";
+import { Icon } from "../icons/Icon.tsx";
 import { Popup } from "../popup/Popup.tsx";
+import { MenuRowText, type MenuRowTextProps } from "./MenuRows.tsx";
 
-export interface FlyoutSubmenuProps {
-  icon?: IconName;
-  label: ReactNode;
-  /** A second line that says what the panel is for. */
-  hint?: ReactNode;
+export interface FlyoutSubmenuProps extends MenuRowTextProps {
   /** The current choice, shown in the row. */
   value?: ReactNode;
   /** Pixels of the panel. Default: 230. */
@@ -60,11 +57,7 @@ export function FlyoutSubmenu({ icon, label, hint, value, width = 230, children 
         onKeyDown={onRowKey}
         onClick={enter}
       >
-        {icon && <Icon name={icon} size={15} />}
-        <span className="menu-row-label">
-          {label}
-          {hint && <small className="menu-row-hint">{hint}</small>}
-        </span>
+        <MenuRowText icon={icon} label={label} hint={hint} />
         {value && <span className="menu-row-value">{value}</span>}
         <Icon name="chevron-right" size={13} />
       </button>

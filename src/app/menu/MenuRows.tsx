@@ -2,11 +2,24 @@
 import type { ReactNode } from "react";
 import { Icon, type IconName } from "../icons/Icon.tsx";
 
-export interface MenuItemProps {
+export interface MenuRowTextProps {
   label: ReactNode;
   /** A second line that says what the entry does. */
   hint?: ReactNode;
   icon?: IconName;
+}
+
+export const MenuRowText = ({ label, hint, icon }: MenuRowTextProps) => (
+  <>
+    {icon && <Icon name={icon} size={15} />}
+    <span className="menu-row-label">
+      {label}
+      {hint && <small className="menu-row-hint">{hint}</small>}
+    </span>
+  </>
+);
+
+export interface MenuItemProps extends MenuRowTextProps {
   /** Quiet text at the end: a value or a shortcut. */
   value?: ReactNode;
   danger?: boolean;
@@ -23,20 +36,13 @@ export function MenuItem({ label, hint, icon, value, danger, disabled, onClick }
       disabled={disabled}
       onClick={onClick}
     >
-      {icon && <Icon name={icon} size={15} />}
-      <span className="menu-row-label">
-        {label}
-        {hint && <small className="menu-row-hint">{hint}</small>}
-      </span>
+      <MenuRowText icon={icon} label={label} hint={hint} />
       {value && <span className="menu-row-value">{value}</span>}
     </button>
   );
 }
 
-export interface MenuCheckRowProps {
-  icon?: IconName;
-  label: ReactNode;
-  hint?: ReactNode;
+export interface MenuCheckRowProps extends MenuRowTextProps {
   checked: boolean;
   disabled?: boolean;
   /** One of several that exclude each other. */
@@ -55,11 +61,7 @@ export function MenuCheckRow(props: MenuCheckRowProps) {
       disabled={disabled}
       onClick={onClick}
     >
-      {icon && <Icon name={icon} size={15} />}
-      <span className="menu-row-label">
-        {label}
-        {hint && <small className="menu-row-hint">{hint}</small>}
-      </span>
+      <MenuRowText icon={icon} label={label} hint={hint} />
       {checked && <Icon name="check" size={14} />}
     </button>
   );

@@ -18,6 +18,7 @@ import { useConversationFind } from "../find/useConversationFind.ts";
 import { turnDurationText } from "./durations.ts";
 import { LiveStatus } from "./LiveStatus.tsx";
 import { StickyPrompt } from "./StickyPrompt.tsx";
+import { ThreadEntries } from "./ThreadEntries.tsx";
 import { ThreadItemView } from "./ThreadItemView.tsx";
 import { estimateItemHeight, holdsRow, threadItems } from "./threadItems.ts";
 import type { ThreadModel } from "./threadModel.ts";
@@ -105,32 +106,21 @@ export function ThreadStream(props: Props) {
         }}
       >
         <div ref={content} className="thread-content">
-          <div style={{ height: virtualizer.getTotalSize() }}>
-            {virtualizer.getVirtualItems().map(({ index, start }) => {
-              const item = items[index];
-              if (!item) return null;
+          <ThreadEntries items={items} virtualizer={virtualizer} className="thread-entry">
+            {(item) => {
               const isNewest = item.turnIndex === newest;
               return (
-                <div
-                  // The virtualizer may still hold the keys of the entries before the latest change.
-                  key={item.key}
-                  ref={virtualizer.measureElement}
-                  data-index={index}
-                  className="thread-entry"
-                  style={{ top: start }}
-                >
-                  <ThreadItemView
-                    item={item}
-                    forceOpen={find.openGroups.has(item.key)}
-                    foundRow={holdsRow(item, find.currentRow) ? find.currentRow : undefined}
-                    isNewest={isNewest}
-                    usage={isNewest ? agent.usage : undefined}
-                    {...turnActions}
-                  />
-                </div>
+                <ThreadItemView
+                  item={item}
+                  forceOpen={find.openGroups.has(item.key)}
+                  foundRow={holdsRow(item, find.currentRow) ? find.currentRow : undefined}
+                  isNewest={isNewest}
+                  usage={isNewest ? agent.usage : undefined}
+                  {...turnActions}
+                />
               );
-            })}
-          </div>
+            }}
+          </ThreadEntries>
           <div className="thread-end">
             {agent.status === "completed" && (
               <p className={`thread-ended ${model.completed ? "is-completed" : ""}`}>

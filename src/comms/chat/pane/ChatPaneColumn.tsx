@@ -4,6 +4,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { Spoken } from "../../../app/controls/Spoken.tsx";
 import { plainText } from "../../../conversation/answer/plainText.ts";
+import { ThreadEntries } from "../../../conversation/thread/ThreadEntries.tsx";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import { chatModelLabel, isLocalModelId, localModelId } from "../../../services/localModels/index.ts";
 import { getSelectedModelId } from "../../../services/models/index.ts";
@@ -55,31 +56,18 @@ function PaneMessages({ chatId, pane }: Pick<Props, "chatId" | "pane">) {
     >
       <div ref={content} className="chat-messages">
         {items.length === 0 && <p className="chat-hint">Ask anything to start.</p>}
-        <div style={{ height: virtualizer.getTotalSize() }}>
-          {virtualizer.getVirtualItems().map(({ index, start }) => {
-            const item = items[index];
-            return (
-              item && (
-                <div
-                  key={item.key}
-                  ref={virtualizer.measureElement}
-                  data-index={index}
-                  className="chat-entry"
-                  style={{ top: start }}
-                >
-                  <ChatMessageRow
-                    {...item}
-                    chatId={chatId}
-                    paneId={pane.id}
-                    paneModel={pane.model}
-                    isRunning={isRunning(item.key)}
-                    busy={busy}
-                  />
-                </div>
-              )
-            );
-          })}
-        </div>
+        <ThreadEntries items={items} virtualizer={virtualizer} className="chat-entry">
+          {(item) => (
+            <ChatMessageRow
+              {...item}
+              chatId={chatId}
+              paneId={pane.id}
+              paneModel={pane.model}
+              isRunning={isRunning(item.key)}
+              busy={busy}
+            />
+          )}
+        </ThreadEntries>
       </div>
       {/* Whole and once, not word by word. */}
       <Spoken text={!isAnswering && last?.node.role === "assistant" ? plainText(last.node.content) : ""} />

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { IconButton } from "../../../app/controls/Button.tsx";
+import { ThreadEntries } from "../../../conversation/thread/ThreadEntries.tsx";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import type { SpacesMessage } from "../client.ts";
 import type { Feed, Spaces } from "../state/spaces.ts";
@@ -31,8 +32,8 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
     estimateHeight,
     "end",
   );
-  const rows = virtualizer.getVirtualItems();
-  useOlderMessages(spaces, feed, (rows[0]?.index ?? 0) < LOAD_AHEAD);
+  const firstDrawn = virtualizer.getVirtualItems()[0]?.index ?? 0;
+  useOlderMessages(spaces, feed, firstDrawn < LOAD_AHEAD);
 
   const last = feed.messages.at(-1);
   const isOwn = last?.author_user_id === spaces.me();
@@ -56,30 +57,19 @@ export function MessageList({ spaces, feed, canPin, onOpenThread }: MessageListP
           {feed.isWhole && items.length === 0 && (
             <p className="spaces-none">Nothing has been said here yet.</p>
           )}
-          <div style={{ height: virtualizer.getTotalSize() }}>
-            {rows.map(({ index, start }) => {
-              const item = items[index];
-              return (
-                item && (
-                  <div
-                    key={item.key}
-                    ref={virtualizer.measureElement}
-                    data-index={index}
-                    className="spaces-row"
-                    style={{ top: start }}
-                  >
-                    {item.day && <p className="spaces-day">{item.day}</p>}
-                    <SpacesMessageRow
-                      spaces={spaces}
-                      message={item.message}
-                      canPin={canPin}
-                      onOpenThread={onOpenThread}
-                    />
-                  </div>
-                )
-              );
-            })}
-          </div>
+          <ThreadEntries items={items} virtualizer={virtualizer} className="spaces-row">
+            {({ day, message }) => (
+              <>
+                {day && <p className="spaces-day">{day}</p>}
+                <SpacesMessageRow
+                  spaces={spaces}
+                  message={message}
+                  canPin={canPin}
+                  onOpenThread={onOpenThread}
+                />
+              </>
+            )}
+          </ThreadEntries>
         </div>
       </section>
       {!isAtEnd && (

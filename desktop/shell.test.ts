@@ -202,7 +202,9 @@ describe("assistant overlay", () => {
     host.shortcuts.get(accelerator)?.();
     await host.invoke(overlay, "varo-overlay:open-full");
     expect(overlay.isVisible()).toBe(false);
-    expect(commands(main)).toEqual([module("varo")]);
+    const link = "tarnwick://show?module=manage&kind=issue&id=1";
+    await host.invoke(overlay, "varo-overlay:open-full", link);
+    expect(commands(main)).toEqual([module("varo"), { command: "show-target", arg: link }]);
 
     await host.invoke(main, "varo-overlay:set-enabled", false);
     expect(overlay.isDestroyed).toBe(true);

@@ -1,4 +1,5 @@
 import { Button } from "../../app/controls/Button.tsx";
+import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
@@ -20,7 +21,7 @@ export function DriveTrash({ onChanged }: { onChanged(): void }) {
     <section aria-label="Trash">
       <p className="drive-hint">Deleted files stay here for 30 days, then they are gone for good.</p>
       <SuiteError text={trash.error} />
-      {trash.data?.length === 0 && <p className="drive-none">The trash is empty.</p>}
+      {trash.data?.length === 0 && <EmptyState icon="trash" title="The trash is empty." />}
       <ul className="drive-rows">
         {trash.data?.map((file) => (
           <li key={file.id} className="drive-row">

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { confirmAction } from "../../../app/notices/notices.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuiteTabs } from "../../../app/suite/SuiteTabs.tsx";
@@ -62,7 +63,7 @@ export function BoardList({ onOpen }: BoardListProps) {
       <SuiteError text={creation.error ?? templates.error ?? boards.error} />
       <section>
         <SuiteTabs label="Boards" tabs={SCOPES} value={scope} onChange={setScope} />
-        {boards.data?.length === 0 && <p className="suite-hint">No boards yet.</p>}
+        {boards.data?.length === 0 && <EmptyState icon="palette" title="No boards yet." />}
         <ul className="board-rows">
           {boards.data?.map((board) => (
             <li key={board.id}>

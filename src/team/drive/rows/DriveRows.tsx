@@ -1,5 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { useEffect, useRef, useState } from "react";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { markedPlace } from "../../../app/suite/useMark.ts";
 import { usePlace } from "../../../app/usePlace.ts";
 import type { DriveListing } from "../client.ts";
@@ -51,7 +52,7 @@ export function DriveRows({ listing, emptyText, ...actions }: DriveRowsProps) {
   useEffect(() => {
     if (markedIndex >= 0) virtual.scrollToIndex(markedIndex, { align: "center" });
   }, [markedIndex, virtual]);
-  if (rows.length === 0) return <p className="drive-none">{emptyText}</p>;
+  if (rows.length === 0) return <EmptyState icon="folder" title={emptyText} />;
   return (
     <div ref={scroller} className="drive-scroll">
       <ul className="drive-rows" style={{ height: virtual.getTotalSize() }}>

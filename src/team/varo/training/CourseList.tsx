@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
+import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
@@ -26,9 +27,10 @@ export function CourseList() {
       {data?.can_create && <NewCourse onDone={setOpened} />}
       <SuiteError text={error} />
       {data?.courses.length === 0 && (
-        <p className="suite-hint">
-          {data.can_create ? "No training yet." : "No training has been published yet."}
-        </p>
+        <EmptyState
+          icon="book"
+          title={data.can_create ? "No training yet." : "No training has been published yet."}
+        />
       )}
       <ul className="varo-courses">
         {data?.courses.map(({ id, title, status, lessons, questions, my_score, passed }) => (

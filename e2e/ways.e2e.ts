@@ -8,6 +8,7 @@ import { notify } from "../tarnwick-control-plane/notifications/notifications.ts
 import { type ControlPlane, startControlPlane } from "../tarnwick-control-plane/server.ts";
 import { makeSettings } from "../tarnwick-control-plane/settings.ts";
 import { commitFiles } from "../tarnwick-control-plane/testing/commitFiles.ts";
+import { uploadToDrive } from "../tarnwick-control-plane/testing/drive.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { signIn } from "./userSteps.ts";
 
@@ -30,9 +31,13 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function call<T = { id: string }>(address: string, body?: object): Promise<T> {
+async function call<T = { id: string }>(
+  address: string,
+  body?: object,
+  method = body ? "POST" : "GET",
+): Promise<T> {
   const reply = await fetch(cloud.url + address, {
-    method: body ? "POST" : "GET",
+    method,
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     ...(body && { body: JSON.stringify(body) }),
   });
@@ -60,6 +65,13 @@ async function makeMessage() {
   const needle = await make(messages, { body: "The needle" });
   for (let count = 0; count < 120; count++) await make(messages, { body: `Hay ${count}` });
   return needle;
+}
+/** Below more folders than are in sight. */
+async function makeFile() {
+  const parent_id = await make("/v1/drive/folders", { name: "Deep" });
+  for (let count = 0; count < 60; count++)
+    await make("/v1/drive/folders", { name: `No ${count}`, parent_id });
+  return (await uploadToDrive({ json: call }, { name: "prices.txt", folder_id: parent_id }, "One: $1")).id;
 }
 const makeEvent = () =>
   make("/v1/calendar/events", {
@@ -125,6 +137,7 @@ const THINGS = [
   ["spaces", "message", makeMessage, ".spaces-panel [data-marked]", "The needle"],
   ["spaces", "event", makeEvent, ".calendar-event[data-marked]", "Summer party"],
   ["spaces", "folder", () => make("/v1/drive/folders", { name: "Invoices" }), ".drive-trail", "Invoices"],
+  ["spaces", "file", makeFile, ".drive-row[data-marked]", "prices.txt"],
   ["spaces", "document", () => make("/v1/docs", { title: "Plan for spring" }), ".drive", ""],
   ["manage", "issue", makeIssue, ".suite-drawer", "Printer"],
   ["manage", "article", makeArticle, "[data-marked]", "How to print"],

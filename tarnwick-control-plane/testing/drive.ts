@@ -19,7 +19,7 @@ export interface DriveFile {
 
 /** By the way that the application takes, up to the end of the check. */
 export async function uploadToDrive(
-  who: TestAccount,
+  who: Pick<TestAccount, "json">,
   options: { name?: string; folder_id?: string; visibility?: string; replaces?: string },
   content: string,
 ): Promise<DriveFile> {

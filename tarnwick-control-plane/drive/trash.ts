@@ -2,7 +2,7 @@
  * Deleted files stay for thirty days. Meanwhile they are no items: nobody can open them, whatever was shared. What
  * the item was is kept for its return.
  */
-import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { Account } from "../accounts/accounts.ts";
 import { addItem, levelOf, listShares, reaches, removeItem, type Share, shareItem } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -97,8 +97,8 @@ function placeFor(db: Database, account: Account, folderId: string | null): stri
 
 /** Makes an item of it again, with its owner and all whom it was shared with. */
 function bringBack(db: Database, account: Account, id: string, { owner_id, parent_id, shares }: TrashedItem) {
-  const owner = findAccount(db, owner_id);
-  if (!owner) throw failure(404, "Whose file this was is gone.");
+  // Also of somebody who has left the workspace since.
+  const owner = { id: owner_id, tenantId: account.tenantId };
   addItem(db, { id, owner, parentId: placeFor(db, account, parent_id) });
   for (const { sharedWith, level } of JSON.parse(shares) as Share[]) shareItem(db, id, sharedWith, level);
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import { uploadToDrive } from "../testing/drive.ts";
 import { createGitClient, httpAddress } from "../testing/gitClient.ts";
 import { openLive } from "../testing/liveClient.ts";
 import {
@@ -45,6 +46,16 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   const channel = await bob.json<{ id: string }>("/v1/spaces/channels", { name: "plans" });
   await bob.json(`/v1/spaces/channels/${channel.id}/messages`, { body: "Remember me" });
 
+  const folder = await ada.json<{ id: string }>("/v1/drive/folders", {
+    name: "Team",
+    visibility: "workspace",
+  });
+  const file = await uploadToDrive(bob, { name: "bobs.txt", folder_id: folder.id }, "text");
+  await ada.json("/v1/manage/it/assets", { tag: "LAP-1", name: "Laptop" });
+  const { assets } = await ada.json<{ assets: { id: string }[] }>("/v1/manage/it/assets");
+  const laptop = `/v1/manage/it/assets/${assets[0]?.id}`;
+  await ada.json(laptop, { assigned_user_id: bob.account.id }, "PATCH");
+
   const person = { person: bob.account.id };
   expect((await bob.page("/dashboard/end-access", person)).status, "members end nobody's access").toBe(403);
   expect((await ada.page("/dashboard/end-access", { person: ada.account.id })).status).toBe(404);
@@ -61,6 +72,11 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   const { messages } = await ada.json<{ messages: object[] }>("/v1/spaces/search?q=remember");
   expect(messages).toMatchObject([{ author: "Bob", body: "Remember me" }]);
   await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "copy");
+
+  await ada.request(`/v1/drive/files/${file.id}`, undefined, "DELETE");
+  await ada.json(`/v1/drive/trash/${file.doc_id}/restore`, undefined, "POST");
+  expect((await ada.request(`/v1/files/${file.id}/download`)).status).toBe(200);
+  await ada.json(laptop, { status: "repair" }, "PATCH");
 
   await ada.page("/dashboard/restore-access", person);
   expect((await signIn("bob")).status).toBe(302);

@@ -40,7 +40,7 @@ export type SharedWith = string | "workspace";
 
 export interface NewItem {
   id: string;
-  owner: Account;
+  owner: Pick<Account, "id" | "tenantId">;
   /** The folder it lies in; null: none. */
   parentId?: string | null;
 }

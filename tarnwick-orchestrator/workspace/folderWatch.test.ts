@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -77,6 +77,13 @@ test("whoever watches a folder hears of changes in files and of commits, not of 
   expect(await watched.hears(() => mkdirSync(path.join(root, "new/x/y/z"), { recursive: true }))).toBe(true);
   expect(await watched.hears(write("new/x/y/z/a.ts"))).toBe(true);
   expect(await watched.hears(write("new/x/a.ts"))).toBe(true);
+  // As builds do it each time.
+  for (let build = 0; build < 4; build++) {
+    rmSync(path.join(root, "new"), { recursive: true });
+    await delay((build % 2) * QUIET_MS);
+    execFileSync("mkdir", ["-p", path.join(root, "new/x/y/z")]);
+    expect(await watched.hears(write("new/x/y/z/a.ts"), 8000)).toBe(true);
+  }
 
   git("add", "src");
   expect(await watched.hears(() => git("commit", "-qm", "One"))).toBe(true);

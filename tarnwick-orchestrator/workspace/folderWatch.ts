@@ -103,8 +103,11 @@ function recordsElsewhere(folder: string): string | undefined {
 }
 
 /** New folders in which the system's watch has missed others: those were made before it got there. */
-async function foldersWithMissed(root: string, changed: readonly string[]): Promise<string[]> {
-  const told = new Set(changed);
+async function foldersWithMissed(
+  root: string,
+  changed: readonly string[],
+  told: ReadonlySet<string>,
+): Promise<string[]> {
   const missed: string[] = [];
   for (const file of changed) {
     if (/(^|\/)(node_modules|\.git)(\/|$)/.test(file) || file.startsWith("..")) continue;
@@ -125,9 +128,13 @@ export async function watchFolder(
   const place = realPlace(folder);
   const notes = new ChangeNotes(place);
   let isOver = false;
+  /** What was made or changed since the last news, and not deleted after that. */
+  let told = new Set<string>();
   const { note, stop } = paced(async () => {
+    const present = told;
+    told = new Set();
     const changes = await notes.take();
-    if (changes.paths) await watchMissed(changes.paths);
+    if (changes.paths) await watchMissed(changes.paths, present);
     // What came in while git was asked may have been told already.
     const isEmpty = changes.paths?.length === 0 && changes.ignoredFolders.length === 0;
     if (!isOver && !isEmpty) changed(changes);
@@ -137,33 +144,45 @@ export async function watchFolder(
       target,
       (error, events) => {
         const files = events.filter((event) => !isGitNoise(event.path));
-        for (const file of files) notes.add(relativePath(place, file.path));
+        for (const event of files) {
+          const file = relativePath(place, event.path);
+          notes.add(file);
+          if (event.type === "delete") told.delete(file);
+          else told.add(file);
+        }
         if (error) notes.addUnclear();
         if (error || files.length > 0) note();
       },
       { ignore },
     );
-  const watches: AsyncSubscription[] = [];
-  const watchMissed = async (paths: readonly string[]) => {
-    for (const file of await foldersWithMissed(place, paths)) {
+  /** By folder. */
+  const watches = new Map<string, AsyncSubscription>();
+  const watchMissed = async (paths: readonly string[], present: ReadonlySet<string>) => {
+    for (const file of await foldersWithMissed(place, paths, present)) {
+      // It belongs to a folder of this name that was deleted since, and would be taken for the new one's.
+      await watches
+        .get(file)
+        ?.unsubscribe()
+        .catch(() => {});
+      watches.delete(file);
       const added = await watch(file, UNWATCHED).catch(() => undefined);
       if (added && isOver) void added.unsubscribe();
-      else if (added) watches.push(added);
+      else if (added) watches.set(file, added);
     }
   };
   const records = recordsElsewhere(place);
-  watches.push(await watch(place, UNWATCHED));
+  watches.set(place, await watch(place, UNWATCHED));
   if (records) {
     const heavy = ["objects", "logs", "lfs", "modules", "worktrees"].map((name) => path.join(records, name));
     // The files themselves are followed in any case.
     await watch(records, heavy).then(
-      (added) => watches.push(added),
+      (added) => watches.set(records, added),
       () => {},
     );
   }
   return () => {
     isOver = true;
     stop();
-    for (const subscription of watches) void subscription.unsubscribe().catch(() => {});
+    for (const subscription of watches.values()) void subscription.unsubscribe().catch(() => {});
   };
 }

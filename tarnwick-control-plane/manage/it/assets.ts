@@ -75,9 +75,12 @@ export function createAsset(db: Database, { tenantId }: Account, tag: string, na
 export type AssetChanges = Partial<Pick<ItAsset, "status" | "assigned_user_id" | "serial">>;
 
 export function changeAsset(db: Database, account: Account, id: string, changes: AssetChanges): void {
-  const asset = { ...requireAsset(db, account, id), ...changes };
+  const before = requireAsset(db, account, id);
+  const asset = { ...before, ...changes };
   const holder = asset.assigned_user_id;
-  if (holder && findAccount(db, holder)?.tenantId !== account.tenantId) {
+  // Whoever has left may still hold it.
+  const isNew = holder !== before.assigned_user_id;
+  if (holder && isNew && findAccount(db, holder)?.tenantId !== account.tenantId) {
     throw failure(404, "This person isn't in your workspace.");
   }
   db.run(

@@ -1,30 +1,46 @@
 /** Titles, managers and vacation days, which HR enters. */
 import { html } from "hono/html";
+import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import { type Profile, profileOf, saveProfile } from "../manage/hr/people.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
-import type { App, Services } from "../shared/group.ts";
+import type { App, Services, SignedIn } from "../shared/group.ts";
 import { joinChanges } from "../shared/joinChanges.ts";
-import type { Html } from "../shared/page.ts";
+import { errorNote, type Html } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 
-export function peopleSection(db: Database, account: Account): Html | "" {
+/** A profile that couldn't be saved as somebody else had changed it. */
+export interface UnsavedProfile {
+  person: string;
+  now: Profile;
+  yours: Profile;
+}
+
+export function peopleSection(db: Database, account: Account, unsaved?: UnsavedProfile): Html | "" {
   if (!can(db, account, "hr")) return "";
   const members = listMembers(db, account.tenantId);
+  const inWords = ({ title, department, location, manager_id, vacation_days }: Profile) => {
+    const manager = members.find(({ id }) => id === manager_id)?.name ?? "nobody";
+    return [title, department, location, `manager: ${manager}`, `${vacation_days} vacation days`]
+      .filter(Boolean)
+      .join(" · ");
+  };
   const person = ({ id, name }: Account) => {
-    const profile = profileOf(db, id);
-    const { title, department, location, manager_id, vacation_days } = profile;
+    const mine = unsaved?.person === id ? unsaved : undefined;
+    const read = mine?.now ?? profileOf(db, id);
+    const { title, department, location, manager_id, vacation_days } = mine?.yours ?? read;
     const field = (name: string, label: string, value: string) =>
       html`<label>${label} <input name="${name}" value="${value}" maxlength="200" autocomplete="off" /></label>`;
     const managers = members.filter((member) => member.id !== id);
-    return html`<details class="below">
-      <summary>${name}${title && html` <span class="muted">${title}</span>`}</summary>
+    return html`<details class="below" ${mine ? "open" : ""}>
+      <summary ${mine ? "autofocus" : ""}>${name}${title && html` <span class="muted">${title}</span>`}</summary>
+      ${errorNote(mine && `Somebody else has saved this meanwhile: ${inWords(read)}. What you entered replaces it when you save again.`)}
       <form method="post" action="/dashboard/people">
         <input type="hidden" name="person" value="${id}" />
-        <input type="hidden" name="read" value="${JSON.stringify(profile)}" />
+        <input type="hidden" name="read" value="${JSON.stringify(read)}" />
         ${field("title", "Job title", title)} ${field("department", "Department", department)}
         ${field("location", "Location", location)}
         <label>Manager <select name="manager">
@@ -62,13 +78,25 @@ const profile = z.object({
   vacation_days: z.coerce.number().min(0).max(366),
 });
 
-export const mountPeople = (app: App, { db }: Services) =>
-  app.post("/dashboard/people", valid("form", profile), (c) => {
+/** `render`: the whole page, for whoever has to save again. */
+export const mountPeople = (
+  app: App,
+  { db }: Services,
+  render: (signedIn: SignedIn, unsaved: UnsavedProfile) => Promise<Html>,
+) =>
+  app.post("/dashboard/people", valid("form", profile), async (c) => {
     const { account } = c.var;
     const { person, read, manager, ...fields } = c.req.valid("form");
     requireRole(db, account, "hr");
     const sent = { ...fields, manager_id: manager || null };
-    saveProfile(db, account, person, joinChanges(read, profileOf(db, person), sent));
+    const now = profileOf(db, person);
+    try {
+      saveProfile(db, account, person, joinChanges(read, now, sent));
+    } catch (error) {
+      if (!(error instanceof HTTPException && error.status === 409)) throw error;
+      const { yours } = error.cause as UnsavedProfile;
+      return c.html(await render(c.var, { person, now, yours }), 409);
+    }
     const name = listMembers(db, account.tenantId).find(({ id }) => id === person)?.name;
     audit(db, account, "changed", `the profile of ${name}`);
     return c.redirect("/dashboard");

@@ -16,7 +16,7 @@ import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../shared/page.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
-import { mountPeople, peopleSection } from "./people.ts";
+import { mountPeople, peopleSection, type UnsavedProfile } from "./people.ts";
 import { mountRecords, recordSections } from "./records.ts";
 import {
   applicationSection,
@@ -47,7 +47,10 @@ export const ownerPagesGroup: Group = {
     const { db, models, live, mail, settings, address } = services;
     app.use("/dashboard/*", requireSession(db));
 
-    const render = async ({ account, sessionId }: SignedIn, link?: NewLink) => {
+    const render = async (
+      { account, sessionId }: SignedIn,
+      { link, unsaved }: { link?: NewLink; unsaved?: UnsavedProfile } = {},
+    ) => {
       const owner = account.role === "owner";
       return page(
         { title: "Your account", width: "wide" },
@@ -60,7 +63,7 @@ export const ownerPagesGroup: Group = {
           ${modelUseSection(db, account)}
           ${membersSection(db, account, link)}
           ${owner ? rolesSection(db, account) : ""}
-          ${peopleSection(db, account)} ${recordSections(db, account)}
+          ${peopleSection(db, account, unsaved)} ${recordSections(db, account)}
           ${signInsSection(db, account, sessionId)} ${owner ? modulesSection(db, account) : ""}
           ${owner ? consentSection(services, account) : ""}
           ${owner ? varoSection(db, account) : ""} ${owner ? mcpPolicySection(db, account) : ""} ${owner ? feedbackSection(db, account) : ""}
@@ -69,7 +72,7 @@ export const ownerPagesGroup: Group = {
     };
 
     mountRecords(app, services);
-    mountPeople(app, services);
+    mountPeople(app, services, (signedIn, unsaved) => render(signedIn, { unsaved }));
     mountConsent(app, services);
     app.get("/dashboard", async (c) => c.html(await render(c.var)));
 
@@ -79,7 +82,7 @@ export const ownerPagesGroup: Group = {
       audit(db, c.var.account, "invited", "a teammate");
       const link = `${address()}/auth/sign-up?invitation=${invitation}`;
       const text = "Send this link to your teammate. It works once, for a week.";
-      return c.html(await render(c.var, { text, address: link }));
+      return c.html(await render(c.var, { link: { text, address: link } }));
     });
 
     app.post("/dashboard/password-link", async (c) => {
@@ -87,7 +90,7 @@ export const ownerPagesGroup: Group = {
       const link = `${address()}/auth/new-password?link=${createPasswordLink(db, id)}`;
       audit(db, c.var.account, "made", `a link for a new password of ${name}`);
       const text = `Send this link to ${name}. It works once, for a day.`;
-      return c.html(await render(c.var, { text, address: link }));
+      return c.html(await render(c.var, { link: { text, address: link } }));
     });
 
     app.post("/dashboard/end-access", async (c) => {

@@ -53,9 +53,8 @@ function sentenceOf(record: object): string {
 const SHOWN_WHOLE =
   /^\/v1\/(feedback$|billing\/on-demand$|core\/git\/|environments(\/[^/]+(\/(versions|rollback|secrets)\b.*)?)?$)/;
 
-/** Somebody has followed a link in a browser, and reads the answer there. */
-const isPageView = ({ req }: Context) =>
-  req.method === "GET" && Boolean(req.header("accept")?.includes("text/html"));
+/** Somebody has followed a link or sent a form in a browser, and reads the answer there. */
+const isPageView = ({ req }: Context) => Boolean(req.header("accept")?.includes("text/html"));
 
 export function answerError(error: Error, c: Context): Response {
   const known = error instanceof HTTPException;

@@ -36,6 +36,8 @@ export function DataSuitePage() {
 }
 
 function totalsOf({ objects, sources, failing_sources: failing }: DataOverview): string {
-  const totals = `${objects.toLocaleString()} objects · ${sources} sources`;
+  const count = (number: number, one: string) =>
+    `${number.toLocaleString()} ${one}${number === 1 ? "" : "s"}`;
+  const totals = `${count(objects, "object")} · ${count(sources, "source")}`;
   return failing > 0 ? `${totals} · ${failing} failing` : totals;
 }

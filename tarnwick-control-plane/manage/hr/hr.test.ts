@@ -46,6 +46,17 @@ test("time off is decided by the manager or HR, counted without holidays, and gi
   expect(await ada.json(`${HR}/people?q=engin`)).toMatchObject({
     people: [{ name: "Mia", location: "Ghent", manager_user_id: bob.account.id }],
   });
+  // Whoever had the page open before finds both there, and what they typed still in the form.
+  const read = JSON.stringify({
+    title: "",
+    department: "",
+    location: "",
+    manager_id: null,
+    vacation_days: 25,
+  });
+  const late = await ada.page("/dashboard/people", { ...form, title: "Boss", read });
+  expect(late.status).toBe(409);
+  expect(await late.text()).toMatch(/meanwhile: Engineer · Ghent · manager: Bob[\s\S]*value="Boss"/);
 
   const monday = mondayOf(6);
   const holidays = [{ date: after(monday, 1), name: "Founding day" }];

@@ -11,7 +11,9 @@ import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
 import {
   type CallToolResult,
   ElicitRequestSchema,
+  ErrorCode,
   ListRootsRequestSchema,
+  McpError,
   type Prompt,
   type Resource,
   type ResourceTemplate,
@@ -243,7 +245,12 @@ export class McpConnection {
     const isSignIn = isUnauthorized(error);
     this.state = isSignIn ? "needs_auth" : "failed";
     const isMissing = (error as NodeJS.ErrnoException | null)?.syscall?.startsWith("spawn");
-    const reason = isMissing ? missingProgram(this.#def.command ?? "") : messageOf(error);
+    const isSilent = error instanceof McpError && error.code === ErrorCode.RequestTimeout;
+    const reason = isMissing
+      ? missingProgram(this.#def.command ?? "")
+      : isSilent
+        ? `it didn't answer within ${START_MS / 1000} s`
+        : messageOf(error);
     this.error = isSignIn
       ? ""
       : [reason, this.#complaints.trim().split("\n").at(-1)].filter(Boolean).join(" — ");

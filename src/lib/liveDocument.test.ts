@@ -170,9 +170,12 @@ class Editor {
   }
 
   change(layers: readonly Layer[], title = this.board.title): void {
+    this.changeUnsaved(layers, title);
+    this.saveLater();
+  }
+  changeUnsaved(layers: readonly Layer[], title = this.board.title): void {
     this.board = { title, layers };
     this.live.edit(this.board);
-    this.saveLater();
   }
 
   edit(): void {
@@ -254,5 +257,30 @@ test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
     for (const { own } of editors)
       for (const [id, text] of own) expect([id, texts.get(id)]).toEqual([id, text]);
     expect(texts.size).toBe(1 + editors.reduce((sum, { own }) => sum + own.size, 0));
+  },
+);
+
+test.each([["ben"], ["ann", "ben"]])(
+  "an unsaved change that others have since overwritten doesn't come back with a connection",
+  async (...broken) => {
+    const random = dice(1);
+    const cloud = createCloud(random);
+    const ann = new Editor("ann", cloud, random);
+    const ben = new Editor("ben", cloud, random);
+    const pass = () => vi.advanceTimersByTimeAsync(5000);
+    const layers = (...texts: string[]) => texts.map((text, index) => ({ id: `layer${index}`, text }));
+    await pass();
+    for (const [editor, texts] of [
+      [ann, ["first", "first"]],
+      [ben, ["second", "second"]],
+      [ann, ["third"]],
+    ] as const) {
+      editor.changeUnsaved(layers(...texts));
+      await pass();
+    }
+    for (const editor of [ann, ben]) if (broken.includes(editor.name)) void editor.loseConnection(1000);
+    await pass();
+    await pass();
+    for (const { board } of [ann, ben]) expect(board.layers).toEqual(layers("third"));
   },
 );

@@ -5,7 +5,15 @@
  * Everybody applies them in that order; own changes that are still on their way stand on top meanwhile, and are
  * applied anew after each one that arrives. So all end up with the same, whatever happens at once. What a
  * broken connection swallowed was never passed on: it is sent again on top of what the others have by then.
+ * What they have already isn't: it would bring back what they deleted or wrote anew since.
  */
+import { createHeardChanges, type HeardChanges } from "./heardChanges.ts";
+
+/**
+ * How many times the usual limits a document may reach while people edit it together. Each stays below them, but
+ * what they add at once or without a connection may not: it must not get lost, and saving says that it is too much.
+ */
+export const LIVE_ROOM = 5;
 
 /** What a document is made of, and how it goes into messages. */
 export interface LiveFormat<Doc, Change extends object> {
@@ -28,7 +36,7 @@ export interface LiveDocumentOptions<Doc, Change extends object> {
   send(message: { type: string }): boolean;
   /** The document changed from outside. The same change brings along what is derived from it, such as earlier states to go back to. */
   onChange(doc: Doc, change: object): void;
-  /** The user's changes were applied anew to a document that lacked them: it is to be stored again. */
+  /** The document turned out to have changes that the stored one lacks: it is to be stored again. */
   onUnsaved?(): void;
   /** Collects the user's changes for so long. Default: each goes out at once. */
   batchMs?: number;
@@ -68,6 +76,8 @@ export interface LiveDocument<Doc> {
 /** A change of this user that could still get lost. */
 interface Told<Change> {
   change: Change;
+  /** The connection that it went out by. */
+  conn: string;
   receipt: number;
   /** The others have it. */
   isPassedOn: boolean;
@@ -85,6 +95,8 @@ interface Message {
   receipt?: unknown;
   /** "state": the receipt of the "sync" that it answers. */
   asked?: unknown;
+  /** "state": which changes are in it. "ops": which ones its sender has stored. */
+  heard?: unknown;
   /** "saved": the document was replaced as a whole. */
   reload?: unknown;
 }
@@ -102,6 +114,10 @@ export function createLiveDocument<Doc, Change extends object>(
   let present = options.start;
   /** What everybody has. */
   let shared = present;
+  /** The changes that came to it one by one. */
+  let heard = createHeardChanges();
+  /** As it was stored when this editor last knew. */
+  let stored = present;
   /** Own changes until they are both passed on and stored. */
   let own: Told<Change>[] = [];
   const onTheirWay = () => own.filter(({ isPassedOn }) => !isPassedOn).map(({ change }) => change);
@@ -113,6 +129,7 @@ export function createLiveDocument<Doc, Change extends object>(
   let wanted = 0;
   let missed: Message[] | null = null;
   let lastNumber = 0;
+  let conn = "";
   let canEdit = true;
   let replacing = 0;
   /** Who wants to store the document waits for these to be passed on. */
@@ -137,7 +154,7 @@ export function createLiveDocument<Doc, Change extends object>(
     if (!change) return;
     const receipt = ++lastNumber;
     if (!send({ ...change, type: "ops", receipt })) return;
-    own.push({ change, receipt, isPassedOn: false, isStored: false });
+    own.push({ change, conn, receipt, isPassedOn: false, isStored: false });
     told = present;
   }
 
@@ -148,6 +165,12 @@ export function createLiveDocument<Doc, Change extends object>(
 
   function forgetSettled(): void {
     own = own.filter(({ isPassedOn, isStored }) => !(isPassedOn && isStored));
+  }
+
+  /** These are stored: they can't get lost any more. */
+  function settle(changes: HeardChanges): void {
+    for (const one of own) one.isStored ||= changes.has(one.conn, one.receipt);
+    forgetSettled();
   }
 
   function want(): number {
@@ -178,7 +201,15 @@ export function createLiveDocument<Doc, Change extends object>(
     const doc = await loadWanted();
     if (doc === undefined) return;
     const isOutdated = missed?.some(({ type }) => type === "saved");
-    if (doc && !isOutdated) return take(doc);
+    if (doc && !isOutdated) {
+      // Nobody stored anything since: what all did until the connection broke is still the newest.
+      if (!diff(stored, doc)) {
+        if (diff(stored, shared)) options.onUnsaved?.();
+        return take(shared, heard);
+      }
+      stored = doc;
+      return take(doc, createHeardChanges());
+    }
     missed = missed?.filter(({ type }) => type !== "saved") ?? null;
     patience = setTimeout(takeStored, doc ? 0 : patienceMs);
   }
@@ -190,17 +221,19 @@ export function createLiveDocument<Doc, Change extends object>(
     return phase === "joining" && wanted === number ? doc : undefined;
   }
 
-  /** Goes on from another document, with all of the user's own changes that it may lack. */
-  function take(doc: Doc): void {
+  /** Goes on from another document, with all of the user's own changes that it lacks. */
+  function take(doc: Doc, included: HeardChanges): void {
     const untold = diff(told, present);
-    if (untold) own.push({ change: untold, receipt: 0, isPassedOn: false, isStored: false });
-    shared = doc;
-    told = doc;
-    const changes = own.map(({ change }) => change);
-    show(apply(doc, changes));
-    // What the document lacked is told anew as a change of its own; nothing else is on its way any more.
-    for (const change of own) change.isPassedOn = true;
+    const isIncluded = ({ conn, receipt }: Told<Change>) => included.has(conn, receipt);
+    // These are told anew, together, as a change of its own.
+    const lacking = own.filter((one) => !isIncluded(one));
+    own = own.filter(isIncluded);
+    for (const one of own) one.isPassedOn = true;
     forgetSettled();
+    shared = doc;
+    heard = included;
+    told = doc;
+    show(apply(doc, [...lacking.map(({ change }) => change), untold]));
     goOn();
   }
 
@@ -216,6 +249,8 @@ export function createLiveDocument<Doc, Change extends object>(
       const unsettled = own.map(({ change }) => change);
       own = own.filter(({ isPassedOn }) => !isPassedOn);
       shared = doc;
+      stored = doc;
+      heard = createHeardChanges();
       told = apply(doc, onTheirWay());
       show(apply(doc, [...unsettled, untold]));
     }
@@ -251,9 +286,20 @@ export function createLiveDocument<Doc, Change extends object>(
       case "sync":
         // It would be the document from before.
         if (replacing > 0) break;
-        send({ type: "state", to: message.conn, asked: message.receipt, ...format.write(shared) } as Message);
+        send({
+          ...format.write(shared),
+          type: "state",
+          to: message.conn,
+          asked: message.receipt,
+          heard: heard.write(),
+        } as Message);
         break;
       case "ops": {
+        heard.add(message.conn, message.receipt);
+        if (message.heard) {
+          settle(createHeardChanges(message.heard));
+          break;
+        }
         const untold = diff(told, present);
         shared = format.apply(shared, message);
         told = apply(shared, onTheirWay());
@@ -265,6 +311,7 @@ export function createLiveDocument<Doc, Change extends object>(
         const passedOn = own.find(({ receipt }) => receipt === message.receipt);
         if (!passedOn || passedOn.isPassedOn) return;
         passedOn.isPassedOn = true;
+        heard.add(passedOn.conn, passedOn.receipt);
         shared = onTheirWay().length === 0 ? told : format.apply(shared, passedOn.change);
         forgetSettled();
         letStore();
@@ -283,6 +330,7 @@ export function createLiveDocument<Doc, Change extends object>(
     },
     receive(message: Message) {
       if (message.type === "hello") {
+        conn = String(message.conn);
         canEdit = message.can_edit !== false;
         hasOthers = message.editors !== 0;
         askOthers();
@@ -292,7 +340,7 @@ export function createLiveDocument<Doc, Change extends object>(
         // The first answer counts; all others say the same.
         const isWanted = phase === "joining" && missed && message.asked === wanted;
         const doc = isWanted ? format.read(message) : null;
-        if (doc) take(doc);
+        if (doc) take(doc, createHeardChanges(message.heard));
       } else if (phase !== "offline" && ["sync", "ops", "receipt", "saved"].includes(message.type)) {
         follow(message);
       }
@@ -312,6 +360,8 @@ export function createLiveDocument<Doc, Change extends object>(
         const since = diff(asked, present);
         own = [];
         shared = doc;
+        stored = doc;
+        heard = createHeardChanges();
         told = doc;
         show(apply(doc, [since]));
         if (phase !== "offline") askOthers();
@@ -321,9 +371,14 @@ export function createLiveDocument<Doc, Change extends object>(
       tell();
       await lastPassedOn();
       const included = own.filter(({ isPassedOn }) => isPassedOn || phase !== "current");
+      const saved = present;
+      const inSaved = heard.write();
       return () => {
+        stored = saved;
         for (const change of included) change.isStored = true;
         forgetSettled();
+        // The others needn't keep theirs any longer, either.
+        if (phase === "current") send({ type: "ops", heard: inSaved });
       };
     },
     isCurrent: () => phase === "current",
@@ -332,7 +387,7 @@ export function createLiveDocument<Doc, Change extends object>(
       // Nothing to apply: the receipt comes after all that was passed on before.
       const receipt = ++lastNumber;
       if (!send({ type: "ops", receipt })) return false;
-      own.push({ change: {} as Change, receipt, isPassedOn: false, isStored: true });
+      own.push({ change: {} as Change, conn, receipt, isPassedOn: false, isStored: true });
       await lastPassedOn();
       return phase === "current";
     },

@@ -15,6 +15,8 @@ export const sockets: NodeSocket[] = [];
 class TestSocket extends NodeSocket {
   constructor(url: string) {
     super(url);
+    // In a browser, a socket that is broken while it opens only closes; here it would throw.
+    this.on("error", () => {});
     sockets.push(this);
   }
 }

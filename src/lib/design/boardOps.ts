@@ -105,16 +105,16 @@ export function diffLayers(before: Layers, after: Layers): BoardOp[] {
   return ops;
 }
 
-/** `ops` may come from outside: what isn't right in it is left out. */
-export function applyLayerOps(layers: Layers, ops: unknown): Layers {
+/** `ops` may come from outside: what isn't right in it is left out. All limits count `room` times. */
+export function applyLayerOps(layers: Layers, ops: unknown, room = 1): Layers {
   if (!Array.isArray(ops) || ops.length === 0) return layers;
   let byId = new Map(layers.map((layer) => [layer.id, layer]));
-  for (const entry of ops.slice(0, MAX_OPS)) {
+  for (const entry of ops.slice(0, MAX_OPS * room)) {
     if (typeof entry !== "object" || entry === null) continue;
     const { op, layer: given, id, ids } = entry as Record<string, unknown>;
     if (op === "layer") {
       const layer = parseLayer(given);
-      if (layer && (byId.has(layer.id) || byId.size < MAX_LAYERS)) byId.set(layer.id, layer);
+      if (layer && (byId.has(layer.id) || byId.size < MAX_LAYERS * room)) byId.set(layer.id, layer);
     } else if (op === "del" && typeof id === "string") {
       byId.delete(id);
     } else if (op === "order" && Array.isArray(ids)) {

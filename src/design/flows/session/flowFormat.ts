@@ -5,7 +5,7 @@ import {
   parseFlowGraph,
 } from "../../../lib/design/flowGraph/ops.ts";
 import type { FlowGraph } from "../../../lib/design/records.ts";
-import type { LiveFormat } from "../../../lib/liveDocument.ts";
+import { LIVE_ROOM, type LiveFormat } from "../../../lib/liveDocument.ts";
 
 /** What is edited of a flow. */
 export interface FlowContent {
@@ -30,14 +30,14 @@ export const flowFormat: LiveFormat<FlowContent, FlowChange> = {
   apply({ graph, name }, change) {
     const { ops, name: newName } = change as { ops?: unknown; name?: unknown };
     return {
-      graph: applyFlowOps(graph, ops),
+      graph: applyFlowOps(graph, ops, LIVE_ROOM),
       name: typeof newName === "string" ? newName.slice(0, MAX_NAME) : name,
     };
   },
   write: ({ graph, name }) => ({ graph, name }),
   read(message) {
     const { graph: value, name } = message as { graph?: unknown; name?: unknown };
-    const graph = parseFlowGraph(value);
+    const graph = parseFlowGraph(value, LIVE_ROOM);
     return graph && flowFormat.apply({ graph, name: "" }, { name });
   },
 };

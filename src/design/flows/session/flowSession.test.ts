@@ -63,8 +63,7 @@ test("two who edit at random while their connections break end up with the same 
     const { nodes } = session.get().flow.graph;
     const any = () => pick(nodes)?.id ?? "";
     const chance = Math.random();
-    // What one deletes while the other changes it comes back: room is left below the limit.
-    if (chance < 0.15 && nodes.length < 25) {
+    if (chance < 0.15 && nodes.length < 35) {
       const before = new Set(nodes.map((node) => node.id));
       graph.addNode("generate");
       for (const node of session.get().flow.graph.nodes) if (!before.has(node.id)) own.add(node.id);
@@ -99,10 +98,28 @@ test("two who edit at random while their connections break end up with the same 
     },
     { timeout: 15_000 },
   );
+  // Together, they may have made more than can be stored.
+  const isTooMuch = ({ nodes, edges }: FlowGraph) => nodes.length > 40 || edges.length > 80;
+  while (isTooMuch(second.get().flow.graph))
+    second.graph.removeNode(second.get().flow.graph.nodes[0]?.id ?? "");
   await second.save();
   const stored = await storedFlow(id);
+  await vi.waitFor(() => expect(graphOf(first)).toEqual(graphOf(second)));
   expect(sorted(stored?.graph as FlowGraph)).toEqual(graphOf(first));
 }, 60_000);
+
+test("what two add without a connection is all kept, also where it is more than a flow may hold", async () => {
+  const { id, mine } = await shareFlow();
+  const people = [mine, await join(bob, id)] as const;
+  for (const socket of sockets) socket.terminate();
+  await vi.waitFor(() => expect(people.map((one) => one.get().live.isOpen)).toEqual([false, false]));
+  for (const { graph } of people) for (let count = 1; count < 40; count++) graph.addNode("generate");
+  for (const one of people) {
+    await vi.waitFor(() => expect(one.get().flow.graph.nodes).toHaveLength(79), { timeout: 15_000 });
+  }
+  await mine.save();
+  expect(mine.get().error).toContain("at most 40 nodes");
+}, 20_000);
 
 test("a flow is opened as it is stored now, and saving keeps what was typed meanwhile", async () => {
   const mine = openEditor(ada);

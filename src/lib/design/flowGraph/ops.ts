@@ -33,20 +33,20 @@ export function diffFlowGraph(before: FlowGraph, after: FlowGraph): FlowOp[] {
   ];
 }
 
-/** Gives the same graph when nothing changes. */
-export function applyFlowOps(graph: FlowGraph, ops: unknown): FlowGraph {
+/** Gives the same graph when nothing changes. All limits count `room` times. */
+export function applyFlowOps(graph: FlowGraph, ops: unknown, room = 1): FlowGraph {
   if (!Array.isArray(ops)) return graph;
-  return ops.slice(0, MAX_FLOW_OPS).reduce<FlowGraph>(applyFlowOp, graph);
+  return ops.slice(0, MAX_FLOW_OPS * room).reduce<FlowGraph>((now, op) => applyFlowOp(now, op, room), graph);
 }
 
-function applyFlowOp(graph: FlowGraph, value: unknown): FlowGraph {
+function applyFlowOp(graph: FlowGraph, value: unknown, room: number): FlowGraph {
   if (!isObject(value)) return graph;
   const { nodes, edges } = graph;
   const { id, key } = value;
   switch (value.op) {
     case "node": {
       const node = parseFlowNode(value.node);
-      return node ? putNode(graph, node) : graph;
+      return node ? putNode(graph, node, room) : graph;
     }
     case "del":
       if (!nodes.some((node) => node.id === id)) return graph;
@@ -59,7 +59,7 @@ function applyFlowOp(graph: FlowGraph, value: unknown): FlowGraph {
       return kept.length < edges.length ? { nodes, edges: kept } : graph;
     }
     case "link": {
-      if (!isObject(value.edge) || edges.length >= MAX_FLOW_EDGES) return graph;
+      if (!isObject(value.edge) || edges.length >= MAX_FLOW_EDGES * room) return graph;
       const from = String(value.edge.from);
       const to = String(value.edge.to);
       const slot = Math.max(0, Math.trunc(toFiniteNumber(value.edge.slot)));
@@ -70,12 +70,12 @@ function applyFlowOp(graph: FlowGraph, value: unknown): FlowGraph {
   }
 }
 
-function putNode(graph: FlowGraph, node: FlowNode): FlowGraph {
+function putNode(graph: FlowGraph, node: FlowNode, room: number): FlowGraph {
   const { nodes, edges } = graph;
   if (nodes.some(({ id }) => id === node.id)) {
     return { nodes: nodes.map((old) => (old.id === node.id ? node : old)), edges };
   }
-  return nodes.length < MAX_FLOW_NODES ? { nodes: [...nodes, node], edges } : graph;
+  return nodes.length < MAX_FLOW_NODES * room ? { nodes: [...nodes, node], edges } : graph;
 }
 
 const NODE_ID = /^[A-Za-z0-9_-]{1,40}$/;
@@ -104,12 +104,13 @@ const withoutWrongTypes = (data: Record<string, unknown>): FlowNode["data"] =>
   );
 
 /** Null for what isn't a graph at all; what isn't allowed in one is left out. */
-export function parseFlowGraph(value: unknown): FlowGraph | null {
+export function parseFlowGraph(value: unknown, room = 1): FlowGraph | null {
   if (!isObject(value) || !Array.isArray(value.nodes) || !Array.isArray(value.edges)) return null;
-  return applyFlowOps({ nodes: [], edges: [] }, [
+  const ops = [
     ...value.nodes.map((node) => ({ op: "node", node })),
     ...value.edges.map((edge) => ({ op: "link", edge })),
-  ]);
+  ];
+  return applyFlowOps({ nodes: [], edges: [] }, ops, room);
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> =>

@@ -2,7 +2,7 @@ import { isColor } from "../../../../lib/color.ts";
 import { applyLayerOps, type BoardOp, diffLayers } from "../../../../lib/design/boardOps.ts";
 import { type Layers, MAX_TITLE } from "../../../../lib/design/layers/index.ts";
 import type { Board } from "../../../../lib/design/records.ts";
-import type { LiveFormat } from "../../../../lib/liveDocument.ts";
+import { LIVE_ROOM, type LiveFormat } from "../../../../lib/liveDocument.ts";
 
 /** What is edited of a board. */
 export interface BoardContent {
@@ -37,7 +37,7 @@ export const boardFormat: LiveFormat<BoardContent, BoardChange> = {
   apply(content, change) {
     const { ops, doc } = change as { ops?: unknown; doc?: { title?: unknown; background?: unknown } | null };
     return {
-      nodes: applyLayerOps(content.nodes, ops),
+      nodes: applyLayerOps(content.nodes, ops, LIVE_ROOM),
       title: typeof doc?.title === "string" ? doc.title.slice(0, MAX_TITLE) : content.title,
       background: isColor(doc?.background) ? doc.background : content.background,
     };

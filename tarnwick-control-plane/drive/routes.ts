@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/drive/records.ts";
-import { findMember } from "../accounts/accounts.ts";
-import { listShares, ownerOf, requireLevel, shareItem } from "../rights/items.ts";
+import { findAccount, findMember } from "../accounts/accounts.ts";
+import { foldersUpFrom, listShares, ownerOf, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -125,8 +125,11 @@ export const driveGroup: Group = {
     app.get("/drive/:secret", (c) => {
       const link = findLink(db, c.req.param("secret"));
       const file = link && files.find(currentVersion(db, link.item_id) ?? "");
-      if (file?.status !== "clean") throw failure(404, "This link has expired, or its file was deleted.");
-      const reader = ownerOf(db, link?.item_id ?? "");
+      // Whoever made the file may have left; what lies in a folder belongs to the folder's owner as well.
+      const owners = foldersUpFrom(db, link?.item_id ?? "").map((id) => ownerOf(db, id) ?? "");
+      const reader = owners.find((id) => findAccount(db, id));
+      if (file?.status !== "clean" || !reader)
+        throw failure(404, "This link has expired, or its file was deleted.");
       return c.redirect(files.downloadUrl(file.id, { latest: link?.expires_at, reader }));
     });
 

@@ -56,6 +56,23 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   const laptop = `/v1/manage/it/assets/${assets[0]?.id}`;
   await ada.json(laptop, { assigned_user_id: bob.account.id }, "PATCH");
 
+  const rule = {
+    name: "Errors",
+    source: "log",
+    query: {},
+    comparator: "gt",
+    threshold: 5,
+    window_minutes: 5,
+  };
+  const alert = {
+    ...rule,
+    severity: "high",
+    schedule_id: null,
+    notify_user_ids: [bob.account.id],
+    enabled: true,
+  };
+  await ada.json("/v1/manage/observability/alerts", alert);
+
   const person = { person: bob.account.id };
   expect((await bob.page("/dashboard/end-access", person)).status, "members end nobody's access").toBe(403);
   expect((await ada.page("/dashboard/end-access", { person: ada.account.id })).status).toBe(404);
@@ -76,7 +93,11 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   await ada.request(`/v1/drive/files/${file.id}`, undefined, "DELETE");
   await ada.json(`/v1/drive/trash/${file.doc_id}/restore`, undefined, "POST");
   expect((await ada.request(`/v1/files/${file.id}/download`)).status).toBe(200);
+  const { url } = await ada.json<{ url: string }>(`/v1/drive/files/${file.id}/links`, {});
+  expect((await fetch(url)).status).toBe(200);
   await ada.json(laptop, { status: "repair" }, "PATCH");
+  const { alerts } = await ada.json<{ alerts: { id: string }[] }>("/v1/manage/observability/alerts");
+  await ada.json(`/v1/manage/observability/alerts/${alerts[0]?.id}`, { ...alerts[0], enabled: false }, "PUT");
 
   await ada.page("/dashboard/restore-access", person);
   expect((await signIn("bob")).status).toBe(302);

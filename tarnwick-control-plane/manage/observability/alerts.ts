@@ -59,6 +59,15 @@ const toRule = ({ rule, ...row }: Omit<Rule, keyof StoredRule> & { rule: string 
 });
 type Row = Parameters<typeof toRule>[0];
 
+/** Whoever has left the workspace hears of nothing any more, and can't be chosen again. */
+function withMembers(db: Database, tenantId: string, rows: readonly Row[]): Rule[] {
+  const members = new Set(listMembers(db, tenantId).map(({ id }) => id));
+  return rows.map((row) => {
+    const rule = toRule(row);
+    return { ...rule, notify_user_ids: rule.notify_user_ids.filter((id) => members.has(id)) };
+  });
+}
+
 const MEASURE_NAMES = {
   error_rate: "error rate %",
   p95_ms: "p95 latency ms",
@@ -76,16 +85,21 @@ function describeRule({ query, comparator, threshold, window_minutes }: StoredRu
 }
 
 export const listRules = (db: Database, { tenantId }: Account) =>
-  db.all<Row>(`${RULE} WHERE tenant_id = ? ORDER BY rowid`, tenantId).map((row) => {
-    const { tenant_id: _, creator_id: __, query, ...rule } = toRule(row);
-    const { source, ...rest } = query;
-    return { ...rule, source, query: rest, description: describeRule({ ...rule, query }) };
-  });
+  withMembers(db, tenantId, db.all<Row>(`${RULE} WHERE tenant_id = ? ORDER BY rowid`, tenantId)).map(
+    ({ tenant_id: _, creator_id: __, query, ...rule }) => {
+      const { source, ...rest } = query;
+      return { ...rule, source, query: rest, description: describeRule({ ...rule, query }) };
+    },
+  );
 
 export function requireRule(db: Database, { tenantId }: Account, id: string): Rule {
-  const row = db.get<Row>(`${RULE} WHERE tenant_id = ? AND id = ?`, tenantId, id);
-  if (!row) throw failure(404, "This alert doesn't exist any more.");
-  return toRule(row);
+  const [rule] = withMembers(
+    db,
+    tenantId,
+    db.all<Row>(`${RULE} WHERE tenant_id = ? AND id = ?`, tenantId, id),
+  );
+  if (!rule) throw failure(404, "This alert doesn't exist any more.");
+  return rule;
 }
 
 function checkPeople(db: Database, account: Account, rule: NewRule): void {

@@ -59,6 +59,18 @@ function makeWorkflow() {
   const steps = [{ id: "wait_1", type: "wait", minutes: 60 }];
   return make("/v1/run/workflows", { name: "Greeting", definition: { trigger: { kind: "manual" }, steps } });
 }
+async function makeWorkflowRun() {
+  const id = await makeWorkflow();
+  await call(`/v1/run/workflows/${id}/publish`, {});
+  return make(`/v1/run/workflows/${id}/runs`, {});
+}
+const makeFlow = () =>
+  make("/v1/design/flows", {
+    name: "Cards",
+    graph: { nodes: [], edges: [] },
+    is_app: false,
+    visibility: "private",
+  });
 /** Behind more messages than a page holds. */
 async function makeMessage() {
   const messages = `/v1/spaces/channels/${await make("/v1/spaces/channels", { name: "hay" })}/messages`;
@@ -116,6 +128,27 @@ async function makePull() {
   await call(`/v1/core/repos/${id}/pulls`, { title: "Add prices", body: "", ...branches });
   return `${id}/1`;
 }
+const DATA = "/v1/manage/data";
+async function makeSource() {
+  const properties = [{ name: "id", label: "Id", type: "string" }];
+  const type = {
+    name: "Customer",
+    api_name: "customer",
+    properties,
+    key_property: "id",
+    title_property: "id",
+  };
+  await call(`${DATA}/types`, type);
+  const { types } = await call<{ types: { id: string }[] }>(`${DATA}/overview`);
+  const id = await make(`${DATA}/sources`, { name: "Till", kind: "upload", type_id: types[0]?.id });
+  await call(`${DATA}/sources/${id}/upload`, [{ id: "Zoo Berlin" }]);
+  return id;
+}
+async function makeObject() {
+  const { types } = await call<{ types: { id: string }[] }>(`${DATA}/overview`);
+  const address = `${DATA}/objects?type_id=${types[0]?.id}`;
+  return (await call<{ objects: { id: string }[] }>(address)).objects[0]?.id ?? "";
+}
 function makeAutomation() {
   const automation = { name: "Nightly look", prompt: "Look", trigger: "schedule", cron: "0 0 1 1 *" };
   return make("/v1/automations", { ...automation, repo_url: "http://127.0.0.1:9/a/b" });
@@ -133,6 +166,8 @@ const THINGS = [
   ["run", "task", makeTask, "[data-marked]", "Write a haiku"],
   ["run", "workflow", makeWorkflow, ".suite-frame", "Greeting"],
   ["design", "board", () => make("/v1/design/boards", { template_id: "blank" }), ".board-columns", "Layers"],
+  ["run", "workflow-run", makeWorkflowRun, ".suite-frame", "Cancel"],
+  ["design", "flow", makeFlow, '.suite-frame:has([value="Cards"])', "Comments"],
   ["spaces", "channel", () => make("/v1/spaces/channels", { name: "plans" }), ".spaces-head", "plans"],
   ["spaces", "message", makeMessage, ".spaces-panel [data-marked]", "The needle"],
   ["spaces", "event", makeEvent, ".calendar-event[data-marked]", "Summer party"],
@@ -154,6 +189,8 @@ const THINGS = [
     "h1, h2",
     "Figures",
   ],
+  ["manage", "data-source", makeSource, "[data-marked]", "Till"],
+  ["manage", "data-object", makeObject, ".suite-drawer", "Zoo Berlin"],
   ["core", "repository", () => make("/v1/core/repos", { name: "shop" }), "h1", "shop"],
   ["core", "pull", makePull, "h1, h2", "Add prices"],
   ["automations", "automation", makeAutomation, "[data-marked]", "Nightly look"],

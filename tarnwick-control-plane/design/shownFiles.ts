@@ -16,29 +16,59 @@ export const shownFileMigrations: Migrations = {
      CREATE INDEX design_shown_files_by_file ON design_shown_files (file_id, item_id);`,
     // Whoever put the file there without being allowed to open it; null: it is open to all readers.
     "ALTER TABLE design_shown_files ADD COLUMN closed_by TEXT;",
+    // JSON: ids of the layers or nodes that show it without opening it; null: not known, so none opens it.
+    "ALTER TABLE design_shown_files ADD COLUMN closed_parts TEXT;",
   ],
 };
 
+/** A file with what shows it. */
+export interface Showing {
+  fileId: string;
+  /** Ids of the layer or node, and of what it is a copy of: editors make and change copies by themselves. */
+  parts: readonly string[];
+}
+
+interface Known {
+  closedBy: string | null;
+  closedParts: string | null;
+}
+
+/** Of one file; with more, it stays closed for good. */
+const MAX_CLOSED_PARTS = 1000;
+
 /**
- * Puts files on a board or into a flow. That opens them to its readers only when `account` may read them itself: who
- * did it first counts, for everybody's editor stores and passes on what the others put there.
+ * Puts files on a board or into a flow. That opens them to its readers only when `account` may read them itself, and
+ * adds them itself: everybody's editor also stores and passes on what the others put there. So the parts are kept
+ * by which somebody without the right showed the file.
  * Files stay open when they are taken off, since an undo or an earlier version brings them back.
  */
 export function showFiles(
   { db, files }: Pick<Services, "db" | "files">,
   account: Account,
   itemId: string,
-  fileIds: Iterable<string>,
+  showings: readonly Showing[],
 ): void {
-  for (const id of new Set(fileIds)) {
-    const known = db.get<{ closedBy: string | null }>(
-      "SELECT closed_by AS closedBy FROM design_shown_files WHERE item_id = ? AND file_id = ?",
+  for (const [fileId, shown] of Map.groupBy(showings, (showing) => showing.fileId)) {
+    const known = db.get<Known>(
+      `SELECT closed_by AS closedBy, closed_parts AS closedParts FROM design_shown_files
+       WHERE item_id = ? AND file_id = ?`,
       itemId,
-      id,
+      fileId,
     );
-    if (known ? known.closedBy !== account.id : !files.find(id)) continue;
-    const closedBy = files.isReadable(account, id) ? null : account.id;
-    db.run("INSERT OR REPLACE INTO design_shown_files VALUES (?, ?, ?)", itemId, id, closedBy);
+    if (known ? known.closedBy === null : !files.find(fileId)) continue;
+    const closed: string[] | null = known ? JSON.parse(known.closedParts ?? "null") : [];
+    const isAdded = ({ parts }: Showing) => closed !== null && !parts.some((part) => closed.includes(part));
+    const isOpen =
+      (known?.closedBy === account.id || shown.some(isAdded)) && files.isReadable(account, fileId);
+    const parts = new Set([...(closed ?? []), ...shown.flatMap((showing) => showing.parts)]);
+    if (known && !isOpen && (!closed || parts.size === closed.length)) continue;
+    db.run(
+      "INSERT OR REPLACE INTO design_shown_files (item_id, file_id, closed_by, closed_parts) VALUES (?, ?, ?, ?)",
+      itemId,
+      fileId,
+      isOpen ? null : (known?.closedBy ?? account.id),
+      isOpen || parts.size > MAX_CLOSED_PARTS ? null : JSON.stringify([...parts]),
+    );
   }
 }
 

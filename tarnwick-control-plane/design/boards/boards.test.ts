@@ -149,6 +149,19 @@ describe("together", () => {
     hers.send(add);
     await put(ada, board, { nodes });
     expect((await download(bob)).status).toBe(404);
+    // Nor does it open by what her editor derives from it, but by a layer of her own.
+    const copy = text("copy", { type: "image", file_id: id, ref: "picture" });
+    const own = text("own", { type: "image", file_id: id });
+    for (const [added, status] of [
+      [copy, 404],
+      [{ ...copy, ref: undefined }, 404],
+      [own, 200],
+    ] as const) {
+      const receipt = `${added.id} ${status} ${added.ref}`;
+      hers.send({ ...add, receipt, ops: [{ op: "layer", layer: added }] });
+      await expect.poll(async () => (await hers.next()).receipt).toBe(receipt);
+      expect((await download(bob)).status).toBe(status);
+    }
 
     const other = await newBoard();
     await share(other);

@@ -13,7 +13,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
-import { showFiles } from "../shownFiles.ts";
+import { isText, type Showing, showFiles } from "../shownFiles.ts";
 import { forgetBoardVersions, keepBoardVersion } from "./history.ts";
 import type { BoardStart } from "./templates/templates.ts";
 
@@ -116,6 +116,12 @@ function checkLayers(nodes: readonly unknown[]): BoardLayer[] {
   ];
 }
 
+/** The layers may come from outside. */
+export const picturesOn = (layers: readonly { [Member in keyof BoardLayer]?: unknown }[]): Showing[] =>
+  layers.flatMap(({ id, ref, instance_of, file_id }) =>
+    isText(file_id) ? { fileId: file_id, parts: [id, ref, instance_of].filter(isText) } : [],
+  );
+
 const write = (services: Services, account: Account, id: string, content: BoardContent): number => {
   const { db } = services;
   const { nodes: layers } = content;
@@ -131,12 +137,7 @@ const write = (services: Services, account: Account, id: string, content: BoardC
     new Date().toISOString(),
     id,
   );
-  showFiles(
-    services,
-    account,
-    id,
-    layers.flatMap(({ file_id }) => file_id ?? []),
-  );
+  showFiles(services, account, id, picturesOn(layers));
   return db.get<{ version: number }>("SELECT version FROM design_boards WHERE id = ?", id)?.version ?? 0;
 };
 

@@ -12,13 +12,14 @@ import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { removeUnshown } from "../library/assets.ts";
 import { defaultKit } from "../library/brandKits.ts";
-import { isText, partsIn, showFiles } from "../shownFiles.ts";
+import { partsIn, showFiles } from "../shownFiles.ts";
 import {
   boardMigrations,
   createBoard,
   deleteBoard,
   listBoards,
   listTemplateBoards,
+  picturesOn,
   replaceBoard,
   requireBoard,
   requireVersion,
@@ -77,8 +78,7 @@ export const boardsPart: Group = {
     live.define("boards", {
       ...documentMessages,
       onEdit(message, { account, itemId }) {
-        const pictures = partsIn(message, "layer").map(({ file_id }) => file_id);
-        showFiles(services, account, itemId, pictures.filter(isText));
+        showFiles(services, account, itemId, picturesOn(partsIn(message, "layer")));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });

@@ -97,7 +97,9 @@ test("a shared flow brings along the pictures that were chosen for it, but opens
   await expect.poll(async () => (await live.next()).type).toBe("receipt");
   await save(ada, hers, { graph, visibility: "workspace" });
   expect(await shownTo(bob)).toEqual([]);
-  await create(ada, { graph, visibility: "workspace" });
+  // But when she chooses it herself.
+  const nodes = graph.nodes.flatMap((node) => [node, { ...node, id: "b" }]);
+  await save(ada, hers, { graph: { ...graph, nodes }, visibility: "workspace" });
   expect(await shownTo(bob)).toEqual([asset.id]);
 });
 

@@ -6,7 +6,7 @@ import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { filesOfAssets, findAssets } from "../library/assets.ts";
-import { showFiles } from "../shownFiles.ts";
+import { isText, type Showing, showFiles } from "../shownFiles.ts";
 
 export const flowMigrations: Migrations = {
   group: "design-flows",
@@ -65,6 +65,14 @@ export const shownAssets = (services: Services, account: Account, flows: readonl
 const chosenAssets = ({ graph }: Pick<Flow, "graph">) =>
   graph.nodes.flatMap(({ data }) => data.asset_id ?? []);
 
+/** The nodes may come from outside. */
+export const picturesIn = (db: Database, nodes: readonly { id?: unknown; data?: unknown }[]): Showing[] =>
+  nodes.flatMap(({ id, data }) => {
+    const asset = (data as { asset_id?: unknown } | null | undefined)?.asset_id;
+    const files = isText(asset) ? filesOfAssets(db, [asset]) : [];
+    return files.map((fileId) => ({ fileId, parts: [id].filter(isText) }));
+  });
+
 export function createFlow(services: Services, account: Account, content: FlowContent): Flow {
   const { db } = services;
   const id = newId("flow");
@@ -100,7 +108,7 @@ function write(services: Services, account: Account, id: string, content: FlowCo
     id,
   );
   shareItem(db, id, "workspace", visibility === "workspace" ? "editor" : null);
-  showFiles(services, account, id, filesOfAssets(db, chosenAssets(content)));
+  showFiles(services, account, id, picturesIn(db, graph.nodes));
   return requireFlow(db, account, id);
 }
 

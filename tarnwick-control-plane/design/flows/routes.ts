@@ -6,8 +6,7 @@ import { levelOf, reaches } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { filesOfAssets } from "../library/assets.ts";
-import { isText, partsIn, showFiles } from "../shownFiles.ts";
+import { partsIn, showFiles } from "../shownFiles.ts";
 import { buildFlow } from "./buildFlow.ts";
 import { checkGraph } from "./checkGraph.ts";
 import {
@@ -16,6 +15,7 @@ import {
   deleteFlow,
   flowMigrations,
   listFlows,
+  picturesIn,
   requireFlow,
   shownAssets,
 } from "./flows.ts";
@@ -43,10 +43,7 @@ export const flowsPart: Group = {
     live.define("flows", {
       ...documentMessages,
       onEdit(message, { account, itemId }) {
-        const assets = partsIn(message, "node").map(
-          ({ data }) => (data as { asset_id?: unknown } | null | undefined)?.asset_id,
-        );
-        showFiles(services, account, itemId, filesOfAssets(db, assets.filter(isText)));
+        showFiles(services, account, itemId, picturesIn(db, partsIn(message, "node")));
       },
       mayStay: (account, id) => levelOf(db, account, id) !== null,
     });

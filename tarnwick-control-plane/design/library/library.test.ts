@@ -35,8 +35,8 @@ test("teammates see the files of what is shared with them; a deleted one stays a
   const { id, file_id } = await makeAsset(ada);
   addItem(services.db, { id: "board", owner: ada.account });
   addItem(services.db, { id: "bobs", owner: bob.account });
-  showFiles(services, bob.account, "bobs", [file_id]);
-  showFiles(services, ada.account, "board", [file_id]);
+  showFiles(services, bob.account, "bobs", [{ fileId: file_id, parts: ["a"] }]);
+  showFiles(services, ada.account, "board", [{ fileId: file_id, parts: ["a"] }]);
   expect(await reads(bob, file_id)).toBe(false);
   shareItem(services.db, "board", "workspace", "viewer");
   expect([await reads(bob, file_id), await reads(eve, file_id)]).toEqual([true, false]);

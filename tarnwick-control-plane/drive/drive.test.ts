@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { readItemText } from "../documents/readableText.ts";
 import { type DriveFile, updateWith, uploadToDrive } from "../testing/drive.ts";
 import {
   startTestControlPlane,
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
-import { readItemText } from "./readableText.ts";
 
 const KB = 1024;
 let cloud: TestControlPlane;

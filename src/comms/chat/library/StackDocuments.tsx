@@ -3,13 +3,14 @@ import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { Spinner } from "../../../app/controls/Spinner.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
+import { useAction } from "../../../app/useAction.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { loadLibrary } from "../state/useChat.ts";
 import { addFiles, addPage, addText, usableFiles } from "./addDocuments.ts";
 import { type LibraryItem, listStackDocuments, removeStackDocument, type StackDocument } from "./client.ts";
 
 export function StackDocuments({ stack }: { stack: LibraryItem }) {
-  const { documents, problem, progress, outcome, run, fail } = useDocuments(stack.id);
+  const { documents, problem, progress, outcome, run } = useDocuments(stack.id);
   return (
     <div className="chat-docs">
       {documents?.length === 0 && <p className="chat-hint">No documents yet.</p>}
@@ -38,13 +39,7 @@ export function StackDocuments({ stack }: { stack: LibraryItem }) {
         ))}
       </ul>
       {stack.can_edit && (
-        <AddDocuments
-          stack={stack.id}
-          documents={documents ?? []}
-          busy={progress !== null}
-          run={run}
-          fail={fail}
-        />
+        <AddDocuments stack={stack.id} documents={documents ?? []} busy={progress !== null} run={run} />
       )}
       <p role="status" className="chat-docs-status">
         {progress && <Spinner size={12} />}
@@ -64,31 +59,32 @@ type Run = (progress: string, work: () => Promise<string>) => Promise<boolean>;
 
 function useDocuments(stack: string) {
   const [documents, setDocuments] = useState<StackDocument[] | null>(null);
-  const [progress, setProgress] = useState<string | null>(null);
-  const [problem, setProblem] = useState<string | null>(null);
+  const [unread, setUnread] = useState<string | null>(null);
   const [outcome, setOutcome] = useState("");
+  const { doing: progress, error, run: attempt } = useAction();
   const load = useCallback(
-    () => listStackDocuments(stack).then(setDocuments, (error: unknown) => setProblem(messageOf(error))),
+    () =>
+      listStackDocuments(stack).then(
+        (found) => {
+          setDocuments(found);
+          setUnread(null);
+        },
+        (reason: unknown) => setUnread(messageOf(reason)),
+      ),
     [stack],
   );
   useEffect(() => void load(), [load]);
-  const run: Run = async (text, work) => {
-    setProgress(text);
-    setProblem(null);
-    setOutcome("");
-    try {
-      setOutcome(await work());
-      return true;
-    } catch (error) {
-      setProblem(messageOf(error));
-      return false;
-    } finally {
-      // Also after a failure: the files before it are there.
-      await Promise.all([load(), loadLibrary()]);
-      setProgress(null);
-    }
-  };
-  return { documents, progress, problem, outcome, run, fail: setProblem };
+  const run: Run = (text, work) =>
+    attempt(async () => {
+      setOutcome("");
+      try {
+        setOutcome(await work());
+      } finally {
+        // Also after a failure: the files before it are there.
+        await Promise.all([load(), loadLibrary()]);
+      }
+    }, text);
+  return { documents, progress, problem: error ?? unread, outcome, run };
 }
 
 interface AddProps {
@@ -96,19 +92,17 @@ interface AddProps {
   documents: readonly StackDocument[];
   busy: boolean;
   run: Run;
-  fail(problem: string): void;
 }
 
-function AddDocuments({ stack, documents, busy, run, fail }: AddProps) {
+function AddDocuments({ stack, documents, busy, run }: AddProps) {
   const [isPasting, setPasting] = useState(false);
   const add = (chosen: File[]) => {
     const files = usableFiles(chosen);
-    if (files.length === 0) {
-      return fail("Nothing to add: choose PDFs or text files (txt, md, csv, json, html) up to 20 MB.");
-    }
-    void run(`Adding ${files.length} ${files.length === 1 ? "file" : "files"}…`, () =>
-      addFiles(stack, files, documents),
-    );
+    void run(`Adding ${files.length} ${files.length === 1 ? "file" : "files"}…`, async () => {
+      if (files.length === 0)
+        throw new Error("Nothing to add: choose PDFs or text files (txt, md, csv, json, html) up to 20 MB.");
+      return addFiles(stack, files, documents);
+    });
   };
   return (
     <>

@@ -1,9 +1,9 @@
 import { buffer } from "node:stream/consumers";
 import { readFileText } from "../chat-library/fileText.ts";
-import { findTitle } from "../documents/records.ts";
-import { readText } from "../documents/sharedText.ts";
+import { currentVersion } from "../drive/files.ts";
 import type { Services } from "../shared/group.ts";
-import { currentVersion } from "./files.ts";
+import { findTitle } from "./records.ts";
+import { readText } from "./sharedText.ts";
 
 export interface ReadableItem {
   title: string;

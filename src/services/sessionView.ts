@@ -59,7 +59,6 @@ const prefs = createLocalStore<SessionViewPrefs>({
   },
 });
 export const getSessionViewPrefs = prefs.get;
-export const saveSessionViewPrefs = (next: SessionViewPrefs): void => prefs.set(next);
 
 const change = (patch: Partial<SessionViewPrefs>) => prefs.set((current) => ({ ...current, ...patch }));
 const toggled = (list: readonly string[], value: string): string[] =>

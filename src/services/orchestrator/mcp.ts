@@ -68,10 +68,6 @@ export const setMcpServerEnabled = async (
     }),
   );
 
-/** Has the service read the configuration files again. */
-export const reloadMcpServers = async (root?: string): Promise<McpServerStatus[]> =>
-  record(await postMcpCommand(`/reload${rootQuery(serviceOf(root).root)}`, { root }));
-
 export const signOutMcpServer = async (name: string, root?: string): Promise<McpServerStatus[]> =>
   record(await postMcpCommand("/signout", { name, root }));
 

@@ -14,9 +14,7 @@ const without = (root: string) => (roots: string[]) => roots.filter((other) => o
 const withLast = (root: string) => (roots: string[]) => [...new Set([...roots, root])];
 
 export const getManualRepos = (): string[] => manual.get();
-export const saveManualRepos = (roots: string[]): void => manual.set([...new Set(roots)]);
 export const getDismissedRepos = (): string[] => dismissed.get();
-export const saveDismissedRepos = (roots: string[]): void => dismissed.set([...new Set(roots)]);
 
 export function addRepo(root: string): void {
   const trimmed = root.trim();

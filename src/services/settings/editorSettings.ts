@@ -43,7 +43,6 @@ const store = createLocalStore<EditorSettings>({
 
 export const loadEditorSettings = (): Readonly<EditorSettings> => store.get();
 /** Replaces the whole object: merge an edit into `loadEditorSettings()` first. */
-export const saveEditorSettings = (settings: EditorSettings): void => store.set({ ...settings });
 export const updateEditorSettings = (patch: Partial<EditorSettings>): void =>
   store.set((settings) => ({ ...settings, ...patch }));
 export const onEditorSettingsChange = (listener: (settings: EditorSettings) => void): (() => void) =>

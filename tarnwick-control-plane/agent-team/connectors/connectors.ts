@@ -192,8 +192,9 @@ function assign(services: Services, connector: Connector, { key, text, replyTo }
     key,
     new Date(now).toISOString(),
   );
+  if (!isNew) return;
   const account = findAccount(db, connector.account_id);
-  if (!isNew || !account) return;
+  if (!account) throw failure(409, "Whoever connected this has left the workspace. Connect it anew.");
   const open = db.get<{ n: number }>(
     "SELECT count(*) AS n FROM run_tasks WHERE agent_id = ? AND next_job = ? AND ended_at IS NULL",
     connector.agent_id,

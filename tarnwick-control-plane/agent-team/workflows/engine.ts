@@ -16,7 +16,14 @@ import { handOff, stopTask } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";
 import { END, fillIn, nameOfStep, nameValues, type RunValues } from "./definition.ts";
 import { findRun, type RunStep, requireRun, storeRun, type WorkflowRun } from "./runs.ts";
-import { findWorkflow, isLive, publishedDefinition, SCHEDULE, type Workflow } from "./workflows.ts";
+import {
+  findWorkflow,
+  isLive,
+  publishedDefinition,
+  SCHEDULE,
+  switchOff,
+  type Workflow,
+} from "./workflows.ts";
 
 const STEP_DONE = "run-workflow-step";
 const DUE = "run-workflow-due";
@@ -86,16 +93,30 @@ export function startRun(
   });
 }
 
-/** Whoever published the workflow pays. */
+/**
+ * Whoever published the workflow pays. Answers false where they have left: it is switched off then, and managers hear
+ * of it.
+ */
 export function startByItself(
   services: Services,
   workflow: Workflow,
   input: Record<string, unknown>,
   trigger: "schedule" | "webhook",
-): void {
-  const account = findAccount(services.db, workflow.published_by ?? "");
-  const definition = publishedDefinition(services.db, workflow);
-  if (account && definition) startRun(services, account, workflow, { definition, input, trigger });
+): boolean {
+  const { db } = services;
+  const definition = publishedDefinition(db, workflow);
+  if (!definition) return false;
+  const account = findAccount(db, workflow.published_by ?? "");
+  if (account) startRun(services, account, workflow, { definition, input, trigger });
+  else {
+    switchOff(services, workflow);
+    notifyRole(db, workflow.tenant_id, "manager", {
+      title: `“${workflow.name}” was switched off`,
+      body: "Whoever had published it has left. Publish it again, then switch it on.",
+      target: { module: "run", kind: "workflow", id: workflow.id },
+    });
+  }
+  return account !== undefined;
 }
 
 /** Does steps until one has to be waited for, and keeps the run as it then stands. */

@@ -89,8 +89,9 @@ export function mountWorkflows(app: App, services: Services): void {
   app.post("/hooks/run/:secret", async (c) => {
     const workflow = findByHook(db, c.req.param("secret"));
     if (!workflow) throw failure(404, "There is nothing at this address.");
-    if (!isLive(workflow)) throw failure(409, "This workflow is switched off.");
-    startByItself(services, workflow, readHookInput(await c.req.text()), "webhook");
+    const start = async () =>
+      isLive(workflow) && startByItself(services, workflow, readHookInput(await c.req.text()), "webhook");
+    if (!(await start())) throw failure(409, "This workflow is switched off.");
     return c.json({ ok: true }, 202);
   });
 }

@@ -91,6 +91,25 @@ test("a hundred posts at once start a hundred runs", async () => {
   expect([(await post("{}")).status, (await post("{}", renewed.hook_url)).status]).toEqual([404, 202]);
 });
 
+test("a workflow whose publisher has left says so, and runs again for whoever publishes it next", async () => {
+  const bob = await cloud.signUp("Bob", ada);
+  await ada.page("/dashboard/roles", { manager: bob.account.id });
+  const id = await create([work("a", "Do it.")], { kind: "webhook" });
+  const { hook_url } = await bob.json<{ hook_url: string }>(
+    `/v1/run/workflows/${id}/publish`,
+    undefined,
+    "POST",
+  );
+  await ada.page("/dashboard/end-access", { person: bob.account.id });
+  const post = async () => (await fetch(hook_url, { method: "POST" })).status;
+  expect([await post(), await post()]).toEqual([409, 409]);
+  const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");
+  expect(items.filter(({ title }) => title === "“Flow” was switched off")).toHaveLength(1);
+  await publish(id);
+  await ada.json(`/v1/run/workflows/${id}`, { enabled: true }, "PATCH");
+  expect(await post()).toBe(202);
+});
+
 test("an address that starts a workflow stands in no log", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   const id = await create([work("a", "Do it.")], { kind: "webhook" });

@@ -122,6 +122,11 @@ function setSchedule({ db, clock }: Services, workflow: Workflow): void {
   else clock.cancel(SCHEDULE, workflow.id);
 }
 
+export function switchOff(services: Services, workflow: Workflow): void {
+  services.db.run("UPDATE run_workflows SET enabled = 0 WHERE id = ?", workflow.id);
+  setSchedule(services, { ...workflow, enabled: false });
+}
+
 export interface WorkflowChange {
   name?: string | undefined;
   description?: string | null | undefined;

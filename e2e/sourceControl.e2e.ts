@@ -91,3 +91,12 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
     lines({ 3: "drei\r\nthree", 25: "twenty-five" }),
   );
 });
+
+it("opens a new folder, of which one file is staged", async () => {
+  await mkdir(path.join(project, "notes"));
+  for (const name of ["a.md", "b.md"]) await writeFile(path.join(project, "notes", name), "new\n");
+  await app.page.locator(".change-name ::-p-text(notes)").click();
+  await app.page.locator(".change-folder .change-name ::-p-text(b.md)").click();
+  await app.page.locator(".udiff-hunk button").click();
+  await expect.poll(() => git("status", "--short", "-uall")).toBe("A  notes/b.md\n?? notes/a.md");
+});

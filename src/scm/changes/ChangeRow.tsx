@@ -1,10 +1,12 @@
 import { useEffect, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { useGrowingCount } from "../../app/diff/useGrowingCount.ts";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { LineCount } from "../../conversation/steps/LineCount.tsx";
 import { baseName, parentPath } from "../../lib/paths.ts";
+import { filesOfChanges } from "../../services/git/commitActions.ts";
 import { appendToGitignore } from "../../services/git/gitignore.ts";
 import { changedPath } from "../../services/git/paths.ts";
 import { deleteUntracked, discardFileChanges, stageFile, unstageFile } from "../../services/git/staging.ts";
@@ -12,7 +14,7 @@ import type { FileChange } from "../../services/git/status.ts";
 import { FileDiffDialog } from "../fileDiff/FileDiffDialog.tsx";
 import { shownWorktree } from "../panel/shownWorktree.ts";
 import { ask } from "../repository/ask.ts";
-import type { RepositoryProps } from "../repository/useRepository.ts";
+import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
 import { ignoreRuleFor, oldPathOf, scmStatusLetter, statusName } from "./changeRows.ts";
 import { InlineFileDiff } from "./InlineFileDiff.tsx";
 
@@ -66,8 +68,39 @@ export function ChangeRow(props: ChangeRowProps) {
         </abbr>
         <ChangeTools {...props} />
       </div>
-      {expanded && <InlineFileDiff repository={repository} change={change} staged={staged} />}
+      {expanded &&
+        (changedPath(path).endsWith("/") ? (
+          <NewFolder {...props} />
+        ) : (
+          <InlineFileDiff repository={repository} change={change} staged={staged} />
+        ))}
     </>
+  );
+}
+
+/** git names a folder that is all new in one line; its files can be looked at and staged like others. */
+function NewFolder(props: ChangeRowProps) {
+  const { repository, change } = props;
+  const { revision } = useRepositoryState(repository);
+  const [files, setFiles] = useState<string[] | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another revision there may be other files
+  useEffect(() => {
+    let left = false;
+    void filesOfChanges([change], repository.root).then((found) => !left && setFiles(found));
+    return () => {
+      left = true;
+    };
+  }, [change.path, repository.root, revision]);
+  const [count, end] = useGrowingCount(files?.length ?? 0, 200);
+  if (!files) return <p className="change-hint">Loading files…</p>;
+  if (files.length === 0) return <p className="change-hint">There are no files that git would commit.</p>;
+  return (
+    <div className="change-folder">
+      {files.slice(0, count).map((path) => (
+        <ChangeRow key={path} {...props} change={{ path, status: "??" }} isFirst={false} />
+      ))}
+      {count < files.length && <div ref={end}>…</div>}
+    </div>
   );
 }
 

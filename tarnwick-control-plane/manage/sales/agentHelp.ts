@@ -29,7 +29,7 @@ export function askAgent(services: Services, account: Account, deal: Deal, agent
   const facts = [
     `Deal: ${title}`,
     account_name && `Company: ${account_name}`,
-    `DealStage: ${stage}`,
+    `Stage: ${stage}`,
     `Amount: ${amount} ${currency}`,
     close_date && `Expected to close on ${close_date}`,
   ];

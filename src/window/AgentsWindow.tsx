@@ -1,9 +1,10 @@
-import { lazy, useCallback, useEffect, useState } from "react";
+import { lazy, useCallback, useEffect, useRef, useState } from "react";
 import { type AgentSession, useFleet } from "../agents/index.ts";
 import { loadSkills } from "../agents/rules/index.ts";
 import { Button, IconButton } from "../app/controls/Button.tsx";
 import { CommandPalette, type PaletteCommand } from "../app/palette/CommandPalette.tsx";
 import { useLatest } from "../app/popup/dismiss.ts";
+import { useArrival } from "../app/useArrival.ts";
 import { useStored } from "../app/useStored.ts";
 import { openConnect } from "../connect/openConnect.ts";
 import { focusThread } from "../conversation/thread/focusThread.ts";
@@ -71,6 +72,8 @@ export function AgentsWindow(props: AgentsWindowProps) {
     if (repo) selectRepo(repo.path);
     focusThread(id);
   };
+  const editorButton = useRef<HTMLButtonElement>(null);
+  useArrival(editorButton, shown);
   const frame = useFrame({ onThreadOpened: turnTo });
   const [aboutOpen, setAboutOpen] = useState(false);
   const [update, dismissUpdate] = useUpdateNotice();
@@ -120,6 +123,7 @@ export function AgentsWindow(props: AgentsWindowProps) {
           )}
           <Button
             variant="quiet"
+            ref={editorButton}
             className="aw-editor-view"
             icon="code"
             data-tip={withKeyNames("Edit files yourself, with the agent beside them (⇧⌘A)")}

@@ -1,6 +1,7 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useFocusBack } from "../../app/useFocusBack.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { BookingLinks } from "./booking/BookingLinks.tsx";
 import { listCalendarEvents } from "./client.ts";
@@ -17,6 +18,8 @@ export function CalendarWeek() {
   const start = weekStart(day ?? new Date());
   const [isCreating, setCreating] = useState(false);
   const [showsLinks, setShowsLinks] = useState(false);
+  const form = useRef<HTMLDivElement>(null);
+  useFocusBack(form, isCreating);
   const [linksError, setLinksError] = useState<string | null>(null);
   const week = useCloudQuery(["calendar", localDateText(start)], (signal) =>
     listCalendarEvents(start, addDays(start, 7), signal),
@@ -57,15 +60,17 @@ export function CalendarWeek() {
           {error}
         </p>
       )}
-      {isCreating && (
-        <NewMeetingForm
-          sendsMail={week.data?.sends_mail}
-          onDone={() => {
-            setCreating(false);
-            void week.reload();
-          }}
-        />
-      )}
+      <div ref={form}>
+        {isCreating && (
+          <NewMeetingForm
+            sendsMail={week.data?.sends_mail}
+            onDone={() => {
+              setCreating(false);
+              void week.reload();
+            }}
+          />
+        )}
+      </div>
       {showsLinks && <BookingLinks onError={setLinksError} />}
       {DAYS.map((offset) => addDays(start, offset)).map((day) => (
         <section

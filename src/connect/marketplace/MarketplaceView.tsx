@@ -1,10 +1,11 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import type { McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
+import { useFocusBack } from "../../app/useFocusBack.ts";
 import { useStored } from "../../app/useStored.ts";
 import type { MarketplaceFilter } from "../../conversation/thread/types.ts";
 import { addFoldersFromDialog } from "../../services/workspace/index.ts";
@@ -60,6 +61,8 @@ export function MarketplaceView({ filter, mcp }: MarketplaceViewProps) {
     void refreshOrgMcpPolicy();
   }, []);
   const item = items.find(({ id }) => id === selected);
+  const page = useRef<HTMLDivElement>(null);
+  useFocusBack(page, item !== undefined);
   const close = () => {
     installs.clearProblem();
     setSelected("");
@@ -79,7 +82,9 @@ export function MarketplaceView({ filter, mcp }: MarketplaceViewProps) {
           )}
         </p>
       )}
-      {item && <PluginDetail key={item.id} item={item} installs={installs} mcp={mcp} onBack={close} />}
+      <div ref={page}>
+        {item && <PluginDetail key={item.id} item={item} installs={installs} mcp={mcp} onBack={close} />}
+      </div>
       {/* Stays as it is while an item is looked at. */}
       <div hidden={item !== undefined}>
         <ItemGrid items={items} filter={filter} installs={installs} onSelect={setSelected} />

@@ -46,9 +46,9 @@ export function PluginDetail({ item, installs, mcp, onBack }: PluginDetailProps)
       <header className="market-detail-head">
         <ItemLogo item={item} size={56} />
         <div className="market-detail-title">
-          <h1 ref={heading} tabIndex={-1}>
+          <h2 ref={heading} tabIndex={-1}>
             {name}
-          </h1>
+          </h2>
           <p>
             {bundle?.author ?? KIND_LABELS[kind]} <ItemBadges item={item} />
           </p>

@@ -1,6 +1,8 @@
+import { useRef } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import type { IconName } from "../../app/icons/Icon.tsx";
 import { showError } from "../../app/notices/notices.ts";
+import { useArrival } from "../../app/useArrival.ts";
 import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
 import {
@@ -36,6 +38,8 @@ const TOGGLES: {
 export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarProps) {
   const panes = useStored(onEditorPanesChange, getEditorPanes);
   const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  const agentsButton = useRef<HTMLButtonElement>(null);
+  useArrival(agentsButton, shown);
   return (
     <header className="ebar window-drag">
       <img src="/logo.png" alt="Tarnwick" width="18" height="18" />
@@ -61,6 +65,7 @@ export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarPro
       ))}
       <span className="ebar-line" />
       <Button
+        ref={agentsButton}
         variant="quiet"
         data-tip={withKeyNames("Agents Window (⇧⌘A)")}
         onClick={() => showMainView("agents")}

@@ -105,6 +105,7 @@ it("opens the marketplace for a command, and installs a skill from it", async ()
   await page.keyboard.press("Enter");
   await press("Browse marketplace →");
   await shows(".market-filter", "Filtered to skill plugins.");
+  await page.locator("aria/Search the marketplace").fill("Safe Refactor");
   await press("Get Safe Refactor");
   await page.waitForSelector('aria/Remove Safe Refactor[role="button"]');
   expect(existsSync(path.join(project, ".tarnwick/skills/skill-refactor/SKILL.md"))).toBe(true);

@@ -10,13 +10,13 @@ export function mentionAt(text: string, caret: number): CompletionToken | null {
   return token === undefined ? null : { kind: "at", token, start: caret - token.length };
 }
 
-/** Those whose name or surname begins like this. A name that is complete needs no more help: Enter sends. */
+/** Those whose name or surname begins like this. Once a name is complete Enter sends, though others begin with it. */
 export function suggestMentions(token: string, people: readonly Suggestion[]): Suggestion[] {
   const typed = token.slice(1).toLowerCase();
-  return people
-    .filter(({ text }) => {
-      const name = text.slice(1).toLowerCase();
-      return name !== typed && ` ${name}`.includes(` ${typed}`);
-    })
+  const names = people.map((person) => ({ person, name: person.text.slice(1).toLowerCase() }));
+  if (names.some(({ name }) => name === typed.trimEnd())) return [];
+  return names
+    .filter(({ name }) => ` ${name}`.includes(` ${typed}`))
+    .map(({ person }) => person)
     .slice(0, MOST_SHOWN);
 }

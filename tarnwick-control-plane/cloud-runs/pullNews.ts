@@ -1,15 +1,16 @@
 /** What a run's pull request still needs: failed checks, what reviewers say, conflicts with its target. */
 import { z } from "zod";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
 import { githubTokenIn } from "../environments/secrets.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
 import { requireTime } from "../github/request.ts";
-import { listPullComments, requirePull } from "../hosted-git/pulls.ts";
+import { listPullComments, pullCommentAuthors, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
 import { failure } from "../shared/errors.ts";
 import type { Run } from "./records.ts";
+import { maySteer } from "./steering.ts";
 import type { RunServices } from "./work.ts";
 
 export interface PullNews {
@@ -31,7 +32,7 @@ const pullNumberOf = ({ prUrl }: Run) => Number(/\/pulls?\/(\d+)$/.exec(prUrl ??
 export function readPullNews(services: RunServices, account: Account, run: Run): Promise<PullNews> {
   const number = pullNumberOf(run);
   return run.repositoryId
-    ? readHosted(services, account, run.repositoryId, number)
+    ? readHosted(services, account, run, run.repositoryId, number)
     : readGithub(services, account, run, number);
 }
 
@@ -43,13 +44,20 @@ async function currentPull({ db, git }: RunServices, account: Account, repositor
 async function readHosted(
   services: RunServices,
   account: Account,
+  run: Run,
   repositoryId: string,
   number: number,
 ): Promise<PullNews> {
   const { db } = services;
   const pull = await currentPull(services, account, repositoryId, number);
+  const authors = pullCommentAuthors(db, pull);
+  const heard = new Set<string | undefined>();
+  for (const id of new Set(authors.values())) {
+    const author = findAccount(db, id);
+    if (author && (await maySteer(services, author, run))) heard.add(id);
+  }
   const comments = listPullComments(db, pull)
-    .filter(({ author_kind }) => author_kind === "person")
+    .filter(({ id, author_kind }) => author_kind === "person" && heard.has(authors.get(id)))
     .map(({ id, path, line, body }) => ({ key: `comment ${id}`, text: placeOf(path, line) + body }));
   const conflicts = pull.mergeable === false ? [conflict(pull.target_branch, pull.target_commit ?? "")] : [];
   return { isOpen: pull.state === "open", items: [...conflicts, ...comments] };

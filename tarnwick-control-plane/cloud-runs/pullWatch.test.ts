@@ -28,8 +28,8 @@ afterAll(async () => {
   client.remove();
 });
 
-const launch = async (repo_url: string) => {
-  const request = { prompt: "create b.txt with one", repo_url, subscribe: true };
+const launch = async (repo_url: string, environment_id?: string) => {
+  const request = { prompt: "create b.txt with one", repo_url, environment_id, subscribe: true };
   return (await ada.json<{ id: string }>("/v1/agent/sessions", request)).id;
 };
 const read = (id: string) => ada.json<CloudRunRecord>(`/v1/agent/sessions/${id}`);
@@ -49,16 +49,34 @@ const fileAt = async (place: string, { branch = "" }: CloudRunRecord, file: stri
 };
 
 test("a comment on the pull request sets its run going again, once", async () => {
-  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", { name: "hosted" });
+  const { id, slug } = await ada.json<{ id: string; slug: string }>("/v1/core/repos", {
+    name: "hosted",
+    visibility: "internal",
+  });
   await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "hosted");
   await client.push("hosted", "main", { "a.txt": "one\n" });
-  const run = await launch(`${cloud.url}/v1/core/git/${ada.account.tenantId}/${slug}`);
+  const urlOf = (name: string) => `${cloud.url}/v1/core/git/${ada.account.tenantId}/${name}`;
+  await ada.json(`/v1/core/repos`, { name: "plans", visibility: "private" });
+  const environment = await ada.json<{ id: string }>("/v1/environments", {
+    name: "Both",
+    spec: {
+      repos: [
+        { url: urlOf(slug), path: "" },
+        { url: urlOf("plans"), path: "plans" },
+      ],
+    },
+  });
+  const run = await launch(urlOf(slug), environment.id);
   expect(await settled(run, 0)).not.toHaveProperty("caused");
   await later();
   await ada.json(`/v1/core/repos/${id}/pulls/1/comments`, { body: "create c.txt with two" });
+  // May write to this repository, but not read the other one that the agent has.
+  const carl = await cloud.signUp("Carl", ada);
+  await carl.json(`/v1/core/repos/${id}/pulls/1/comments`, { body: "create carl.txt with plans" });
   await later();
   const moved = await settled(run, 1);
   expect(await fileAt("hosted", moved, "c.txt")).toBe("two");
+  expect(JSON.stringify(moved.steps)).not.toContain("carl.txt");
   expect(moved.caused, "from now on others lead its pen").toBe(true);
   await later();
   await settled(run, 1);

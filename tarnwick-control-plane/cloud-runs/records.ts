@@ -199,10 +199,15 @@ export function findRun(db: Database, id: string): Run | undefined {
   return row && toRun(row);
 }
 
-export function requireRun(db: Database, account: Account, id: string): Run {
+export function findReadableRun(db: Database, account: Account, id: string): Run | undefined {
   const row = db.get<Row>(`${READABLE} AND id = ?3`, account.tenantId, account.id, id);
-  if (!row) throw failure(404, "This run doesn't exist any more.");
-  return toRun(row);
+  return row && toRun(row);
+}
+
+export function requireRun(db: Database, account: Account, id: string): Run {
+  const run = findReadableRun(db, account, id);
+  if (!run) throw failure(404, "This run doesn't exist any more.");
+  return run;
 }
 
 /** For what only the person who started it may do. */

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { environmentForRun } from "../environments/forRun.ts";
 import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { Group } from "../shared/group.ts";
@@ -7,6 +6,7 @@ import { valid } from "../shared/validation.ts";
 import { listCanvases, shareCanvas } from "./canvases.ts";
 import { learnReadable } from "./readers.ts";
 import { listRuns, requireOwnRun, requireRun, runMigrations, toRecord } from "./records.ts";
+import { maySteer } from "./steering.ts";
 
 const optionalText = z.string().trim().max(2000).nullish();
 const launch = z.object({
@@ -84,11 +84,10 @@ export const cloudRunsGroup: Group = {
 
     app.post(`${sessions}/:id/messages`, valid("json", message), async (c) => {
       const { account } = c.var;
-      const { id, accountId, request } = requireRun(db, account, c.req.param("id"));
-      // Its agent would read them out to whoever asks.
-      if (accountId !== account.id && (await environmentForRun(services, account, request))?.withheld)
+      const run = requireRun(db, account, c.req.param("id"));
+      if (!(await maySteer(services, account, run)))
         throw failure(403, "This run works with credentials that you may not use. Start a run of your own.");
-      runs.followUp(account, id, c.req.valid("json").content);
+      runs.followUp(account, run.id, c.req.valid("json").content);
       return c.json({});
     });
 

@@ -141,6 +141,17 @@ const COMMENT = `SELECT CAST(id AS TEXT) AS id, body, path, line, created_at, au
 export const listPullComments = (db: Database, { id }: Pull): CorePullComment[] =>
   db.all<CorePullComment>(`${COMMENT} WHERE pull_id = ? ORDER BY git_pull_comments.id`, id);
 
+/** By the comment's id. */
+export const pullCommentAuthors = (db: Database, { id }: Pull): Map<string, string> =>
+  new Map(
+    db
+      .all<{ comment: string; author: string }>(
+        "SELECT CAST(id AS TEXT) AS comment, author_id AS author FROM git_pull_comments WHERE pull_id = ?",
+        id,
+      )
+      .map(({ comment, author }) => [comment, author]),
+  );
+
 type NewComment = Pick<CorePullComment, "body" | "path" | "line" | "author_kind">;
 
 export function addPullComment(

@@ -26,15 +26,31 @@ export function countSessionDiff(session: AgentSession, mode: "total" | "unrevie
   return total;
 }
 
+interface ChangedPlaces {
+  files: ReadonlySet<string>;
+  newFolders: readonly string[];
+}
+/** All sessions of a folder ask about the same list, which may hold many thousands. */
+const placesOf = new WeakMap<readonly string[], ChangedPlaces>();
+
+function readChangedPlaces(changed: readonly string[]): ChangedPlaces {
+  let places = placesOf.get(changed);
+  if (!places) {
+    // "./" and "../" stand for a new folder around the files.
+    const newFolders = changed
+      .filter((path) => path.endsWith("/"))
+      .map((path) => path.replace(/^(?:\.{1,2}\/)+$/, ""));
+    places = { files: new Set(changed), newFolders };
+    placesOf.set(changed, places);
+  }
+  return places;
+}
+
 /** Whether a file that the session's agent has changed is one of these, which are relative to a folder. */
 export function hasChangesAmong(session: AgentSession, folder: string, changed: readonly string[]): boolean {
   const { events, reverted = {}, worktree, workspaceRoot = "" } = session;
   const root = pathOnHost(worktree || workspaceRoot);
-  const files = new Set(changed);
-  // "./" and "../" stand for a new folder around the files.
-  const newFolders = changed
-    .filter((path) => path.endsWith("/"))
-    .map((path) => path.replace(/^(?:\.{1,2}\/)+$/, ""));
+  const { files, newFolders } = readChangedPlaces(changed);
   return [...countsByPath(events).keys()].some((path) => {
     const absolute = path.startsWith("/") ? path : joinPath(root, path);
     const own = !Object.hasOwn(reverted, path) && pathWithin(pathOnHost(folder), absolute);

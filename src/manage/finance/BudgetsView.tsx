@@ -14,8 +14,12 @@ export function BudgetsView() {
     const [name, monthly] =
       (await askTexts("New budget", [{ label: "Budget name (e.g. Travel)" }, { label: "Monthly amount" }])) ??
       [];
+    if (!name) return;
     const amount = Number(monthly);
-    if (name && amount > 0) await act(() => createBudget({ name, amount }));
+    await act(async () => {
+      if (!(amount > 0)) throw new Error("Write the monthly amount as a number, such as 500.");
+      await createBudget({ name, amount });
+    });
   };
   const newBudget = (
     <Button icon="plus" onClick={() => void create()}>

@@ -6,6 +6,7 @@ import { LinkedText } from "../controls/LinkedText.tsx";
 import { TextField } from "../controls/TextField.tsx";
 import { useDraft } from "../useDraft.ts";
 import "./commentThread.css";
+import "./suite.css";
 
 export interface Comment {
   id: string;
@@ -50,7 +51,7 @@ export function CommentThread<C extends Comment>(props: CommentThreadProps<C>) {
     if (text && (await onReply?.(text))) setReply("");
   };
   return (
-    <article className={`comments ${first.resolved ? "is-resolved" : ""}`}>
+    <article className={`suite-card comments ${first.resolved ? "is-resolved" : ""}`}>
       {head && <header>{head}</header>}
       {[first, ...replies].map((comment) => (
         <div key={comment.id} className="comment">

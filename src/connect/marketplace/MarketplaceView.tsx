@@ -183,7 +183,7 @@ interface ItemCardProps {
 }
 
 const ItemCard = ({ item, installs, onSelect }: ItemCardProps) => (
-  <article className="market-card">
+  <article className="suite-card market-card">
     <div className="market-card-head">
       <ItemLogo item={item} size={30} />
       <button type="button" className="market-card-name" onClick={onSelect}>

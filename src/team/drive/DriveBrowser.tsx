@@ -91,7 +91,7 @@ export function DriveBrowser() {
     );
   return (
     <div className="drive">
-      <nav className="drive-nav" aria-label="Drive">
+      <nav className="drive-nav suite-tabs" aria-label="Drive">
         {DRIVE_VIEWS.map(([id, label]) => (
           <button
             key={id}

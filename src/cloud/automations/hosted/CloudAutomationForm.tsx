@@ -66,7 +66,7 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
   const isFailedCheck = trigger === "github_ci_failure";
   return (
     <form
-      className="automations-form"
+      className="suite-card automations-form"
       onSubmit={(event) => {
         event.preventDefault();
         create();

@@ -23,7 +23,7 @@ export function LocalAutomationForm({ onCreate }: { onCreate(fields: Omit<NewAut
   };
   return (
     <form
-      className="automations-form"
+      className="suite-card automations-form"
       onSubmit={(event) => {
         event.preventDefault();
         create();

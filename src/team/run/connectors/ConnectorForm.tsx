@@ -33,7 +33,7 @@ export function ConnectorForm({ member, isOpen, onDone }: ConnectorFormProps) {
   if (!isOpen) return null;
   const app = CHAT_APPS[kind];
   return (
-    <form className="run-form" onSubmit={connect}>
+    <form className="suite-card run-form" onSubmit={connect}>
       <ChoiceField
         label="Chat app"
         value={kind}

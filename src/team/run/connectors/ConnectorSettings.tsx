@@ -82,7 +82,7 @@ function ConnectorTag({ connector: { id, kind, label, enabled, last_error }, act
 function ConnectorSetup({ connector, onClose }: { connector: RunConnector; onClose(): void }) {
   const { kind, setup = [], webhook_url } = connector;
   return (
-    <div className="run-form">
+    <div className="suite-card run-form">
       <strong>{CHAT_APPS[kind].name} connected</strong>
       <ol>
         {setup.map((step) => (

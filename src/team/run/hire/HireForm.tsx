@@ -46,7 +46,7 @@ export function HireForm({ role, onDone, onCancel }: HireFormProps) {
   };
 
   return (
-    <form className="run-form" onSubmit={hire}>
+    <form className="suite-card run-form" onSubmit={hire}>
       <div>
         <h3>Hire {role.name}</h3>
         <p className="suite-hint">{role.description}</p>

@@ -61,7 +61,7 @@ function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): v
   };
   return (
     <form
-      className="run-form"
+      className="suite-card run-form"
       onSubmit={(event) => {
         event.preventDefault();
         void run(save);

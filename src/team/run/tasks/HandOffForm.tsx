@@ -23,7 +23,7 @@ export function HandOffForm({ memberId, onHandOff }: HandOffFormProps) {
     });
   };
   return (
-    <form className="run-form" onSubmit={handOff}>
+    <form className="suite-card run-form" onSubmit={handOff}>
       <TextField
         aria-label="Task title"
         placeholder="Task title, e.g. Draft the Q3 board update"

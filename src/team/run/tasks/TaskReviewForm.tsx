@@ -23,7 +23,7 @@ export function TaskReviewForm({ task: { id, review_due_at, escalated }, onDone 
       await onDone();
     });
   return (
-    <div className="run-review">
+    <div className="suite-card run-review">
       <TextArea
         aria-label="Notes for the agent"
         placeholder="Notes for the agent (needed to request changes)"

@@ -47,7 +47,7 @@ export function WorkflowRunDetail({ run, onChange }: WorkflowRunDetailProps) {
       </ol>
       {run.error && <p className="run-failed selectable">{run.error}</p>}
       {approval && (
-        <div className="run-review">
+        <div className="suite-card run-review">
           <strong>Waiting for approval: {approval.name}</strong>
           {approval.message && <p className="run-approval selectable">{approval.message}</p>}
           <TextArea

@@ -44,7 +44,7 @@ export function MailForwardActions({ message, address, onNote }: MailForwardActi
   const capture = async () => {
     if (!captured) return;
     try {
-      finish(captureNote(await captureSalesEmail(captured)));
+      onNote(captureNote(await captureSalesEmail(captured)));
     } catch (error) {
       onNote(messageOf(error));
     }

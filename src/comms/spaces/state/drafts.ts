@@ -12,7 +12,7 @@ export interface Draft {
   isUploading: boolean;
   isSending: boolean;
   /** Of the message that is on its way, or was when its answer got lost: the service takes it once. */
-  sent?: { id: string; body: string };
+  sent?: { id: string; content: string };
 }
 
 const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false };
@@ -49,15 +49,13 @@ export async function sendDraft(
   const { text, files, isSending, isUploading } = getDraft(key);
   const body = text.trim();
   if (isSending || isUploading || (!body && files.length === 0)) return;
+  const fileIds = files.map(({ id }) => id);
+  const content = JSON.stringify([body, fileIds]);
   const { sent } = getDraft(key);
-  const id = sent?.body === body ? sent.id : crypto.randomUUID();
-  changeDraft(key, { isSending: true, sent: { id, body } });
+  const id = sent?.content === content ? sent.id : crypto.randomUUID();
+  changeDraft(key, { isSending: true, sent: { id, content } });
   try {
-    await send(
-      body,
-      files.map((file) => file.id),
-      id,
-    );
+    await send(body, fileIds, id);
     const now = getDraft(key);
     changeDraft(key, {
       text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),

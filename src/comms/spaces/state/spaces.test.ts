@@ -9,7 +9,7 @@ import {
   type TestControlPlane,
 } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { buildSettings } from "../../../lib/buildSettings.ts";
-import type { SpacesChannel } from "../client.ts";
+import type { SpacesChannel, SpacesFile } from "../client.ts";
 import { changeDraft, getDraft, sendDraft } from "./drafts.ts";
 import { openSpaces, type Spaces } from "./spaces.ts";
 
@@ -137,6 +137,21 @@ it("counts messages as read only while somebody sees them", async () => {
     const { channels } = await ada.json<{ channels: SpacesChannel[] }>("/v1/spaces/channels");
     expect(channels.find(({ id }) => id === ops.id)?.unread).toBe(0);
   }, soon);
+});
+
+it("sends a message anew that has got another file since its answer was lost", async () => {
+  const ids: string[] = [];
+  const lose = async (_text: string, _files: string[], id: string) => {
+    ids.push(id);
+    throw new Error("offline");
+  };
+  changeDraft("c", { text: "look" });
+  await sendDraft("c", lose);
+  await sendDraft("c", lose);
+  changeDraft("c", { files: [{ id: "f1", name: "plan.pdf" } as SpacesFile] });
+  await sendDraft("c", lose);
+  expect(ids[1]).toBe(ids[0]);
+  expect(ids[2]).not.toBe(ids[0]);
 });
 
 it("a draft keeps what wasn't sent, and what was written while it was on its way", async () => {

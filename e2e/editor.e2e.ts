@@ -96,6 +96,12 @@ it("finds a text in all files, and goes there", async () => {
   await app.page.locator(".result ::-p-text(lamp\\(3\\);)").click();
   await soon(tabs).toEqual(["lamp.ts", "README.md", "coast.ts*"]);
   await app.page.locator(".estatus ::-p-text(Ln 3)").wait();
+  // In the explorer, keys then mean that file.
+  await keys("Control", "Shift", "e");
+  await app.page.waitForSelector(".fx-tree:focus");
+  await keys("F2");
+  await soon(() => app.page.$eval(".fx-tree input", (field) => field.value)).toBe("coast.ts");
+  await keys("Escape");
 });
 
 it("lets the model edit, takes one change of two, and takes it back in one step", async () => {

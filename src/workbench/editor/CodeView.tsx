@@ -36,6 +36,9 @@ interface CodeViewProps {
 
 const ROOM_FOR_MAP = 560;
 
+/** `ScrollType.Immediate`: a smooth way to a line ends where it is when the text has just been shown. */
+const AT_ONCE: editor.ScrollType = 1;
+
 const viewStates = new WeakMap<editor.ITextModel, editor.ICodeEditorViewState | null>();
 
 /** The code-editor widget; it stays while the documents in it change. */
@@ -104,7 +107,7 @@ export function CodeView(props: CodeViewProps) {
     const { line, column = 1 } = reveal;
     if (line) {
       widget.setPosition({ lineNumber: line, column });
-      widget.revealLineInCenter(line);
+      widget.revealLineInCenter(line, AT_ONCE);
     }
     if (isStillWanted(reveal)) widget.focus();
   }, [widget, reveal]);

@@ -61,6 +61,8 @@ export function FileTree(props: FileTreeProps) {
   useEffect(() => {
     if (activeIndex < 0 || shownKey.current === activeKey) return;
     shownKey.current = activeKey;
+    // Keys pressed in the tree then mean the file that the user was in.
+    setFocusedKey(activeKey);
     scrollToIndex(activeIndex);
   }, [activeIndex, activeKey, scrollToIndex]);
 
@@ -150,7 +152,7 @@ export function FileTree(props: FileTreeProps) {
         aria-label="Files"
         aria-activedescendant={focusedIndex >= 0 ? `${ids}-${focusedIndex}` : undefined}
         onKeyDown={onKey}
-        onFocus={() => focusedKey === null && setFocusedKey(rows[0]?.key ?? null)}
+        onFocus={() => focusedIndex < 0 && setFocusedKey(rows[0]?.key ?? null)}
       >
         <div style={{ height: virtual.getTotalSize(), position: "relative" }}>
           {virtual.getVirtualItems().map(({ index, key, start }) => {

@@ -97,13 +97,15 @@ export function gitBadgeFor(
   return pullRequest.isDraft ? "pr-draft" : "pr-open";
 }
 
-/** What others have left uncommitted in the same folder says nothing about this session. */
+/** What others have left uncommitted or unpushed in the same folder says nothing about this session. */
 export function sessionGitBadge(session: AgentSession): GitBadge | undefined {
   const path = sessionCheckoutPath(session);
   const status = path ? getRepoStatus(path) : undefined;
   if (!path || !status) return undefined;
   const dirty = status.dirty && hasChangesAmong(session, path, status.changed);
-  return gitBadgeFor({ ...status, dirty }, getPullRequestStatus(path));
+  const badge = gitBadgeFor({ ...status, dirty }, getPullRequestStatus(path));
+  const hasWork = session.worktree || session.events.some(({ type }) => type === "diff");
+  return hasWork || badge?.startsWith("pr-") ? badge : undefined;
 }
 
 export const prStateFilterValue = (badge: GitBadge | undefined): string =>

@@ -2,13 +2,13 @@ import { type RefObject, useEffect } from "react";
 
 /**
  * Whatever was pressed has gone, or been hidden, with the page before: keys and screen readers go on at this
- * part of the new one.
+ * part of the new one. A component that stays names its page, or says whether it is shown.
  */
-export function useArrival(start: RefObject<HTMLElement | null>, shown = true): void {
+export function useArrival(start: RefObject<HTMLElement | null>, page: string | boolean = true): void {
   useEffect(() => {
-    if (!shown) return;
+    if (!page) return;
     const { activeElement, body } = document;
     if (activeElement === body || activeElement?.closest("[hidden]"))
       start.current?.focus({ preventScroll: true });
-  }, [start, shown]);
+  }, [start, page]);
 }

@@ -1,4 +1,5 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
+import { useArrival } from "../useArrival.ts";
 import "./suite.css";
 
 interface SuiteTabsProps<T extends string> {
@@ -12,24 +13,23 @@ interface SuiteTabsProps<T extends string> {
 }
 
 /** Chooses one of a page's views, or what its list shows. */
-export const SuiteTabs = <T extends string>({
-  tabs,
-  value,
-  onChange,
-  label,
-  areViews,
-}: SuiteTabsProps<T>) => (
-  // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have a name
-  <div className="suite-tabs" role={areViews ? "tablist" : "group"} aria-label={label}>
-    {tabs.map(([id, text]) => (
-      <button
-        key={id}
-        type="button"
-        {...(areViews ? { role: "tab", "aria-selected": id === value } : { "aria-pressed": id === value })}
-        onClick={() => onChange(id)}
-      >
-        {text}
-      </button>
-    ))}
-  </div>
-);
+export function SuiteTabs<T extends string>({ tabs, value, onChange, label, areViews }: SuiteTabsProps<T>) {
+  const chosen = useRef<HTMLButtonElement>(null);
+  useArrival(chosen, value);
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles have a name
+    <div className="suite-tabs" role={areViews ? "tablist" : "group"} aria-label={label}>
+      {tabs.map(([id, text]) => (
+        <button
+          key={id}
+          ref={id === value ? chosen : undefined}
+          type="button"
+          {...(areViews ? { role: "tab", "aria-selected": id === value } : { "aria-pressed": id === value })}
+          onClick={() => onChange(id)}
+        >
+          {text}
+        </button>
+      ))}
+    </div>
+  );
+}

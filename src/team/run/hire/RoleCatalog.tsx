@@ -1,10 +1,11 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { EmptyState } from "../../../app/controls/EmptyState.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { Tag } from "../../../app/controls/Tag.tsx";
 import { TextField } from "../../../app/controls/TextField.tsx";
+import { useArrival } from "../../../app/useArrival.ts";
 import type { RunRole } from "../../../lib/agentTeam/records.ts";
 
 const MOST_SHOWN = 200;
@@ -15,6 +16,8 @@ interface RoleCatalogProps {
 }
 
 export function RoleCatalog({ roles, onChoose }: RoleCatalogProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useArrival(field);
   const [search, setSearch] = useState("");
   const [department, setDepartment] = useState("");
   const departments = [...new Set(roles.map(({ category }) => category))].sort();
@@ -28,6 +31,7 @@ export function RoleCatalog({ roles, onChoose }: RoleCatalogProps) {
     <>
       <div className="suite-bar">
         <TextField
+          ref={field}
           className="run-search"
           type="search"
           icon="search"

@@ -1,5 +1,6 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
+import { useArrival } from "../../../app/useArrival.ts";
 import { type CloudQuery, useCloudQuery } from "../../../app/useCloudQuery.ts";
 import type { TeamMember } from "../../../lib/agentTeam/records.ts";
 import { handOffTask, listRunTasks, repeatTask } from "../client.ts";
@@ -20,10 +21,12 @@ export function MemberTasks({ member, team, onBack, onChat }: MemberTasksProps) 
   const tasks = useCloudQuery(["run-tasks", member.id], () => listRunTasks(member.id), {
     refreshWhile: (list) => countActiveTasks(list) > 0 && TASK_POLL_MS,
   });
+  const page = useRef<HTMLElement>(null);
+  useArrival(page);
   const [opened, setOpened] = useState<string | null>(null);
   const colleagues = team.data ?? [];
   return (
-    <section className="run-column" aria-label={`Tasks for ${member.name}`}>
+    <section ref={page} tabIndex={-1} className="run-column" aria-label={`Tasks for ${member.name}`}>
       <MemberSettings member={member} team={colleagues} act={team.act} onBack={onBack} onChat={onChat} />
       <ConnectorSettings member={member} />
       <HandOffForm

@@ -64,16 +64,24 @@ function languageWorker(label: string): Worker {
   }
 }
 
-/** The code stands on the window's own ground. */
+/** What the editor draws in the window's own colours: the ground of the code, its menus and boxes. */
+const PALETTE: Record<string, readonly string[]> = {
+  "--bg": ["editor.background", "editorGutter.background", "minimap.background", "input.background"],
+  "--panel": ["menu.background", "editorWidget.background", "quickInput.background"],
+  "--panel-3": ["menu.selectionBackground", "quickInputList.focusBackground"],
+  "--border-strong": ["menu.separatorBackground", "editorWidget.border"],
+  "--text": ["menu.foreground", "menu.selectionForeground", "quickInputList.focusForeground"],
+};
+
 function takePalette({ editor }: CodeEditor): void {
   const base = currentThemeBase() === "light" ? "vs" : "vs-dark";
-  const ground = getComputedStyle(document.documentElement).getPropertyValue("--bg").trim();
-  if (!/^#[\da-f]{6}$/i.test(ground)) return;
-  const colors = {
-    "editor.background": ground,
-    "editorGutter.background": ground,
-    "minimap.background": ground,
-  };
+  const style = getComputedStyle(document.documentElement);
+  const colors = Object.fromEntries(
+    Object.entries(PALETTE).flatMap(([name, places]) => {
+      const color = style.getPropertyValue(name).trim();
+      return /^#[\da-f]{6}$/i.test(color) ? places.map((place) => [place, color]) : [];
+    }),
+  );
   // The base's green is made for a darker ground.
   const rules =
     document.documentElement.dataset.theme === "grey" ? [{ token: "comment", foreground: "7cab68" }] : [];

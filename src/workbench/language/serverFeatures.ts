@@ -3,6 +3,7 @@
 import type { CodeEditor } from "../../app/codeEditor/loadCodeEditor.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { lspDefinition, lspHover, SERVED_LANGUAGES } from "../../services/orchestrator/languageServers.ts";
+import { openDocument } from "../editor/documents.ts";
 import { placeOfFile } from "../editor/filePlaces.ts";
 import { fileOfUri, uriOfFile } from "../editor/modelAddress.ts";
 import { openerOf } from "./openers.ts";
@@ -25,19 +26,24 @@ export function registerServerFeatures(monaco: CodeEditor): void {
     async provideDefinition(model, position) {
       const place = await lspPlace(model, position);
       if (!place) return null;
-      const uriOf = (path: string) => (path ? uriOfFile(Uri, placeOfFile(path, place.root)) : model.uri);
-      const at = (path: string, lineNumber: number, column = 1) => ({
-        uri: uriOf(path),
-        range: {
-          startLineNumber: lineNumber,
-          endLineNumber: lineNumber,
-          startColumn: column,
-          endColumn: column,
-        },
-      });
+      const at = async (path: string, lineNumber: number, column = 1) => {
+        const file = path ? placeOfFile(path, place.root) : null;
+        const uri = file ? uriOfFile(Uri, file) : model.uri;
+        // "Peek" shows only texts that are there already.
+        if (file && !editor.getModel(uri)) await openDocument(file).catch(() => {});
+        return {
+          uri,
+          range: {
+            startLineNumber: lineNumber,
+            endLineNumber: lineNumber,
+            startColumn: column,
+            endColumn: column,
+          },
+        };
+      };
       const found = await lspDefinition(place);
       if (found.length > 0)
-        return found.map(({ path, line, character }) => at(path, line + 1, character + 1));
+        return Promise.all(found.map(({ path, line, character }) => at(path, line + 1, character + 1)));
       const word = model.getWordAtPosition(position)?.word;
       const symbol = word && (await findSymbolDefinition(word, place.path));
       return symbol ? at(symbol.path, symbol.lineNo) : null;

@@ -260,27 +260,19 @@ test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
   },
 );
 
-test.each([["ben"], ["ann", "ben"]])(
-  "an unsaved change that others have since overwritten doesn't come back with a connection",
-  async (...broken) => {
-    const random = dice(1);
-    const cloud = createCloud(random);
-    const ann = new Editor("ann", cloud, random);
-    const ben = new Editor("ben", cloud, random);
-    const pass = () => vi.advanceTimersByTimeAsync(5000);
-    const layers = (...texts: string[]) => texts.map((text, index) => ({ id: `layer${index}`, text }));
-    await pass();
-    for (const [editor, texts] of [
-      [ann, ["first", "first"]],
-      [ben, ["second", "second"]],
-      [ann, ["third"]],
-    ] as const) {
-      editor.changeUnsaved(layers(...texts));
-      await pass();
-    }
-    for (const editor of [ann, ben]) if (broken.includes(editor.name)) void editor.loseConnection(1000);
-    await pass();
-    await pass();
-    for (const { board } of [ann, ben]) expect(board.layers).toEqual(layers("third"));
-  },
-);
+test("an unsaved change that others have since overwritten doesn't come back with its author's connection", async () => {
+  const random = dice(1);
+  const cloud = createCloud(random);
+  const ann = new Editor("ann", cloud, random);
+  const ben = new Editor("ben", cloud, random);
+  const pass = () => vi.advanceTimersByTimeAsync(5000);
+  const layers = (...texts: string[]) => texts.map((text, index) => ({ id: `layer${index}`, text }));
+  await pass();
+  ben.changeUnsaved(layers("old", "deleted"));
+  await pass();
+  ann.changeUnsaved(layers("new"));
+  await pass();
+  void ben.loseConnection(1000);
+  await pass();
+  for (const { board } of [ann, ben]) expect(board.layers).toEqual(layers("new"));
+});

@@ -36,7 +36,7 @@ export interface LiveDocumentOptions<Doc, Change extends object> {
   send(message: { type: string }): boolean;
   /** The document changed from outside. The same change brings along what is derived from it, such as earlier states to go back to. */
   onChange(doc: Doc, change: object): void;
-  /** The document turned out to have changes that the stored one lacks: it is to be stored again. */
+  /** The user's changes were applied anew to a document that lacked them: it is to be stored again. */
   onUnsaved?(): void;
   /** Collects the user's changes for so long. Default: each goes out at once. */
   batchMs?: number;
@@ -116,8 +116,6 @@ export function createLiveDocument<Doc, Change extends object>(
   let shared = present;
   /** The changes that came to it one by one. */
   let heard = createHeardChanges();
-  /** As it was stored when this editor last knew. */
-  let stored = present;
   /** Own changes until they are both passed on and stored. */
   let own: Told<Change>[] = [];
   const onTheirWay = () => own.filter(({ isPassedOn }) => !isPassedOn).map(({ change }) => change);
@@ -201,15 +199,7 @@ export function createLiveDocument<Doc, Change extends object>(
     const doc = await loadWanted();
     if (doc === undefined) return;
     const isOutdated = missed?.some(({ type }) => type === "saved");
-    if (doc && !isOutdated) {
-      // Nobody stored anything since: what all did until the connection broke is still the newest.
-      if (!diff(stored, doc)) {
-        if (diff(stored, shared)) options.onUnsaved?.();
-        return take(shared, heard);
-      }
-      stored = doc;
-      return take(doc, createHeardChanges());
-    }
+    if (doc && !isOutdated) return take(doc, createHeardChanges());
     missed = missed?.filter(({ type }) => type !== "saved") ?? null;
     patience = setTimeout(takeStored, doc ? 0 : patienceMs);
   }
@@ -249,7 +239,6 @@ export function createLiveDocument<Doc, Change extends object>(
       const unsettled = own.map(({ change }) => change);
       own = own.filter(({ isPassedOn }) => !isPassedOn);
       shared = doc;
-      stored = doc;
       heard = createHeardChanges();
       told = apply(doc, onTheirWay());
       show(apply(doc, [...unsettled, untold]));
@@ -360,7 +349,6 @@ export function createLiveDocument<Doc, Change extends object>(
         const since = diff(asked, present);
         own = [];
         shared = doc;
-        stored = doc;
         heard = createHeardChanges();
         told = doc;
         show(apply(doc, [since]));
@@ -371,10 +359,8 @@ export function createLiveDocument<Doc, Change extends object>(
       tell();
       await lastPassedOn();
       const included = own.filter(({ isPassedOn }) => isPassedOn || phase !== "current");
-      const saved = present;
       const inSaved = heard.write();
       return () => {
-        stored = saved;
         for (const change of included) change.isStored = true;
         forgetSettled();
         // The others needn't keep theirs any longer, either.

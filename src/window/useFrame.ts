@@ -1,7 +1,7 @@
 /** What the agents window shows, and the operations that its buttons, keys, palette and buses share. */
 import { useCallback, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
-import { useLatest } from "../app/popup/dismiss.ts";
+import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
 import { NARROW, useMatch } from "../app/useMatch.ts";
 import { useStored } from "../app/useStored.ts";
 import { setMarketplaceFilter } from "../connect/openConnect.ts";
@@ -34,6 +34,12 @@ const navCollapsed = createLocalStore<boolean>({
   decode: (text) => text,
   followOtherWindows: false,
 });
+
+/** Once it is on the screen; a dialog that somebody opened meanwhile keeps the keys. */
+const focusComposerSoon = () =>
+  setTimeout(() => {
+    if (!isCoveredByDialog()) publishComposerCommand({ type: "focus" });
+  });
 
 export interface Frame {
   view: ViewId;
@@ -119,7 +125,7 @@ export function useFrame(options: FrameOptions): Frame {
         // Whoever edits goes on with the files of the folder, and a conversation about another one would write there.
         if (getMainView() === "editor") return tilesStore.set(NO_TILES);
         showHome(NO_TILES);
-        setTimeout(() => publishComposerCommand({ type: "focus" }));
+        focusComposerSoon();
       }),
     ];
     return () => {
@@ -153,7 +159,7 @@ export function useFrame(options: FrameOptions): Frame {
       // What was asked for at an earlier visit doesn't narrow this one.
       setMarketplaceFilter({});
       const isOpen = openModule(id);
-      if (id === "build") setTimeout(() => publishComposerCommand({ type: "focus" }));
+      if (id === "build") focusComposerSoon();
       return isOpen;
     },
     newAgent: () => tellComposer({ type: "focus" }),

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useLatest } from "../app/popup/dismiss.ts";
+import { isCoveredByDialog, useLatest } from "../app/popup/dismiss.ts";
 import { requestDockTool } from "../services/buses.ts";
 import { moduleForShortcut } from "../services/modules/index.ts";
 import { getDock, setDockOpen, toggleDockTerminal } from "../workbench/index.ts";
@@ -27,19 +27,16 @@ export function useWindowKeys(targets: KeyTargets): void {
   }, [latest]);
 }
 
-/** Nothing happens behind a dialog, where nobody would see it. */
-const isCovered = () => document.querySelector('[aria-modal="true"]') !== null;
-
 function actOnKey(
   event: KeyboardEvent,
   { frame, paletteOpen, setPaletteOpen, openFiles }: KeyTargets,
 ): boolean {
-  if (event.key === "F1" && !isCovered()) {
+  if (event.key === "F1" && !isCoveredByDialog()) {
     setPaletteOpen(true);
     return true;
   }
   if (!(event.metaKey || event.ctrlKey)) return false;
-  if (!paletteOpen && isCovered()) return false;
+  if (!paletteOpen && isCoveredByDialog()) return false;
   const module = moduleForShortcut(event);
   if (module) return frame.openModule(module);
   if (event.altKey) return false;

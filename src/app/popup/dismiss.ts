@@ -85,3 +85,6 @@ export function useLatest<T>(value: T): RefObject<T> {
   });
   return latest;
 }
+
+/** Nothing happens behind a dialog, where nobody would see it. */
+export const isCoveredByDialog = () => document.querySelector('[aria-modal="true"]') !== null;

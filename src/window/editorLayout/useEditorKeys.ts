@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useLatest } from "../../app/popup/dismiss.ts";
+import { isCoveredByDialog, useLatest } from "../../app/popup/dismiss.ts";
 import { closeEditorTab, type EditorActivity, getEditorView, stepEditorTab } from "../../workbench/index.ts";
 import { openActivity, showPreview, togglePane } from "./editorPanes.ts";
 
@@ -7,9 +7,6 @@ export interface EditorKeyTargets {
   openFiles(): void;
   openCommands(): void;
 }
-
-/** Nothing happens behind a dialog, where nobody would see it. */
-const isCovered = () => document.querySelector('[aria-modal="true"]') !== null;
 
 /** In a shell, Control and a letter belong to the programs in it; the ways out of it are kept. */
 const isForShell = ({ target, metaKey, shiftKey, key }: KeyboardEvent) =>
@@ -51,7 +48,7 @@ export function useEditorKeys(shown: boolean, targets: EditorKeyTargets): void {
     if (!shown) return;
     const onKey = (event: KeyboardEvent) => {
       const isCommand = event.metaKey || event.ctrlKey || event.key === "F1";
-      if (!isCommand || event.altKey || isCovered() || isForShell(event)) return;
+      if (!isCommand || event.altKey || isCoveredByDialog() || isForShell(event)) return;
       const keys = `${event.shiftKey ? "shift+" : ""}${event.key.toLowerCase()}`;
       const actions: Record<string, (() => void) | false> = {
         f1: latest.current.openCommands,

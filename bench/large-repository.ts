@@ -89,7 +89,8 @@ async function measureGit(root: string): Promise<void> {
   await compare(
     `checkpoint of ${CHANGED} changed files`,
     () => createCheckpoint("bench", root),
-    () => shell("cp .git/index .git/bare; export GIT_INDEX_FILE=.git/bare; git add -u && git write-tree"),
+    // With its time, by which git tells the files that may have changed just after the index was written.
+    () => shell("cp -p .git/index .git/bare; export GIT_INDEX_FILE=.git/bare; git add -u && git write-tree"),
   );
   const repository = getRepository(root);
   await repository.refresh();

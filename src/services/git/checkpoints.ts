@@ -87,10 +87,13 @@ staged=$(git write-tree 2>/dev/null)
 git add --update --ignore-errors || exit 1
 wait "$looking" || exit 1
 ${ADD_NEW_FILES}
-empty=$(git hash-object -w -t tree /dev/null)
-clean=$(git rev-parse --verify --quiet "HEAD^{tree}" || echo "$empty")
+if set -- $(git rev-parse HEAD "HEAD^{tree}" 2>/dev/null) && [ $# = 2 ]; then
+  head=$1 clean=$2
+else
+  head= clean=$(git hash-object -w -t tree /dev/null)
+fi
 ${ofCleanTree ? "" : 'if [ "$files" = "$clean" ] && [ "$staged" = "$clean" ]; then exit 0; fi'}
-head=$(git rev-parse --verify --quiet HEAD || git commit-tree -m "no commit yet" "$empty") || exit 1
+[ "$head" ] || head=$(git commit-tree -m "no commit yet" "$clean") || exit 1
 index=$(git commit-tree -p "$head" -m "index" "\${staged:-$files}") || exit 1
 commit=$(git commit-tree -p "$head" -p "$index" -m ${quoteShellArg(message)} "$files") || exit 1
 git update-ref ${quoteShellArg(ref)} "$commit" || exit 1

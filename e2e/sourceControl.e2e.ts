@@ -57,6 +57,11 @@ it("stages one of two parts and commits only that", async () => {
   await write(lines({ 3: "three", 25: "twenty-five" }));
   await app.page.locator(".change-name").click();
   await app.page.waitForSelector(".dtable-hunk:nth-child(1)");
+  // As many lines as before, of which one is another.
+  await write(lines({ 3: "tree", 25: "twenty-five" }));
+  await expect.poll(panel).toContain("tree");
+  await write(lines({ 3: "three", 25: "twenty-five" }));
+  await expect.poll(panel).toContain("three");
   await app.page.locator(".dtable tr.udiff-hunk:not(:first-child) button").click();
   await expect.poll(() => git("show", ":lamp.txt")).toBe(lines({ 25: "twenty-five" }).trim());
   await commit("Twenty-five");

@@ -31,6 +31,10 @@ it("follows what others do, while somebody looks", async () => {
   await vi.waitFor(() => expect(seen()).toEqual([]), WAIT);
   writeFiles(root, { "a.txt": "b\n" });
   await vi.waitFor(() => expect(seen()).toEqual([" M a.txt"]), WAIT);
+  const { revision } = repository.get();
+  writeFiles(root, { "a.txt": "c\n" });
+  notifyWorkspaceChanged();
+  await vi.waitFor(() => expect(repository.get().revision).toBeGreaterThan(revision), WAIT);
   stops[0]?.();
   git(root, "checkout", "-qb", "other");
   await vi.waitFor(() => expect(repository.get().status?.branch).toBe("other"), WAIT);

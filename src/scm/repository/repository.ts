@@ -226,10 +226,16 @@ function createRepository(root: string): Repository {
       await fetchPrune(root).catch(() => {});
       if (!stopped) await Promise.all([refresh().catch(() => {}), refreshPullRequest()]);
     };
+    const lookAtChange = async () => {
+      const { revision } = state;
+      await refresh().catch(() => {});
+      // A line that was written anew leaves the status as it was, but not what an open difference shows.
+      if (!stopped && state.revision === revision) set({ revision: revision + 1 });
+    };
     const stopListening = onWorkspaceChanged(() => {
       if (isOwnChange) return;
       clearTimeout(burst);
-      burst = setTimeout(() => void refresh().catch(() => {}), BURST_MS);
+      burst = setTimeout(lookAtChange, BURST_MS);
     });
     const fetchTimer = setInterval(fetchNow, POLL_MS);
     const first = refresh().catch((error: unknown) => set({ note: failureNote(String(error)) }));

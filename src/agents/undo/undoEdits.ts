@@ -113,6 +113,11 @@ async function takeSteps(
   const back: FileStep[] = [];
   for (const { path, now, text, isAsBefore } of chosen) {
     if (now === text) continue;
+    // The user may have thought about the question for a while.
+    if ((await readFileIfExists(path, root)) !== now) {
+      failed.push({ path, reason: `${path} was changed in this moment. Try again.` });
+      continue;
+    }
     const result = await putText(path, text, root, isAsBefore ? snapshot : null).catch((error: unknown) => ({
       ok: false,
       output: messageOf(error),

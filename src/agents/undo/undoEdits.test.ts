@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { readFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
+import { questions } from "../../app/notices/notices.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import {
+  createRepository,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../../services/testing/localService.ts";
+import { undoEdits } from "./undoEdits.ts";
+
+let workspace: TestWorkspace;
+beforeAll(async () => {
+  workspace = await startTestWorkspace();
+});
+afterAll(() => workspace.close());
+
+it("keeps what was written while the user was asked", async () => {
+  const root = createRepository(workspace, "asked", { "a.txt": "first\n" });
+  const unified = fileDiff("a.txt", "first\n", "agent\n");
+  const diff = { type: "diff", path: "a.txt", unified } as SessionEvent;
+  writeFiles(root, { "a.txt": "mine\n" });
+  const stop = questions.subscribe(() => {
+    const [question] = questions.get();
+    if (!question) return;
+    writeFiles(root, { "a.txt": "mine, later\n" });
+    question.answer("all");
+  });
+  const result = await undoEdits({ root, snapshot: "HEAD", events: [diff], title: "Before" });
+  stop();
+  expect(result).toMatchObject({ undone: [], failed: [{ path: "a.txt" }] });
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine, later\n");
+});

@@ -1,6 +1,6 @@
 /** What an agent does, as steps of its run. */
 import type { SessionEvent } from "../../src/lib/sessionEvents.ts";
-import type { Tell } from "./workspace.ts";
+import type { Tell } from "../workplace/workspace.ts";
 
 const MOST_SHOWN = 20_000;
 const LONGEST_ERROR = 1000;

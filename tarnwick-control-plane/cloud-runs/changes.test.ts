@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { openSandbox, type Sandbox } from "../sandbox/sandbox.ts";
+import { beginAt } from "../workplace/ground.ts";
+import { gitAt, gitInside, takeInNested } from "../workplace/workspace.ts";
 import { readChanges } from "./changes.ts";
-import { beginAt } from "./ground.ts";
 import { commitWork } from "./publish.ts";
-import { gitAt, gitInside, takeInNested } from "./workspace.ts";
 
 let folder: string;
 let sandbox: Sandbox;

@@ -1,7 +1,7 @@
 /** What a run has changed in the files of its repository. */
 import type { CloudChangedFile, CloudRunChanges } from "../../src/lib/cloudRuns/records.ts";
 import { DIFF, parseChangedFiles } from "../hosted-git/comparison.ts";
-import { carryOver, type Git, type Ground, readFiles } from "./ground.ts";
+import { carryOver, type Git, type Ground, readFiles } from "../workplace/ground.ts";
 
 const MAX_PATCH = 200_000;
 /** Larger files are compared as binary ones: line by line, git would need more memory than the machine has. */

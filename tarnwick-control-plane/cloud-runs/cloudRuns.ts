@@ -6,7 +6,6 @@ import path from "node:path";
 import type { CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { chooseEnvironment, environmentForRun } from "../environments/forRun.ts";
-import { hideSecrets } from "../environments/secrets.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Job } from "../jobs/jobs.ts";
 import { cloudSettingsOf } from "../org/routes.ts";
@@ -16,6 +15,8 @@ import { removeLeftDoors } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
 import type { Background } from "../shared/lease.ts";
+import { hideSecrets } from "../workplace/secrets.ts";
+import { requireAddress } from "../workplace/source.ts";
 import { NO_CHANGES } from "./changes.ts";
 import { type AtWork, createDesk } from "./desk.ts";
 import { createFeed, type Feed } from "./feed.ts";
@@ -33,7 +34,6 @@ import {
   requireRun,
   toRecord,
 } from "./records.ts";
-import { requireAddress } from "./source.ts";
 import { createSpending } from "./spending.ts";
 import { type RunServices, workOnRun } from "./work.ts";
 

@@ -1,7 +1,7 @@
 /** What a run and its agent say to each other. */
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
-import type { RunEnvironment } from "../environments/forRun.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
+import type { RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
 import type { RunDesk } from "./desk.ts";

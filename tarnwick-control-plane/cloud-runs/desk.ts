@@ -3,10 +3,10 @@ import type { CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import type { Job } from "../jobs/jobs.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import type { Tell } from "../workplace/workspace.ts";
 import { keepCanvases } from "./canvases.ts";
 import type { Listener, Messages } from "./messages.ts";
 import { findRun, type Progress, type Run } from "./records.ts";
-import type { Tell } from "./workspace.ts";
 
 /** How the work tells what became of it, and hears what its user wants. */
 export interface RunDesk {

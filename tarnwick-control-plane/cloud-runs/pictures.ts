@@ -4,11 +4,10 @@ import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { findBrowser } from "../../system/findBrowser.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { RunEnvironment } from "../environments/forRun.ts";
 import type { Services } from "../shared/group.ts";
+import { readHandedOut } from "../workplace/source.ts";
+import type { RunEnvironment, Site } from "../workplace/workspace.ts";
 import type { Artifacts } from "./records.ts";
-import { readHandedOut } from "./source.ts";
-import type { Site } from "./workspace.ts";
 
 const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
 const LARGEST = 200 * 1024 * 1024;

@@ -1,15 +1,10 @@
 /** A run's files, made ready for its agent. */
 import type { Account } from "../accounts/accounts.ts";
-import { githubTokenIn } from "../environments/secrets.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
-import type { RunDesk } from "./desk.ts";
-import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "./ground.ts";
-import { fetchInto, newBranchName } from "./publish.ts";
-import { readPullState } from "./pullNews.ts";
-import type { Run } from "./records.ts";
-import { copyOf, defaultBranchOf, hasBranch, openSource } from "./source.ts";
-import type { RunServices } from "./work.ts";
+import { beginAt, EMPTY_TREE, type Git, type Ground, moveTo } from "../workplace/ground.ts";
+import { githubTokenIn } from "../workplace/secrets.ts";
+import { copyOf, defaultBranchOf, hasBranch, openSource } from "../workplace/source.ts";
 import {
   checkOutRepositories,
   gitAt,
@@ -18,7 +13,12 @@ import {
   runSetup,
   takeInNested,
   type Workplace,
-} from "./workspace.ts";
+} from "../workplace/workspace.ts";
+import type { RunDesk } from "./desk.ts";
+import { fetchInto, newBranchName } from "./publish.ts";
+import { readPullState } from "./pullNews.ts";
+import type { Run } from "./records.ts";
+import type { RunServices } from "./work.ts";
 
 export async function prepareFiles(
   services: RunServices,

@@ -1,13 +1,12 @@
 /** From the files in a sandbox to a branch and a pull request. */
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
-import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
 import { githubFetch } from "../github/access.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
 import type { Services } from "../shared/group.ts";
-import type { RunDesk } from "./desk.ts";
-import { beginAt, type Git, moveTo, publicHead } from "./ground.ts";
+import { beginAt, type Git, moveTo, publicHead } from "../workplace/ground.ts";
+import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {
   commitAt,
   copyOf,
@@ -18,8 +17,9 @@ import {
   receiveCommits,
   type Source,
   type SourceServices,
-} from "./source.ts";
-import { gitAt, gitInside, type Site, takeInNested } from "./workspace.ts";
+} from "../workplace/source.ts";
+import { gitAt, gitInside, type Site, takeInNested } from "../workplace/workspace.ts";
+import type { RunDesk } from "./desk.ts";
 
 const LONGEST_TITLE = 72;
 

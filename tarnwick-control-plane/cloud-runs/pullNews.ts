@@ -2,13 +2,13 @@
 import { z } from "zod";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
-import { githubTokenIn } from "../environments/secrets.ts";
 import { githubFetch, githubRepository, mayWrite } from "../github/access.ts";
 import { requireTime } from "../github/request.ts";
 import { listPullComments, pullCommentAuthors, requirePull } from "../hosted-git/pulls.ts";
 import { requireRepository } from "../hosted-git/repositories.ts";
 import { bringUpToDate } from "../hosted-git/review.ts";
 import { failure } from "../shared/errors.ts";
+import { githubTokenIn } from "../workplace/secrets.ts";
 import type { Run } from "./records.ts";
 import { maySteer } from "./steering.ts";
 import type { RunServices } from "./work.ts";

@@ -2,37 +2,15 @@
  * Who else sees a run. The agent may have read out of all its repositories: of those hosted here the rights are known;
  * of others it is asked whether everybody may read them, else whether the person who looks may.
  */
-import { tmpdir } from "node:os";
-import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { githubRepository, isForWorkspace } from "../github/access.ts";
 import { findGithubPerson } from "../github/people.ts";
 import { requestGithub } from "../github/request.ts";
 import { findHosted } from "../hosted-git/repositories.ts";
-import { servesOneUser } from "../settings.ts";
 import type { Services } from "../shared/group.ts";
-import { PROTOCOLS, publicOnly, requireAddress, transfer } from "./source.ts";
+import { isOpenToAll } from "../workplace/source.ts";
 
 type ReaderServices = Pick<Services, "db" | "vault" | "settings">;
-
-const LOOK_MS = 10_000;
-
-/** Whether a repository that is hosted elsewhere can be read without any access. */
-export async function isOpenToAll({ settings }: ReaderServices, address: string): Promise<boolean> {
-  const github = githubRepository({ settings }, address);
-  try {
-    const url = github
-      ? `${githubOrigin(settings.github.host)}/${github.owner}/${github.name}.git`
-      : requireAddress(address);
-    if (!/^https?:\/\//.test(url)) return false;
-    const environment = { ...PROTOCOLS, ...(!servesOneUser(settings) && (await publicOnly(url))) };
-    const signal = AbortSignal.timeout(LOOK_MS);
-    await transfer(tmpdir(), ["ls-remote", "--", url, "HEAD"], { environment, signal });
-    return true;
-  } catch {
-    return false;
-  }
-}
 
 /** One name for all ways to write an address. */
 const nameOf = (services: ReaderServices, address: string): string => {

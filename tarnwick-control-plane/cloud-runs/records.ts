@@ -11,7 +11,7 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import type { Ground } from "./ground.ts";
+import type { Ground } from "../workplace/ground.ts";
 
 export const runMigrations: Migrations = {
   group: "agent-runs",

@@ -1,9 +1,8 @@
-/** What a workspace lets its cloud runs cost in a month, held for each answer of a model. */
+/** Holds the monthly limit for each answer of a model, also while several are being written. */
 import type { ChatRequest } from "../models/modelServer.ts";
-import { cloudSettingsOf } from "../org/routes.ts";
 import type { Settings } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
-import { failure } from "../shared/errors.ts";
+import { bookSpending, LIMIT_REACHED, spendingLeft } from "../workplace/budget.ts";
 import type { Run } from "./records.ts";
 
 const CHARACTERS_PER_TOKEN = 3;
@@ -13,7 +12,6 @@ const EXPECTED_OUTPUT_TOKENS = 4096;
 const countOf = (value: unknown, otherwise: number): number =>
   typeof value === "number" && value >= 1 ? value : otherwise;
 
-const LIMIT_REACHED = "The monthly limit for cloud runs is reached.";
 export class LimitReached extends Error {}
 
 export interface Spending {
@@ -23,30 +21,6 @@ export interface Spending {
    */
   reserve(run: Run, model: string, request: ChatRequest): Promise<(usd: number | null) => void>;
 }
-
-const month = () => new Date().toISOString().slice(0, 7);
-
-const spentBy = (db: Database, tenantId: string) =>
-  db.get<{ used_usd: number }>(
-    "SELECT used_usd FROM agent_run_spending WHERE tenant_id = ? AND month = ?",
-    tenantId,
-    month(),
-  )?.used_usd ?? 0;
-
-/** For work in the cloud that isn't a run. */
-export function requireSpendingLeft(db: Database, tenantId: string): void {
-  const { cloud_spend_limit_usd: limit } = cloudSettingsOf.read(db, tenantId);
-  if (limit !== null && spentBy(db, tenantId) >= limit) throw failure(402, LIMIT_REACHED);
-}
-
-export const bookSpending = (db: Database, tenantId: string, usd: number) =>
-  db.run(
-    `INSERT INTO agent_run_spending VALUES (?, ?, ?)
-     ON CONFLICT DO UPDATE SET used_usd = used_usd + excluded.used_usd`,
-    tenantId,
-    month(),
-    usd,
-  );
 
 export function createSpending(db: Database, settings: Settings): Spending {
   /** By workspace: what answers that are being written may cost. */
@@ -73,8 +47,7 @@ export function createSpending(db: Database, settings: Settings): Spending {
       const { tenantId } = run;
       const expected = expectedCost(model, request);
       while (expected > 0) {
-        const { cloud_spend_limit_usd: limit } = cloudSettingsOf.read(db, tenantId);
-        const left = (limit ?? Number.POSITIVE_INFINITY) - spentBy(db, tenantId);
+        const left = spendingLeft(db, tenantId);
         if (expected > left) throw new LimitReached(LIMIT_REACHED);
         if (expected + (reserved.get(tenantId) ?? 0) <= left) break;
         await settled.promise;

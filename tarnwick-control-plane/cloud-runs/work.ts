@@ -3,23 +3,30 @@ import { existsSync } from "node:fs";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { createSerial } from "../../system/serial.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { RunEnvironment } from "../environments/forRun.ts";
 import { identityOf } from "../hosted-git/review.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import type { Git } from "../workplace/ground.ts";
+import { copiesIn, isSameRepository, openSource } from "../workplace/source.ts";
+import type { RunEnvironment } from "../workplace/workspace.ts";
+import {
+  fetchRepositories,
+  gitAt,
+  openWorkplace,
+  placeOf,
+  type Site,
+  type Workplace,
+} from "../workplace/workspace.ts";
 import type { Outcome } from "./agentSteps.ts";
 import { readChanges } from "./changes.ts";
 import { converse } from "./converse.ts";
 import type { RunDesk } from "./desk.ts";
-import type { Git } from "./ground.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { takePictures } from "./pictures.ts";
 import { prepareFiles, takeOverPushes } from "./prepare.ts";
 import { openPullRequest, pushWork, titleOf } from "./publish.ts";
 import { noteReaders } from "./readers.ts";
-import { copiesIn, isSameRepository, openSource } from "./source.ts";
 import type { Spending } from "./spending.ts";
-import { fetchRepositories, gitAt, openWorkplace, placeOf, type Site, type Workplace } from "./workspace.ts";
 
 export type RunServices = Omit<Services, "runs">;
 

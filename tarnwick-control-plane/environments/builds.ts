@@ -3,14 +3,14 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { newestCommit, openSource } from "../cloud-runs/source.ts";
-import { fetchRepositories, inWorkplace, placeOf, runSetup, type Tell } from "../cloud-runs/workspace.ts";
 import { githubAccess } from "../github/access.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { canClose } from "../sandbox/sandbox.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
+import { newestCommit, openSource } from "../workplace/source.ts";
+import { fetchRepositories, inWorkplace, placeOf, runSetup, type Tell } from "../workplace/workspace.ts";
 import {
   type Build,
   findBuild,

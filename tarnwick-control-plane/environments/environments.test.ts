@@ -5,8 +5,8 @@ import {
   type TestAccount,
   type TestControlPlane,
 } from "../testing/testControlPlane.ts";
+import { hideSecrets } from "../workplace/secrets.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
-import { hideSecrets } from "./secrets.ts";
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -2,29 +2,15 @@
 import { existsSync } from "node:fs";
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { RunRequest } from "../cloud-runs/records.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import type { RunEnvironment } from "../workplace/workspace.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";
 import { mayUseSecrets } from "./rights.ts";
-import { openSecrets, type RunSecret } from "./secrets.ts";
-
-export interface RunEnvironment {
-  id: string;
-  name: string;
-  spec: EnvironmentSpec;
-  secrets: RunSecret[];
-  /**
-   * The folder of a sandbox in which the repositories are cloned and the setup commands have run: copy it and bring
-   * the clones up to date, in place of cloning and setting up. Null: not prepared.
-   */
-  snapshot: string | null;
-  /** It has credentials that this run doesn't get. */
-  withheld?: boolean;
-}
+import { openSecrets } from "./secrets.ts";
 
 type EnvironmentServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
 
@@ -40,11 +26,17 @@ export function chooseEnvironment(
   return environment;
 }
 
+interface RunOrigin {
+  environmentId?: string | undefined;
+  environmentVersion?: number | undefined;
+  repoUrl: string;
+}
+
 /** As it was when the run began, whatever has become of it since. Its credentials are today's. */
 export async function environmentForRun(
   services: EnvironmentServices,
   account: Account,
-  { environmentId, environmentVersion, repoUrl }: RunRequest & { repoUrl: string },
+  { environmentId, environmentVersion, repoUrl }: RunOrigin,
 ): Promise<RunEnvironment | null> {
   if (!environmentId) return null;
   const { db } = services;

@@ -1,14 +1,13 @@
 /** Who may change an environment, and whose runs get its credentials. */
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { isOpenToAll } from "../cloud-runs/readers.ts";
-import { isSameRepository } from "../cloud-runs/source.ts";
 import { mayPush } from "../github/access.ts";
 import { findHosted, hostedNameIn, mayPushTo } from "../hosted-git/repositories.ts";
 import { servesOneUser } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
+import { isOpenToAll, isSameRepository } from "../workplace/source.ts";
 import { requireEnvironment } from "./records.ts";
 
 /** Whoever made it, and the workspace's owner. */

@@ -2,13 +2,14 @@
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { newestCommit, openSource } from "../cloud-runs/source.ts";
-import { folderName } from "../cloud-runs/workspace.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { isLocalName } from "../settings.ts";
 import type { Services } from "../shared/group.ts";
+import type { RunSecret } from "../workplace/secrets.ts";
+import { newestCommit, openSource } from "../workplace/source.ts";
+import { folderName } from "../workplace/workspace.ts";
 import { keepsEnvironment } from "./rights.ts";
-import { openSecrets, type RunSecret } from "./secrets.ts";
+import { openSecrets } from "./secrets.ts";
 
 export interface Finding {
   level: "info" | "warning" | "error";

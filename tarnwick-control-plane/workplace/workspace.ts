@@ -3,10 +3,9 @@ import { execFile } from "node:child_process";
 import { mkdir, readdir } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
+import type { EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { RunEnvironment } from "../environments/forRun.ts";
-import { hideSecrets, type RunSecret } from "../environments/secrets.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { openSandbox, type Sandbox, type SandboxOptions } from "../sandbox/sandbox.ts";
 import { servesOneUser } from "../settings.ts";
@@ -14,10 +13,26 @@ import { failure } from "../shared/errors.ts";
 import { isOwnAddress, isPublicAddress } from "../shared/publicAddress.ts";
 import { beginAt, type Git, moveTo } from "./ground.ts";
 import { PACKAGE_HOSTS } from "./hosts.ts";
+import { hideSecrets, type RunSecret } from "./secrets.ts";
 import { cloneSource, copiesIn, copyOf, defaultBranchOf, openSource, type SourceServices } from "./source.ts";
 
 /** Where a step of the run is shown. */
 export type Tell = (step: string, payload?: object, content?: string) => void;
+
+/** What an environment gives to the work in it. */
+export interface RunEnvironment {
+  id: string;
+  name: string;
+  spec: EnvironmentSpec;
+  secrets: RunSecret[];
+  /**
+   * The folder of a sandbox in which the repositories are cloned and the setup commands have run: copy it and bring
+   * the clones up to date, in place of cloning and setting up. Null: not prepared.
+   */
+  snapshot: string | null;
+  /** It has credentials that this run doesn't get. */
+  withheld?: boolean;
+}
 
 export interface Workplace {
   /** Outside: holds the sandbox's own folders and the copies of the repositories. */

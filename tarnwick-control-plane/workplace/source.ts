@@ -10,10 +10,10 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
-import { githubTokenIn, type RunSecret } from "../environments/secrets.ts";
-import { type GithubRepository, githubAccess } from "../github/access.ts";
+import { type GithubRepository, githubAccess, githubRepository } from "../github/access.ts";
 import { type Environment, type GitOptions, type GitOutput, git, gitLine } from "../hosted-git/git.ts";
 import { hostedNameIn, type Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
@@ -21,6 +21,7 @@ import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
+import { githubTokenIn, type RunSecret } from "./secrets.ts";
 
 export type SourceServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
 
@@ -44,7 +45,7 @@ const OWNERS_GIT: Environment = {
   SSH_AUTH_SOCK: process.env.SSH_AUTH_SOCK,
   GIT_SSH_COMMAND: "ssh -o BatchMode=yes",
 };
-export const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
+const PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https" };
 const OWNERS_PROTOCOLS = { GIT_ALLOW_PROTOCOL: "http:https:ssh:file" };
 
 /** "<host>/<owner>/<name>" as the application names a repository, a whole address, or a folder of this computer. */
@@ -111,7 +112,7 @@ export async function openSource(
 }
 
 /** A server for many people stands in a network of its own, which is none of their business. */
-export async function publicOnly(url: string): Promise<Environment> {
+async function publicOnly(url: string): Promise<Environment> {
   const { hostname, port, protocol } = new URL(url);
   const host = hostname.replace(/^\[|\]$/g, "");
   const { address } = await lookup(host).catch(() => {
@@ -126,6 +127,28 @@ export async function publicOnly(url: string): Promise<Environment> {
     GIT_CONFIG_KEY_1: "http.curloptResolve",
     GIT_CONFIG_VALUE_1: `${host}:${port || (protocol === "http:" ? 80 : 443)}:${address}`,
   };
+}
+
+const LOOK_MS = 10_000;
+
+/** Whether a repository that is hosted elsewhere can be read without any access. */
+export async function isOpenToAll(
+  { settings }: Pick<Services, "settings">,
+  address: string,
+): Promise<boolean> {
+  const github = githubRepository({ settings }, address);
+  try {
+    const url = github
+      ? `${githubOrigin(settings.github.host)}/${github.owner}/${github.name}.git`
+      : requireAddress(address);
+    if (!/^https?:\/\//.test(url)) return false;
+    const environment = { ...PROTOCOLS, ...(!servesOneUser(settings) && (await publicOnly(url))) };
+    const signal = AbortSignal.timeout(LOOK_MS);
+    await transfer(tmpdir(), ["ls-remote", "--", url, "HEAD"], { environment, signal });
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** Copies of the repositories outside of the sandbox, which reads them; the first is the one that is pushed. */

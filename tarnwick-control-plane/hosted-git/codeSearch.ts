@@ -2,7 +2,7 @@ import type { CoreSearchHit, CoreSearchResult } from "../../src/lib/hostedGit/re
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { findBranch } from "./contents.ts";
 import { git } from "./git.ts";
-import { keepText, placeLines } from "./keptText.ts";
+import { type FoundLine, isGone, type KeptText, keepText, placeLines } from "./keptText.ts";
 import type { OpenRepository } from "./review.ts";
 
 const AT_ONCE = 4;
@@ -46,28 +46,41 @@ async function searchOne(
     if (!commit) return { hits: [], truncated: false };
     const kept = await keepText(folder, commit);
     if (!kept) return { hits: [], truncated: true };
-    const most = kept.isCut ? MOST_OF_TOO_MUCH : limit + 1;
-    const options = ["-a", "-h", "-n", "-z", "--ignore-case", "--fixed-strings", `--max-count=${most}`];
-    const { text, isCut } = await git(
-      kept.folder,
-      ["grep", "--no-index", ...options, "-e", query, "--", kept.name],
-      { answers: [0, 1], maxBytes: MAX_BYTES, timeoutMs: LONGEST_MS },
+    const found = await searchText(kept, query, limit).catch((error: unknown) => {
+      if (!isGone(kept)) throw error;
+    });
+    // A push came in between.
+    if (!found || isGone(kept)) return await searchOne(repository, query, limit);
+    const hits = found.lines.map(
+      (line): CoreSearchHit => ({ repo_id: id, repo_name: name, ...line, text: around(line.text, query) }),
     );
-    const lines = text
-      .split("\n")
-      .slice(0, -1)
-      .map((line) => {
-        const end = line.indexOf("\0");
-        return { number: Number(line.slice(0, end)), text: line.slice(end + 1) };
-      });
-    const hits = (await placeLines(kept, lines)).map(
-      (found): CoreSearchHit => ({ repo_id: id, repo_name: name, ...found, text: around(found.text, query) }),
-    );
-    return { hits, truncated: isCut || kept.isCut };
+    return { hits, truncated: found.isCut || kept.isCut };
   } catch (error) {
     console.error(`[control-plane] ${id} can't be searched: ${messageOf(error)}`);
     return { hits: [], truncated: true };
   }
+}
+
+async function searchText(
+  kept: KeptText,
+  query: string,
+  limit: number,
+): Promise<{ lines: FoundLine[]; isCut: boolean }> {
+  const most = kept.isCut ? MOST_OF_TOO_MUCH : limit + 1;
+  const options = ["-a", "-h", "-n", "-z", "--ignore-case", "--fixed-strings", `--max-count=${most}`];
+  const { text, isCut } = await git(
+    kept.folder,
+    ["grep", "--no-index", ...options, "-e", query, "--", kept.name],
+    { answers: [0, 1], maxBytes: MAX_BYTES, timeoutMs: LONGEST_MS },
+  );
+  const lines = text
+    .split("\n")
+    .slice(0, -1)
+    .map((line) => {
+      const end = line.indexOf("\0");
+      return { number: Number(line.slice(0, end)), text: line.slice(end + 1) };
+    });
+  return { lines: await placeLines(kept, lines), isCut };
 }
 
 /** The part of a long line where the query stands. */

@@ -239,6 +239,21 @@ test("a broken repository and one that holds itself keep nobody from searching t
   ]);
 });
 
+test("a push hides nothing from those who search at that moment", async () => {
+  const { id } = await create("busy", { "a.txt": "needle-8\n" });
+  const folder = cloud.services.git.folderOf(id);
+  const complaints = vi.spyOn(console, "error").mockClear();
+  const searches: Promise<{ hits: object[]; truncated: boolean }>[] = [];
+  for (let round = 0; round < 20; round++) {
+    await commitFiles(folder, "main", { "a.txt": `needle-8 ${round}\n` });
+    searches.push(ada.json(`/v1/core/search?repo_id=${id}&q=needle-8`));
+  }
+  // On a busy computer a text may not be ready in time, which the answer then says.
+  const missed = (await Promise.all(searches)).filter(({ hits, truncated }) => !hits.length && !truncated);
+  expect(missed).toEqual([]);
+  expect(complaints.mock.calls).toEqual([]);
+});
+
 describe("pull requests", () => {
   interface PullReply {
     number: number;

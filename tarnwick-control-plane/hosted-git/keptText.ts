@@ -30,8 +30,14 @@ const EVERY_LINE = ["-I", "-e", ""];
 /** What was just pushed is waited for; whoever comes later must not pay for it again. */
 const PATIENCE_MS = 1000;
 const making = new Map<string, { text: Promise<KeptText>; since: number }>();
+/** The commit of each repository that was asked for last: its text stays when older ones are done after it. */
+const newest = new Map<string, string>();
 
 export const hasKeptText = (repository: string): boolean => existsSync(path.join(repository, FOLDER));
+
+/** The text of a newer commit has taken its place since. */
+export const isGone = ({ folder, name }: KeptText): boolean =>
+  [name, `${name}.files`].some((file) => !existsSync(path.join(folder, file)));
 
 /** Null: it isn't ready yet. */
 export function keepText(repository: string, commit: string): Promise<KeptText | null> {
@@ -41,6 +47,7 @@ export function keepText(repository: string, commit: string): Promise<KeptText |
     const text = findOrMake(repository, commit).finally(() => making.delete(key));
     work = { text, since: Date.now() };
     making.set(key, work);
+    newest.set(repository, commit);
   }
   return answerWithin(Math.max(0, work.since + PATIENCE_MS - Date.now()), work.text, null);
 }
@@ -62,10 +69,16 @@ async function findOrMake(repository: string, commit: string): Promise<KeptText>
   const listed = isCut ? list.bytes.subarray(0, MAX_LIST_OF_TOO_MUCH) : list.bytes;
   await writeFile(path.join(folder, `${name}.files`), listed);
   await rename(place, path.join(folder, name));
-  for (const other of await readdir(folder)) {
-    if (!other.startsWith(commit)) await rm(path.join(folder, other), { force: true });
-  }
+  if (newest.get(repository) === commit) await removeOthers(repository, folder);
   return { folder, name, isCut };
+}
+
+/** Whatever is being made stays, this commit's text as well. */
+async function removeOthers(repository: string, folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const isNeeded = [...making.keys()].some((key) => `${repository} ${name}`.startsWith(key));
+    if (!isNeeded) await rm(path.join(folder, name), { force: true });
+  }
 }
 
 const nameOf = (commit: string, isCut: boolean) => (isCut ? `${commit}.part` : commit);

@@ -40,7 +40,8 @@ test("of ten running tasks none is lost and none is billed twice when the proces
 
   const first = await startTestControlPlane({}, { dataFolder: folder });
   const ada = await first.signUp("Ada");
-  const agent = await hire(ada, "Mia");
+  // Enough for all, not for those as well that the dead process was waiting for.
+  const agent = await hire(ada, "Mia", { monthly_budget_usd: 21 });
   await first.close();
   const call = async <T>(url: string, route: string, body?: object): Promise<T> => {
     const headers = { authorization: `Bearer ${ada.apiToken}`, "content-type": "application/json" };

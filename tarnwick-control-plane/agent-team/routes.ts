@@ -22,7 +22,7 @@ import { mountConnectors } from "./connectors/routes.ts";
 import { readMetrics } from "./metrics.ts";
 import { listRoles } from "./roles/index.ts";
 import { runSettings, runSettingsOf } from "./settings.ts";
-import { spendingMigrations } from "./spending.ts";
+import { forgetOpenAnswers, spendingMigrations } from "./spending.ts";
 import { handOff, repeatTask } from "./tasks/handOff.ts";
 import { defineReviews, reviewMigrations, reviewTask } from "./tasks/reviews.ts";
 import { describeTask, listTasks, taskMigrations } from "./tasks/tasks.ts";
@@ -76,6 +76,7 @@ export const agentTeamGroup: Group = {
     connectorMigrations,
   ],
   mount(app, services) {
+    forgetOpenAnswers(services.db);
     defineTaskWork(services);
     defineReviews(services);
     mountTeam(app, services);

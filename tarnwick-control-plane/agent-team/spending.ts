@@ -57,8 +57,9 @@ export function spentThisMonth(db: Database, of: { agentId: string } | { tenantI
 
 /** How many of the last answers tell what one usually costs. */
 const USUAL_OF = 20;
-/** What a process that died was waiting for counts no longer. */
-const LONGEST_ANSWER_MS = 3600_000;
+
+/** What a process that died was waiting for counts no longer: else its tasks would wait for themselves. */
+export const forgetOpenAnswers = (db: Database) => db.run("DELETE FROM run_open_answers");
 
 /** Null: there is no answer yet from which it could be known. */
 function usualPrice(db: Database, tenantId: string, agentId: string): number | null {
@@ -88,8 +89,6 @@ function requireRest(name: string, budget: number | null, spent: number, open: n
 export function openAnswer(db: Database, tenantId: string, agent: Agent): () => void {
   const id = newId("answer");
   db.transaction(() => {
-    const oldest = new Date(Date.now() - LONGEST_ANSWER_MS).toISOString();
-    db.run("DELETE FROM run_open_answers WHERE created_at < ?", oldest);
     const open = db.get<{ own: number; ofTeam: number }>(
       `SELECT coalesce(sum(usd) FILTER (WHERE agent_id = ?), 0) AS own, coalesce(sum(usd), 0) AS ofTeam
        FROM run_open_answers WHERE tenant_id = ?`,

@@ -121,10 +121,11 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
   app.delete("/v1/calendar/events/:id", (c) => {
     const { account } = c.var;
     const meeting = findOwnMeeting(db, account, c.req.param("id"));
-    deleteMeeting(db, meeting);
-    if (meeting.recurrence || meeting.endsAt > Date.now()) {
-      tellGuests(meeting, { title: `${account.name} cancelled “${meeting.title}”`, method: "cancel" });
-    }
+    db.transaction(() => {
+      deleteMeeting(db, meeting);
+      if (meeting.recurrence || meeting.endsAt > Date.now())
+        tellGuests(meeting, { title: `${account.name} cancelled “${meeting.title}”`, method: "cancel" });
+    });
     return c.body(null, 204);
   });
 
@@ -136,12 +137,14 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
     if (!regular) throw failure(422, "The meeting doesn't take place on this day.");
     const usual = regularPeriod(meeting, regular);
     const to = "starts_at" in change && { startsAt: change.starts_at, endsAt: change.ends_at };
-    changeOccurrence(db, meeting, change.occurrence, to || ("cancel" in change ? "skipped" : "regular"));
     const text = ({ startsAt, endsAt }: Period) => formatPeriod(startsAt, endsAt, meeting.timeZone);
-    tellGuests(getMeeting(db, meeting.id) ?? meeting, {
-      title: `${account.name} ${"cancel" in change ? "skips" : "moved"} “${meeting.title}” once`,
-      body: to ? `${text(to)}, instead of ${text(usual)}` : text(usual),
-      method: "request",
+    db.transaction(() => {
+      changeOccurrence(db, meeting, change.occurrence, to || ("cancel" in change ? "skipped" : "regular"));
+      tellGuests(getMeeting(db, meeting.id) ?? meeting, {
+        title: `${account.name} ${"cancel" in change ? "skips" : "moved"} “${meeting.title}” once`,
+        body: to ? `${text(to)}, instead of ${text(usual)}` : text(usual),
+        method: "request",
+      });
     });
     return c.json({ occurrence: change.occurrence });
   });

@@ -69,8 +69,11 @@ export function mountVisitorPages(app: App, { db, mail, settings }: Services, te
       const given = visitor.safeParse(form);
       if (!given.success) throw failure(422, given.error.issues[0]?.message ?? "Check the form.");
       const { at, ...person } = given.data;
-      const { booking, meeting } = book(db, found, at, { ...person, address: visitorAddress(c, settings) });
-      announce(found, meeting, person);
+      const booking = db.transaction(() => {
+        const booked = book(db, found, at, { ...person, address: visitorAddress(c, settings) });
+        announce(found, booked.meeting, person);
+        return booked.booking;
+      });
       const zone = encodeURIComponent(zoneOf(form.tz, found));
       return c.redirect(`/book/${found.page.id}/${booking.id}?tz=${zone}`, 303);
     } catch (error) {

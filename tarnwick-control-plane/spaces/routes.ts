@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { listMembers } from "../accounts/accounts.ts";
+import { type Account, listMembers } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
@@ -8,6 +8,7 @@ import { defineAgentAnswers, handOffMentions } from "./agents.ts";
 import { askVaro, defineVaroAnswers } from "./assistant.ts";
 import { defineAttachments, requireAttachable } from "./attachments.ts";
 import {
+  type Channel,
   channelMigrations,
   createChannel,
   join,
@@ -24,6 +25,7 @@ import {
   listMessages,
   listPins,
   listThread,
+  type Message,
   messageMigrations,
   requireMessage,
   requirePresent,
@@ -70,6 +72,27 @@ export const spacesGroup: Group = {
     defineAttachments(services);
     defineAgentAnswers(services);
     defineVaroAnswers(services);
+    const tellOthers = (account: Account, channel: Channel, message: Message) => {
+      const readers = readersOf(db, account.tenantId, channel.id);
+      const others = listMembers(db, account.tenantId).filter(
+        ({ id }) => id !== account.id && readers.includes(id),
+      );
+      const notice = {
+        body: message.body.slice(0, 300),
+        target: { module: "spaces", kind: "message", id: String(message.id) },
+      } as const;
+      const mentioned = findMentioned(message.body, others);
+      for (const { id } of mentioned) {
+        notify(db, id, { title: `${account.name} mentioned you in ${placeOf(channel)}`, ...notice });
+      }
+      const online = live.online(SPACES, account.tenantId);
+      for (const person of others) {
+        // Once, until they have read it; whoever has Spaces open sees it there.
+        const isNew = channel.kind === "dm" && requireChannel(db, person, channel.id).unread === 1;
+        if (!isNew || online.includes(person.id) || mentioned.includes(person)) continue;
+        notify(db, person.id, { title: `${account.name} wrote to you`, ...notice });
+      }
+    };
     const messageOf = (c: { req: { param(name: "id"): string } }) => Number(c.req.param("id"));
 
     app.get("/v1/spaces/people", (c) => {
@@ -125,28 +148,14 @@ export const spacesGroup: Group = {
       const sent = findSent(db, account, draft.draft_id);
       if (sent) return c.json(sent, 201);
       requireAttachable(services, account, draft.file_ids);
-      const message = postMessage(db, account, channel, draft);
-      const readers = readersOf(db, account.tenantId, channel.id);
-      const others = listMembers(db, account.tenantId).filter(
-        ({ id }) => id !== account.id && readers.includes(id),
-      );
-      const notice = {
-        body: draft.body.slice(0, 300),
-        target: { module: "spaces", kind: "message", id: String(message.id) },
-      } as const;
-      const mentioned = findMentioned(draft.body, others);
-      for (const { id } of mentioned) {
-        notify(db, id, { title: `${account.name} mentioned you in ${placeOf(channel)}`, ...notice });
-      }
-      const online = live.online(SPACES, account.tenantId);
-      for (const person of others) {
-        // Once, until they have read it; whoever has Spaces open sees it there.
-        const isNew = channel.kind === "dm" && requireChannel(db, person, channel.id).unread === 1;
-        if (!isNew || online.includes(person.id) || mentioned.includes(person)) continue;
-        notify(db, person.id, { title: `${account.name} wrote to you`, ...notice });
-      }
-      handOffMentions(services, account, channel, message);
-      askVaro(services, account, channel, message);
+      // Sent again after a crash, it is known: all that follows from it must be there as well.
+      const message = db.transaction(() => {
+        const posted = postMessage(db, account, channel, draft);
+        tellOthers(account, channel, posted);
+        handOffMentions(services, account, channel, posted);
+        askVaro(services, account, channel, posted);
+        return posted;
+      });
       tellReaders(services, account.tenantId, channel.id, "changed");
       return c.json(message, 201);
     });

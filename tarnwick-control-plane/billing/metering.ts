@@ -1,8 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
-import type { ModelRoute } from "../models/gateway.ts";
-import type { Usage } from "../models/modelEvents.ts";
 import type { Services } from "../shared/group.ts";
-import { recordModelUse } from "./modelUse.ts";
+import { recordModelUse, type Usage } from "./modelUse.ts";
 import { type PoolId, recordUsage, requireBudget } from "./usage.ts";
 
 /** Books one answer and tells what it costs, in US dollars. */
@@ -12,7 +10,7 @@ export type Meter = (usage: Usage) => number;
 export function openMeter(
   { db, settings }: Pick<Services, "db" | "settings">,
   account: Account,
-  { model }: ModelRoute,
+  { model }: { model: string },
   asked: string,
 ): Meter {
   const pool: PoolId = asked.startsWith("auto") ? "auto" : "api";

@@ -1,6 +1,10 @@
 import type { Account } from "../accounts/accounts.ts";
-import type { Usage } from "../models/modelEvents.ts";
 import type { Database, Migrations } from "../shared/database.ts";
+
+export interface Usage {
+  input_tokens: number;
+  output_tokens: number;
+}
 
 /** Who used which model on which day, whether it costs something or not. */
 export const modelUseMigrations: Migrations = {

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { formatUsd } from "../../src/lib/format/money.ts";
 import { requireSession } from "../accounts/session.ts";
 import { notify } from "../notifications/notifications.ts";
-import { requireOwner } from "../org/routes.ts";
+import { requireOwner } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";

@@ -4,9 +4,10 @@ import { type ZodType, z } from "zod";
 import { jsonInText } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
+import type { Usage } from "../billing/modelUse.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import { requestModelEvents, type Usage } from "./modelEvents.ts";
+import { requestModelEvents } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 
 /** What a module asks the user's model. */

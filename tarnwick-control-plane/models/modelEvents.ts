@@ -1,11 +1,7 @@
 import type { ChatCompletionChunk } from "openai/resources/chat/completions";
 import { Stream } from "openai/streaming";
+import type { Usage } from "../billing/modelUse.ts";
 import type { ChatRequest, ModelServer } from "./modelServer.ts";
-
-export interface Usage {
-  input_tokens: number;
-  output_tokens: number;
-}
 
 export type ModelEvent = { text: string } | { thinking: string } | { usage: Usage };
 

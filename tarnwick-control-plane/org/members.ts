@@ -1,11 +1,10 @@
 /** Who belongs to the workspace, as its owner decides. */
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
-import { setRoles } from "../rights/roles.ts";
+import { requireOwner, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import { requireOwner } from "./routes.ts";
 
 type MemberServices = Pick<Services, "db" | "jobs" | "live">;
 

@@ -1,7 +1,6 @@
 import { z } from "zod";
-import type { Account } from "../accounts/accounts.ts";
+import { requireOwner } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
-import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { tenantSetting, tenantSettingMigrations } from "./tenantSettings.ts";
@@ -13,10 +12,6 @@ const cloudSettings = z.object({
   cloud_spend_limit_usd: z.number().min(0).nullable().default(null),
 });
 export const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
-
-export function requireOwner(account: Account): void {
-  if (account.role !== "owner") throw failure(403, "Only the owner of the workspace can do this.");
-}
 
 export const orgGroup: Group = {
   migrations: [tenantSettingMigrations],

@@ -25,6 +25,10 @@ export const can = (db: Database, account: Account, role: Role): boolean =>
 export const membersWith = (db: Database, tenantId: string, ...roles: Role[]): Account[] =>
   listMembers(db, tenantId).filter((member) => roles.some((role) => can(db, member, role)));
 
+export function requireOwner(account: Account): void {
+  if (account.role !== "owner") throw failure(403, "Only the owner of the workspace can do this.");
+}
+
 export function requireRole(db: Database, account: Account, role: Role): void {
   if (can(db, account, role)) return;
   throw failure(403, `This needs the role “${ROLES[role]}”, which the owner of the workspace gives.`);

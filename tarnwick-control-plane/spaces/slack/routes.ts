@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { JobRecord } from "../../jobs/jobs.ts";
-import { requireOwner } from "../../org/routes.ts";
+import { requireOwner } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Services } from "../../shared/group.ts";

@@ -1,7 +1,7 @@
 import type { Account } from "../accounts/accounts.ts";
+import { READABLE_CHANNELS } from "../rights/channels.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import { READABLE } from "./channels.ts";
 import { tellReaders } from "./liveSpaces.ts";
 import { noteChange } from "./writing.ts";
 
@@ -12,7 +12,7 @@ export function defineAttachments(services: Services): void {
     Boolean(
       db.get(
         `SELECT 1 FROM spaces_files f JOIN spaces_messages m ON m.id = f.message_id
-         WHERE f.file_id = ?3 AND m.channel_id IN ${READABLE}`,
+         WHERE f.file_id = ?3 AND m.channel_id IN ${READABLE_CHANNELS}`,
         account.tenantId,
         account.id,
         fileId,

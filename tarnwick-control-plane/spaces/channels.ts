@@ -1,6 +1,7 @@
 /** The conversations of a workspace: public and private channels, and direct messages. */
 import type { SpacesChannel } from "../../src/lib/spaces/records.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
+import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -35,13 +36,6 @@ export type Channel = SpacesChannel;
 export const placeOf = ({ kind, name }: Pick<Channel, "kind" | "name">): string =>
   kind === "dm" ? "a direct message" : `#${name}`;
 
-/**
- * The channels that an account may read, for a query with the workspace as ?1 and the account as ?2. Whatever is
- * asked about a conversation, its messages or its files goes through this.
- */
-export const READABLE = `(SELECT id FROM spaces_channels WHERE tenant_id = ?1 AND kind = 'public'
-  UNION ALL SELECT channel_id FROM spaces_members WHERE account_id = ?2)`;
-
 /** More isn't counted: nobody reads the difference. */
 const MOST_UNREAD = 100;
 
@@ -53,7 +47,7 @@ const CHANNEL = `SELECT c.id, c.kind, c.name, c.topic, m.account_id IS NOT NULL 
     (SELECT json_group_array(json_array(a.id, a.name)) FROM spaces_members o JOIN accounts a ON a.id = o.account_id
        WHERE c.kind = 'dm' AND o.channel_id = c.id AND o.account_id <> ?2) AS others
   FROM spaces_channels c LEFT JOIN spaces_members m ON m.channel_id = c.id AND m.account_id = ?2
-  WHERE c.id IN ${READABLE}`;
+  WHERE c.id IN ${READABLE_CHANNELS}`;
 
 interface ChannelRow extends Omit<Channel, "member" | "people"> {
   member: number;

@@ -1,7 +1,8 @@
 /** Tells open windows that something has changed; what it is, they fetch themselves. */
 import { findAccount } from "../accounts/accounts.ts";
+import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Services } from "../shared/group.ts";
-import { READABLE, readersOf } from "./channels.ts";
+import { readersOf } from "./channels.ts";
 
 export const SPACES = "spaces";
 
@@ -12,7 +13,12 @@ export function defineLiveSpaces({ db, live }: Pick<Services, "db" | "live">): v
     mayStay: ({ id }, tenantId) => findAccount(db, id)?.tenantId === tenantId,
     onMessage({ type, channel_id }, { account }) {
       if (type !== "typing" || typeof channel_id !== "string") return;
-      const mayWrite = db.get(`SELECT 1 WHERE ?3 IN ${READABLE}`, account.tenantId, account.id, channel_id);
+      const mayWrite = db.get(
+        `SELECT 1 WHERE ?3 IN ${READABLE_CHANNELS}`,
+        account.tenantId,
+        account.id,
+        channel_id,
+      );
       if (!mayWrite) return;
       const others = readersOf(db, account.tenantId, channel_id).filter((id) => id !== account.id);
       const typing = { type, channel_id, user_id: account.id, name: account.name };

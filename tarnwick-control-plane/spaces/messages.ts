@@ -1,9 +1,9 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { SpacesMessage } from "../../src/lib/spaces/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import { READABLE } from "./channels.ts";
 
 export const messageMigrations: Migrations = {
   group: "spaces-messages",
@@ -72,7 +72,7 @@ const MESSAGE = `SELECT m.id, m.channel_id, m.thread_root_id, coalesce(a.name, m
        FROM spaces_files s JOIN files f ON f.id = s.file_id WHERE s.message_id = m.id) AS files,
     c.name AS channel_name
   FROM spaces_messages m JOIN spaces_channels c ON c.id = m.channel_id LEFT JOIN accounts a ON a.id = m.author_id
-  WHERE m.channel_id IN ${READABLE} AND`;
+  WHERE m.channel_id IN ${READABLE_CHANNELS} AND`;
 
 const toMessage = (row: MessageRow): Message => ({
   ...row,

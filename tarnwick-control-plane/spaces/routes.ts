@@ -5,7 +5,7 @@ import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
-import { askVaro, defineVaroAnswers } from "./assistant.ts";
+import { askVaro } from "./assistant.ts";
 import { defineAttachments, requireAttachable } from "./attachments.ts";
 import {
   type Channel,
@@ -71,7 +71,6 @@ export const spacesGroup: Group = {
     defineLiveSpaces(services);
     defineAttachments(services);
     defineAgentAnswers(services);
-    defineVaroAnswers(services);
     const tellOthers = (account: Account, channel: Channel, message: Message) => {
       const readers = readersOf(db, account.tenantId, channel.id);
       const others = listMembers(db, account.tenantId).filter(

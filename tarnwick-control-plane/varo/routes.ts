@@ -1,10 +1,12 @@
 import { z } from "zod";
 import { requireRole } from "../rights/roles.ts";
+import { indexMigrations, refreshIndex } from "../search/textIndex.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { actionMigrations, cancelAction, confirmAction } from "./answers/actions.ts";
 import { ask } from "./answers/ask.ts";
+import { defineSpacesAnswers } from "./answers/inSpaces.ts";
 import {
   addCourse,
   canEdit,
@@ -19,7 +21,6 @@ import {
 } from "./courses/courses.ts";
 import { writeCourse } from "./courses/writing.ts";
 import { devicePolicyOf, requireCloudAnswers } from "./devicePolicy.ts";
-import { indexMigrations, refreshIndex } from "./search/textIndex.ts";
 
 const turn = z.object({ role: z.enum(["user", "assistant"]), content: z.string().max(50_000) });
 const question = z.object({
@@ -35,6 +36,7 @@ export const varoGroup: Group = {
   migrations: [indexMigrations, actionMigrations, courseMigrations],
   mount(app, services) {
     const { db } = services;
+    defineSpacesAnswers(services);
 
     app.get("/v1/varo/status", (c) => {
       const { tenantId } = c.var.account;

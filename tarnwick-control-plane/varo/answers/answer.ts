@@ -4,11 +4,11 @@ import type { VaroSource } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
+import { findPassages, type Passage, topicOf } from "../../search/search.ts";
+import { SOURCES } from "../../search/sources.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
-import { findPassages, type Passage, topicOf } from "../search/search.ts";
-import { SOURCES } from "../search/sources.ts";
 import { settleMarks, withoutMarks } from "./citations.ts";
 
 export const ANSWER_SYSTEM = `You are VARO, the assistant of a workspace. Answer only from the numbered texts in the data, in the language of the question. After each statement name the text that says it by its number, like [1], and make no statement without one. When the texts don't hold the answer, say that you couldn't find it, and name none.

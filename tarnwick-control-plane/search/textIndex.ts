@@ -1,9 +1,9 @@
 /** The texts of the workspaces in passages, with their words and, where a model gives them, their meanings. */
 import { setImmediate } from "node:timers/promises";
-import { splitIntoPassages } from "../../chat-library/passages.ts";
-import type { Migrations } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
-import { withSpaces } from "../../shared/searchWords.ts";
+import { splitIntoPassages } from "../chat-library/passages.ts";
+import type { Migrations } from "../shared/database.ts";
+import type { Services } from "../shared/group.ts";
+import { withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 
 export const indexMigrations: Migrations = {
@@ -42,7 +42,7 @@ export function refreshIndex(services: Services, tenantId: string): Promise<void
   refreshes.set(services, running);
   const next = (running.get(tenantId) ?? Promise.resolve())
     .then(() => readChanges(services, tenantId))
-    .catch((error: unknown) => console.warn("VARO's index could not be brought up to date:", error));
+    .catch((error: unknown) => console.warn("The search index could not be brought up to date:", error));
   running.set(tenantId, next);
   return next;
 }

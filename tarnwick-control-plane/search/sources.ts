@@ -1,12 +1,12 @@
-/** Where VARO finds what people wrote down. Another module's texts become another entry of `SOURCES`. */
+/** What people wrote down, and where it lies. Another module's texts become another entry of `SOURCES`. */
 import type { SQLInputValue } from "node:sqlite";
-import type { Target } from "../../../src/lib/target.ts";
-import { readItemText } from "../../documents/readableText.ts";
-import { findTitle } from "../../documents/records.ts";
-import { CURRENT_VERSION, currentVersion } from "../../drive/files.ts";
-import { READABLE_ITEMS, type Reader } from "../../rights/items.ts";
-import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
+import type { Target } from "../../src/lib/target.ts";
+import { readItemText } from "../documents/readableText.ts";
+import { findTitle } from "../documents/records.ts";
+import { CURRENT_VERSION, currentVersion } from "../drive/files.ts";
+import { READABLE_ITEMS, type Reader } from "../rights/items.ts";
+import type { Database } from "../shared/database.ts";
+import type { Services } from "../shared/group.ts";
 
 export interface TextSource {
   /** The module, as the application names it. */

@@ -1,11 +1,11 @@
 /** Finds the passages that may answer a question, only in what the reader may open at this moment. */
 import { setTimeout } from "node:timers/promises";
-import type { Embeddings } from "../../models/modelServer.ts";
-import type { Reader } from "../../rights/items.ts";
-import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
-import { anyOfWords, tellingWords, withSpaces } from "../../shared/searchWords.ts";
-import { READABLE } from "../../spaces/channels.ts";
+import type { Embeddings } from "../models/modelServer.ts";
+import { READABLE_CHANNELS } from "../rights/channels.ts";
+import type { Reader } from "../rights/items.ts";
+import type { Database } from "../shared/database.ts";
+import type { Services } from "../shared/group.ts";
+import { anyOfWords, tellingWords, withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 import { embedPassages, refreshIndex } from "./textIndex.ts";
 
@@ -113,7 +113,7 @@ const findMessages = (db: Database, { tenantId, id }: Reader, words: string): Ro
        coalesce(a.name, m.author_name) || CASE c.name WHEN '' THEN ' in a direct message' ELSE ' in #' || c.name END AS title
      FROM spaces_words w JOIN spaces_messages m ON m.id = w.rowid JOIN spaces_channels c ON c.id = m.channel_id
      LEFT JOIN accounts a ON a.id = m.author_id
-     WHERE spaces_words MATCH ?3 AND m.channel_id IN ${READABLE}
+     WHERE spaces_words MATCH ?3 AND m.channel_id IN ${READABLE_CHANNELS}
        AND m.deleted = 0 AND m.author_kind = 'user' AND m.body NOT LIKE '%@varo%'
      ORDER BY bm25(spaces_words) LIMIT ${MOST_IN_LIST / 2}`,
     tenantId,

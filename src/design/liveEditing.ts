@@ -62,6 +62,7 @@ export function createLiveEditing<Doc, Change extends object>({
     edit: live.edit,
     startReplacing: live.startReplacing,
     startSaving: live.startSaving,
+    contained: live.contained,
     catchUp: live.catchUp,
     /** "joining": others edit too, and their changes aren't all here yet. */
     connection(): "none" | "joining" | "current" {

@@ -1,30 +1,30 @@
-/** Which changes of a live document somebody has: for each connection, the first and the last number that came by it. */
-type Numbers = readonly [first: number, last: number];
-
+/** Which changes of a live document somebody has: for each editor the number of the last one, which has those before it. */
 export interface HeardChanges {
-  /** Those of one connection come in order. */
-  add(conn: unknown, number: unknown): void;
-  has(conn: string, number: number): boolean;
-  /** For messages. */
-  write(): Record<string, Numbers>;
+  add(editor: unknown, number: unknown): void;
+  has(editor: string, number: number): boolean;
+  hasAll(others: HeardChanges): boolean;
+  /** For messages and records. */
+  write(): Record<string, number>;
 }
 
+/** Every opened window is an editor of its own; the oldest have nothing left to send. */
+const MAX_EDITORS = 200;
+
 /** `written` comes from outside. */
-export function createHeardChanges(written?: unknown): HeardChanges {
-  const byConnection = new Map<string, Numbers>();
-  for (const [conn, numbers] of Object.entries(written ?? {})) {
-    if (!Array.isArray(numbers) || !numbers.every(Number.isFinite)) continue;
-    byConnection.set(conn, [numbers[0], numbers[1]]);
-  }
-  return {
-    add(conn, number) {
-      if (typeof conn !== "string" || typeof number !== "number") return;
-      byConnection.set(conn, [byConnection.get(conn)?.[0] ?? number, number]);
+export function createHeardChanges(...written: unknown[]): HeardChanges {
+  const last = new Map<string, number>();
+  const heard: HeardChanges = {
+    add(editor, number) {
+      if (typeof editor !== "string" || typeof number !== "number") return;
+      const newest = Math.max(number, last.get(editor) ?? 0);
+      last.delete(editor);
+      last.set(editor, newest);
     },
-    has(conn, number) {
-      const [first, last] = byConnection.get(conn) ?? [1, 0];
-      return first <= number && number <= last;
-    },
-    write: () => Object.fromEntries(byConnection),
+    has: (editor, number) => number <= (last.get(editor) ?? 0),
+    hasAll: (others) => Object.entries(others.write()).every(([editor, number]) => heard.has(editor, number)),
+    write: () => Object.fromEntries([...last].slice(-MAX_EDITORS)),
   };
+  for (const one of written)
+    for (const [editor, number] of Object.entries(one ?? {})) heard.add(editor, number);
+  return heard;
 }

@@ -61,12 +61,14 @@ function dice(seed: number) {
 /** The cloud: the stored board with its versions, and the hub that passes messages on in one order. */
 function createCloud(random: ReturnType<typeof dice>) {
   const versions: Board[] = [{ title: "Board", layers: [{ id: "shared", text: "0" }] }];
+  let heard: object = {};
   const connections = new Map<string, (message: Message) => void>();
   const deliver = (message: Message, isFor: (conn: string) => boolean) => {
     for (const [conn, receive] of connections) if (isFor(conn)) receive(copy(message));
   };
   return {
     versions,
+    read: () => copy({ doc: versions.at(-1) as Board, heard }),
     join(conn: string, receive: (message: Message) => void) {
       receive({ type: "hello", conn, can_edit: true, editors: connections.size });
       deliver({ type: "join", conn }, () => true);
@@ -78,14 +80,16 @@ function createCloud(random: ReturnType<typeof dice>) {
       deliver({ ...message, conn }, (other) => other !== conn && (!message.to || message.to === other));
       if (message.receipt) connections.get(conn)?.({ type: "receipt", receipt: message.receipt });
     },
-    save(by: string, board: Board): void {
+    save(by: string, board: Board, contained: object): void {
       versions.push(copy(board));
+      heard = contained;
       deliver({ type: "saved", version: versions.length }, (conn) => conn !== by);
     },
-    restore(by: string): Board {
+    restore(by: string) {
       versions.push(versions[random.below(versions.length)] as Board);
+      heard = { ...heard, [`restored ${versions.length}`]: 1 };
       deliver({ type: "saved", reload: true }, (conn) => conn !== by);
-      return copy(versions.at(-1) as Board);
+      return this.read();
     },
   };
 }
@@ -114,7 +118,7 @@ class Editor {
     this.live = createLiveDocument({
       format,
       start: this.board,
-      load: () => this.#request(() => copy(cloud.versions.at(-1) as Board)),
+      load: () => this.#request(cloud.read),
       send: (message) => this.#send(message),
       onChange: (board) => {
         this.board = board;
@@ -211,10 +215,11 @@ class Editor {
     const saved = await this.live.startSaving();
     if (!this.live.isCurrent()) return this.saveLater();
     const { board } = this;
+    const contained = this.live.contained();
     const { versions } = this.#cloud;
     const stored = await this.#request(() => {
       if (this.#version !== versions.length) return false;
-      this.#cloud.save(this.#conn, board);
+      this.#cloud.save(this.#conn, board, contained);
       return true;
     }).catch(() => false);
     this.#version = versions.length;
@@ -276,3 +281,30 @@ test("an unsaved change that others have since overwritten doesn't come back wit
   await pass();
   for (const { board } of [ann, ben]) expect(board.layers).toEqual(layers("new"));
 });
+
+test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
+  "all connections break at once, and nothing deleted or overwritten comes back (%i)",
+  async (seed) => {
+    const random = dice(seed * 6151);
+    vi.spyOn(Math, "random").mockImplementation(random.next);
+    const cloud = createCloud(random);
+    const editors = ["ann", "ben", "cem"].map((name) => new Editor(name, cloud, random));
+    await vi.advanceTimersByTimeAsync(5000);
+    for (let step = 0; step < 60; step++) {
+      const editor = editors[random.below(editors.length)] as Editor;
+      const id = `layer${random.below(8)}`;
+      const others = editor.board.layers.filter((layer) => layer.id !== id);
+      const isGone = others.length < editor.board.layers.length && random.below(3) === 0;
+      editor.changeUnsaved(isGone ? others : [...others, { id, text: String(step) }]);
+      if (step === 20 && seed % 2 === 0) editor.saveLater();
+      await vi.advanceTimersByTimeAsync(random.below(150));
+    }
+    await vi.advanceTimersByTimeAsync(5000);
+    const { board } = editors[0] as Editor;
+    // Not all need come back.
+    const back = editors.slice(0, 1 + random.below(3));
+    for (const one of editors) void one.loseConnection(back.includes(one) ? random.below(500) : 1e9);
+    await vi.advanceTimersByTimeAsync(30_000);
+    for (const one of back) expect(one.board).toEqual(board);
+  },
+);

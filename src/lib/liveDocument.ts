@@ -6,6 +6,9 @@
  * applied anew after each one that arrives. So all end up with the same, whatever happens at once. What a
  * broken connection swallowed was never passed on: it is sent again on top of what the others have by then.
  * What they have already isn't: it would bring back what they deleted or wrote anew since.
+ *
+ * Each change has its editor's name and a number, and the stored document says which ones are in it. So whoever comes
+ * back first, after all connections broke at once, can tell whether it is newer than what was last seen here.
  */
 import { createHeardChanges, type HeardChanges } from "./heardChanges.ts";
 
@@ -26,17 +29,23 @@ export interface LiveFormat<Doc, Change extends object> {
   read(message: object): Doc | null;
 }
 
+export interface StoredDocument<Doc> {
+  doc: Doc;
+  /** Which changes are in it, as `contained` wrote them when it was stored. */
+  heard?: unknown;
+}
+
 export interface LiveDocumentOptions<Doc, Change extends object> {
   format: LiveFormat<Doc, Change>;
   /** As it was loaded. */
   start: Doc;
   /** Reads the stored document again. */
-  load(): Promise<Doc>;
+  load(): Promise<StoredDocument<Doc>>;
   /** Answers whether the message left. */
   send(message: { type: string }): boolean;
   /** The document changed from outside. The same change brings along what is derived from it, such as earlier states to go back to. */
   onChange(doc: Doc, change: object): void;
-  /** The user's changes were applied anew to a document that lacked them: it is to be stored again. */
+  /** The stored document lacks changes that are in this one: it is to be stored again. */
   onUnsaved?(): void;
   /** Collects the user's changes for so long. Default: each goes out at once. */
   batchMs?: number;
@@ -54,12 +63,14 @@ export interface LiveDocument<Doc> {
    * To be called before the cloud is asked to replace the document: by an earlier version, by what an agent makes
    * of it. The answer takes the new document, or null when that failed. What the user does meanwhile stays.
    */
-  startReplacing(): (doc: Doc | null) => void;
+  startReplacing(): (stored: StoredDocument<Doc> | null) => void;
   /**
    * To be awaited before the document is stored: whoever hears of the new version must have the changes by then, or
    * would store the document over it without them. The answer is called when storing has worked.
    */
   startSaving(): Promise<() => void>;
+  /** Which changes are in the document as it is now: to be stored with it. */
+  contained(): object;
   /**
    * All that the others did is in the document, as far as it has arrived. While a connection is open and this isn't
    * so yet, storing waits.
@@ -76,9 +87,9 @@ export interface LiveDocument<Doc> {
 /** A change of this user that could still get lost. */
 interface Told<Change> {
   change: Change;
-  /** The connection that it went out by. */
-  conn: string;
-  receipt: number;
+  number: number;
+  /** The connection that it went out by; null when there was none. */
+  conn: string | null;
   /** The others have it. */
   isPassedOn: boolean;
   isStored: boolean;
@@ -91,9 +102,11 @@ interface Message {
   /** "hello": whether this user may edit, and how many others are there who may. */
   can_edit?: unknown;
   editors?: unknown;
-  /** Number that the hub answers when it has passed the message on. */
+  /** Number that the hub answers when it has passed the message on. Of a change, it is the change's number. */
   receipt?: unknown;
-  /** "state": the receipt of the "sync" that it answers. */
+  /** "ops": the editor that the change comes from. */
+  editor?: unknown;
+  /** "state": the receipt of the "sync" that it answers. Without one it is for all, from its place in the order on. */
   asked?: unknown;
   /** "state": which changes are in it. "ops": which ones its sender has stored. */
   heard?: unknown;
@@ -116,6 +129,7 @@ export function createLiveDocument<Doc, Change extends object>(
   let shared = present;
   /** The changes that came to it one by one. */
   let heard = createHeardChanges();
+  const editor = crypto.randomUUID();
   /** Own changes until they are both passed on and stored. */
   let own: Told<Change>[] = [];
   const onTheirWay = () => own.filter(({ isPassedOn }) => !isPassedOn).map(({ change }) => change);
@@ -125,8 +139,12 @@ export function createLiveDocument<Doc, Change extends object>(
   let phase: "offline" | "joining" | "current" = "offline";
   /** The document that is waited for while joining: its number, and what is to be applied to it. */
   let wanted = 0;
+  /** What this editor has told all to go on from, until that has its place in the order. */
+  let announced: { receipt: number; doc: Doc; heard: HeardChanges } | null = null;
   let missed: Message[] | null = null;
   let lastNumber = 0;
+  /** Other messages have numbers, too. */
+  let lastChange = 0;
   let conn = "";
   let canEdit = true;
   let replacing = 0;
@@ -147,12 +165,19 @@ export function createLiveDocument<Doc, Change extends object>(
   function tell(): void {
     clearTimeout(batch);
     batch = undefined;
-    if (phase !== "current" || !canEdit) return;
+    if (phase === "current" && canEdit) note();
+  }
+
+  /** `isKept`: also when it can't be sent now. */
+  function note(isKept = false): void {
     const change = diff(told, present);
     if (!change) return;
-    const receipt = ++lastNumber;
-    if (!send({ ...change, type: "ops", receipt })) return;
-    own.push({ change, conn, receipt, isPassedOn: false, isStored: false });
+    const number = ++lastNumber;
+    const isSent =
+      phase === "current" && canEdit && send({ ...change, type: "ops", editor, receipt: number });
+    if (!isSent && !isKept) return;
+    lastChange = number;
+    own.push({ change, number, conn: isSent ? conn : null, isPassedOn: false, isStored: false });
     told = present;
   }
 
@@ -167,7 +192,7 @@ export function createLiveDocument<Doc, Change extends object>(
 
   /** These are stored: they can't get lost any more. */
   function settle(changes: HeardChanges): void {
-    for (const one of own) one.isStored ||= changes.has(one.conn, one.receipt);
+    for (const one of own) one.isStored ||= changes.has(editor, one.number);
     forgetSettled();
   }
 
@@ -194,36 +219,53 @@ export function createLiveDocument<Doc, Change extends object>(
     patience = setTimeout(giveUp, patienceMs * (1 + Math.random()));
   }
 
-  /** For when nobody else is there, or nobody who knows more. */
+  /** For when nobody else is there, or nobody who answers. */
   async function takeStored(): Promise<void> {
-    const doc = await loadWanted();
-    if (doc === undefined) return;
+    const stored = await loadWanted();
+    if (stored === undefined) return;
     const isOutdated = missed?.some(({ type }) => type === "saved");
-    if (doc && !isOutdated) return take(doc, createHeardChanges());
+    if (stored && !isOutdated) return choose(stored.doc, createHeardChanges(stored.heard));
     missed = missed?.filter(({ type }) => type !== "saved") ?? null;
-    patience = setTimeout(takeStored, doc ? 0 : patienceMs);
+    patience = setTimeout(takeStored, stored ? 0 : patienceMs);
   }
 
   /** Null when it can't be had now, undefined when it isn't wanted any more. */
-  async function loadWanted(): Promise<Doc | null | undefined> {
+  async function loadWanted(): Promise<StoredDocument<Doc> | null | undefined> {
     const number = wanted;
-    const doc = await load().catch(() => null);
-    return phase === "joining" && wanted === number ? doc : undefined;
+    const stored = await load().catch(() => null);
+    return phase === "joining" && wanted === number ? stored : undefined;
   }
 
-  /** Goes on from another document, with all of the user's own changes that it lacks. */
+  /** Goes on from what was found; but where this editor saw all of it and more, everybody goes on from that. */
+  function choose(doc: Doc, included: HeardChanges): void {
+    const sawAll = heard.hasAll(included);
+    const isSame = diff(doc, shared) === null;
+    if (!sawAll || isSame || !canEdit) {
+      take(doc, sawAll && isSame ? heard : included);
+      return;
+    }
+    const receipt = want();
+    missed = null;
+    announced = { receipt, doc: shared, heard };
+    send({ ...format.write(shared), type: "state", heard: heard.write(), receipt } as Message);
+    patience = setTimeout(() => take(doc, included), 2 * patienceMs);
+    options.onUnsaved?.();
+  }
+
+  /** Goes on from another document, with all of the user's own changes that it lacks: they are told anew, as one. */
   function take(doc: Doc, included: HeardChanges): void {
     const untold = diff(told, present);
-    const isIncluded = ({ conn, receipt }: Told<Change>) => included.has(conn, receipt);
-    // These are told anew, together, as a change of its own.
-    const lacking = own.filter((one) => !isIncluded(one));
-    own = own.filter(isIncluded);
-    for (const one of own) one.isPassedOn = true;
+    // What left by this connection still arrives, after all that is in the document.
+    const arrives = (one: Told<Change>) => !one.isPassedOn && one.conn === conn;
+    const isIncluded = ({ number }: Told<Change>) => included.has(editor, number);
+    const onTop = own.filter((one) => arrives(one) || !isIncluded(one));
+    own = own.filter((one) => arrives(one) || isIncluded(one));
+    for (const one of own) one.isPassedOn = !arrives(one);
     forgetSettled();
     shared = doc;
-    heard = included;
-    told = doc;
-    show(apply(doc, [...lacking.map(({ change }) => change), untold]));
+    heard = createHeardChanges(included.write());
+    told = apply(doc, onTheirWay());
+    show(apply(doc, [...onTop.map(({ change }) => change), untold]));
     goOn();
   }
 
@@ -231,19 +273,9 @@ export function createLiveDocument<Doc, Change extends object>(
   async function reload(): Promise<void> {
     want();
     missed = [];
-    const doc = await loadWanted();
-    if (doc === undefined) return;
-    if (doc !== null) {
-      const untold = diff(told, present);
-      // The document may lack what the user did last, also where the others have it: that is told anew.
-      const unsettled = own.map(({ change }) => change);
-      own = own.filter(({ isPassedOn }) => !isPassedOn);
-      shared = doc;
-      heard = createHeardChanges();
-      told = apply(doc, onTheirWay());
-      show(apply(doc, [...unsettled, untold]));
-    }
-    goOn();
+    const stored = await loadWanted();
+    if (stored) take(stored.doc, createHeardChanges(stored.heard));
+    else if (stored === null) goOn();
   }
 
   function goOn(): void {
@@ -262,12 +294,24 @@ export function createLiveDocument<Doc, Change extends object>(
     if (change) onChange(doc, change);
   }
 
+  function markPassedOn(receipt: unknown): Told<Change> | undefined {
+    const change = own.find(({ number, isPassedOn }) => number === receipt && !isPassedOn);
+    if (change) change.isPassedOn = true;
+    return change;
+  }
+
   /** For messages that count by their place in the hub's order. */
   function follow(message: Message): void {
+    if (message.type === "receipt" && announced && message.receipt === announced.receipt) {
+      const { doc, heard } = announced;
+      announced = null;
+      missed = null;
+      take(doc, heard);
+      return;
+    }
     if (phase !== "current") {
       if (message.type === "receipt" && message.receipt === wanted) awaitAnswer();
-      // A document that was replaced doesn't have what others did before.
-      if (message.reload === true) missed = missed?.filter(({ type }) => type !== "ops") ?? null;
+      else if (message.type === "receipt" && !missed) markPassedOn(message.receipt);
       missed?.push(message);
       return;
     }
@@ -284,7 +328,7 @@ export function createLiveDocument<Doc, Change extends object>(
         } as Message);
         break;
       case "ops": {
-        heard.add(message.conn, message.receipt);
+        heard.add(message.editor, message.receipt);
         if (message.heard) {
           settle(createHeardChanges(message.heard));
           break;
@@ -297,10 +341,9 @@ export function createLiveDocument<Doc, Change extends object>(
         break;
       }
       case "receipt": {
-        const passedOn = own.find(({ receipt }) => receipt === message.receipt);
-        if (!passedOn || passedOn.isPassedOn) return;
-        passedOn.isPassedOn = true;
-        heard.add(passedOn.conn, passedOn.receipt);
+        const passedOn = markPassedOn(message.receipt);
+        if (!passedOn) return;
+        heard.add(editor, passedOn.number);
         shared = onTheirWay().length === 0 ? told : format.apply(shared, passedOn.change);
         forgetSettled();
         letStore();
@@ -326,10 +369,17 @@ export function createLiveDocument<Doc, Change extends object>(
       } else if (message.type === "join") {
         hasOthers = true;
       } else if (message.type === "state") {
+        const isForAll = phase !== "offline" && message.asked === undefined;
         // The first answer counts; all others say the same.
         const isWanted = phase === "joining" && missed && message.asked === wanted;
-        const doc = isWanted ? format.read(message) : null;
-        if (doc) take(doc, createHeardChanges(message.heard));
+        const doc = isForAll || isWanted ? format.read(message) : null;
+        if (!doc) return;
+        const included = createHeardChanges(message.heard);
+        if (isWanted) choose(doc, included);
+        else {
+          missed = null;
+          take(doc, included);
+        }
       } else if (phase !== "offline" && ["sync", "ops", "receipt", "saved"].includes(message.type)) {
         follow(message);
       }
@@ -339,17 +389,19 @@ export function createLiveDocument<Doc, Change extends object>(
       phase = "offline";
       letStore();
       missed = null;
+      announced = null;
     },
     startReplacing() {
       const asked = present;
       replacing += 1;
-      return (doc) => {
+      return (stored) => {
         replacing -= 1;
-        if (!doc) return;
+        if (!stored) return;
+        const { doc } = stored;
         const since = diff(asked, present);
         own = [];
         shared = doc;
-        heard = createHeardChanges();
+        heard = createHeardChanges(stored.heard);
         told = doc;
         show(apply(doc, [since]));
         if (phase !== "offline") askOthers();
@@ -367,13 +419,18 @@ export function createLiveDocument<Doc, Change extends object>(
         if (phase === "current") send({ type: "ops", heard: inSaved });
       };
     },
+    contained() {
+      note(true);
+      return createHeardChanges(heard.write(), { [editor]: lastChange }).write();
+    },
     isCurrent: () => phase === "current",
     async catchUp() {
       if (phase !== "current") return false;
       // Nothing to apply: the receipt comes after all that was passed on before.
-      const receipt = ++lastNumber;
-      if (!send({ type: "ops", receipt })) return false;
-      own.push({ change: {} as Change, conn, receipt, isPassedOn: false, isStored: true });
+      const number = ++lastNumber;
+      if (!send({ type: "ops", editor, receipt: number })) return false;
+      lastChange = number;
+      own.push({ change: {} as Change, number, conn, isPassedOn: false, isStored: true });
       await lastPassedOn();
       return phase === "current";
     },

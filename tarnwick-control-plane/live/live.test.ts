@@ -157,7 +157,7 @@ test("two windows that write at once, with a connection that breaks, end up with
     const document = createLiveDocument({
       format,
       start: person.doc,
-      load: async () => ({}),
+      load: async () => ({ doc: {} }),
       send: (message) => channel.send(message),
       onChange: (doc) => {
         person.doc = doc;

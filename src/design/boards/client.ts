@@ -62,6 +62,7 @@ export const saveBoard = (
     nodes: readonly object[];
     /** The others are to load the board: they haven't got all of it over the live channel. */
     is_news: boolean;
+    heard: object;
   },
 ) => boardsRequest<{ version: number }>(pathOf(id), { method: "PUT", body });
 

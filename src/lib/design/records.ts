@@ -63,6 +63,8 @@ export interface Board {
   version: number;
   visibility: Visibility;
   is_template: boolean;
+  /** Which changes of the live editors are in it. */
+  heard?: object;
 }
 
 export type BoardSummary = Pick<Board, "id" | "title" | "width" | "height" | "visibility"> & {
@@ -106,6 +108,8 @@ export interface Flow {
   visibility: Visibility;
   /** Of the one who asks: only they decide who may open it. */
   is_own?: boolean;
+  /** Which changes of the live editors are in it. */
+  heard?: object;
 }
 
 export interface DesignAsset {

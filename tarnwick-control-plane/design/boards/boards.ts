@@ -13,6 +13,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
+import { addHeard, type Heard } from "../heard.ts";
 import { isText, type Showing, showFiles } from "../shownFiles.ts";
 import { forgetBoardVersions, keepBoardVersion } from "./history.ts";
 import type { BoardStart } from "./templates/templates.ts";
@@ -33,14 +34,16 @@ export const boardMigrations: Migrations = {
        is_template INTEGER NOT NULL,
        changed_at TEXT NOT NULL
      );`,
+    "ALTER TABLE design_boards ADD COLUMN heard TEXT NOT NULL DEFAULT '{}';",
   ],
 };
 
 /** What is edited of a board, and what its versions hold. */
 export type BoardContent = Pick<Board, "title" | "background" | "nodes">;
 
-type Row = Omit<Board, "nodes" | "visibility" | "is_template"> & {
+type Row = Omit<Board, "nodes" | "visibility" | "is_template" | "heard"> & {
   nodes: string;
+  heard: string;
   isTemplate: number;
   isForAll: number;
   changedAt: string;
@@ -75,10 +78,11 @@ export function listTemplateBoards(db: Database, account: Account): BoardTemplat
 
 /** Fails as if there were no such board when the account may not open it. */
 export function requireBoard(db: Database, account: Account, id: string): Board {
-  const { isTemplate, isForAll, nodes, changedAt: _, ...board } = requireRow(db, account, id);
+  const { isTemplate, isForAll, nodes, heard, changedAt: _, ...board } = requireRow(db, account, id);
   return {
     ...board,
     nodes: JSON.parse(nodes),
+    heard: JSON.parse(heard),
     visibility: visibilityOf({ isForAll }),
     is_template: isTemplate === 1,
   };
@@ -86,7 +90,7 @@ export function requireBoard(db: Database, account: Account, id: string): Board 
 
 function requireRow(db: Database, account: Account, id: string): Row {
   const row = db.get<Row>(
-    `SELECT b.id, b.title, b.width, b.height, b.background, b.nodes, b.version, b.is_template AS isTemplate,
+    `SELECT b.id, b.title, b.width, b.height, b.background, b.nodes, b.heard, b.version, b.is_template AS isTemplate,
      b.changed_at AS changedAt, ${IS_FOR_ALL} FROM design_boards b WHERE b.id = ?`,
     id,
   );
@@ -122,18 +126,26 @@ export const picturesOn = (layers: readonly { [Member in keyof BoardLayer]?: unk
     isText(file_id) ? { fileId: file_id, parts: [id, ref, instance_of].filter(isText) } : [],
   );
 
-const write = (services: Services, account: Account, id: string, content: BoardContent): number => {
+const write = (
+  services: Services,
+  account: Account,
+  id: string,
+  content: BoardContent,
+  heard?: Heard,
+): number => {
   const { db } = services;
   const { nodes: layers } = content;
   const nodes = JSON.stringify(layers);
   if (nodes.length > MAX_BYTES) throw failure(413, "The board is too large to be saved. Shorten its texts.");
+  const stored = db.get<{ heard: string }>("SELECT heard FROM design_boards WHERE id = ?", id);
   db.run(
     `UPDATE design_boards SET title = ?, background = ?, nodes = ?, layers = ?, version = version + 1,
-     changed_at = ? WHERE id = ?`,
+     heard = ?, changed_at = ? WHERE id = ?`,
     content.title.trim().slice(0, MAX_TITLE) || "Untitled board",
     content.background,
     nodes,
     layers.length,
+    addHeard(stored?.heard ?? "{}", heard),
     new Date().toISOString(),
     id,
   );
@@ -147,7 +159,7 @@ export function createBoard(services: Services, account: Account, start: BoardSt
   return db.transaction(() => {
     addItem(db, { id, owner: account });
     db.run(
-      "INSERT INTO design_boards VALUES (?, '', ?, ?, '', '[]', 0, 0, 0, '')",
+      "INSERT INTO design_boards VALUES (?, '', ?, ?, '', '[]', 0, 0, 0, '', '{}')",
       id,
       start.width,
       start.height,
@@ -164,15 +176,16 @@ export const saveBoard = (
   id: string,
   {
     base_version,
+    heard,
     ...content
-  }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number },
+  }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number; heard?: Heard },
 ): number =>
   services.db.transaction(() => {
     const row = requireRow(services.db, account, id);
     requireVersion(row, base_version);
     const nodes = checkLayers(content.nodes);
     keepBoardVersion(services.db, account, row, nodes);
-    return write(services, account, id, { ...content, nodes });
+    return write(services, account, id, { ...content, nodes }, heard);
   });
 
 /**

@@ -5,6 +5,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
+import { addHeard, type Heard } from "../heard.ts";
 import { filesOfAssets, findAssets } from "../library/assets.ts";
 import { isText, type Showing, showFiles } from "../shownFiles.ts";
 
@@ -19,28 +20,31 @@ export const flowMigrations: Migrations = {
        is_app INTEGER NOT NULL,
        changed_at TEXT NOT NULL
      );`,
+    "ALTER TABLE design_flows ADD COLUMN heard TEXT NOT NULL DEFAULT '{}';",
   ],
 };
 
-export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility">;
+export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility"> & { heard?: Heard };
 
 interface Row extends Pick<Flow, "id" | "name"> {
   graph: string;
+  heard: string;
   isApp: number;
   isOwn: number;
   isForAll: number;
 }
 
-const toFlow = ({ id, name, graph, isApp, isOwn, isForAll }: Row): Flow => ({
+const toFlow = ({ id, name, graph, heard, isApp, isOwn, isForAll }: Row): Flow => ({
   id,
   name,
   graph: JSON.parse(graph),
+  heard: JSON.parse(heard),
   is_app: isApp === 1,
   visibility: isForAll ? "workspace" : "private",
   is_own: isOwn === 1,
 });
 
-const FLOWS = `SELECT f.id, f.name, f.graph, f.is_app AS isApp, i.owner_id = ? AS isOwn,
+const FLOWS = `SELECT f.id, f.name, f.graph, f.heard, f.is_app AS isApp, i.owner_id = ? AS isOwn,
     EXISTS (SELECT 1 FROM item_shares WHERE item_id = f.id AND account_id = 'workspace') AS isForAll
   FROM design_flows f JOIN items i ON i.id = f.id`;
 
@@ -78,7 +82,7 @@ export function createFlow(services: Services, account: Account, content: FlowCo
   const id = newId("flow");
   return db.transaction(() => {
     addItem(db, { id, owner: account });
-    db.run("INSERT INTO design_flows VALUES (?, '', '', 0, '')", id);
+    db.run("INSERT INTO design_flows VALUES (?, '', '{}', 0, '', '{}')", id);
     return write(services, account, id, content);
   });
 }
@@ -98,11 +102,13 @@ export function changeFlow(services: Services, account: Account, id: string, con
 
 function write(services: Services, account: Account, id: string, content: FlowContent): Flow {
   const { db } = services;
-  const { name, graph, is_app, visibility } = content;
+  const { name, graph, is_app, visibility, heard } = content;
+  const stored = db.get<{ heard: string }>("SELECT heard FROM design_flows WHERE id = ?", id);
   db.run(
-    "UPDATE design_flows SET name = ?, graph = ?, is_app = ?, changed_at = ? WHERE id = ?",
+    "UPDATE design_flows SET name = ?, graph = ?, heard = ?, is_app = ?, changed_at = ? WHERE id = ?",
     name,
     JSON.stringify(graph),
+    addHeard(stored?.heard ?? "{}", heard),
     Number(is_app),
     new Date().toISOString(),
     id,

@@ -108,6 +108,38 @@ test("two who edit at random while their connections break end up with the same 
   expect(sorted(stored?.graph as FlowGraph)).toEqual(graphOf(first));
 }, 60_000);
 
+test("what others deleted or wrote anew stays so when all connections break at once, before anybody saved", async () => {
+  const { id, mine } = await shareFlow();
+  const theirs = await join(bob, id);
+  const isOpen = () => [mine, theirs].map((one) => one.get().live.isOpen);
+  for (const text of ["one", "two", "three"]) {
+    for (const type of ["prompt", "output"]) theirs.graph.addNode(type);
+    await vi.waitFor(() => expect(mine.get().flow.graph.nodes).toHaveLength(3));
+    const [first, second, third] = mine.get().flow.graph.nodes.map((node) => node.id) as [
+      string,
+      string,
+      string,
+    ];
+    theirs.graph.setData(first, { text: "old" });
+    theirs.graph.setData(second, { text: "old" });
+    await vi.waitFor(() => expect(mine.get().flow.graph.nodes[1]?.data.text).toBe("old"));
+    mine.graph.setData(first, { text });
+    mine.graph.removeNode(second);
+    mine.graph.removeNode(third);
+    await vi.waitFor(() => expect(graphOf(theirs)).toEqual(graphOf(mine)));
+    const before = graphOf(mine);
+    for (const socket of sockets) socket.terminate();
+    await vi.waitFor(() => expect(isOpen()).toEqual([false, false]));
+    await vi.waitFor(() => expect(isOpen()).toEqual([true, true]), { timeout: 9000 });
+    // Their next changes come after all that their connections brought back.
+    for (const one of [mine, theirs]) {
+      one.rename(`${text} ${one === mine}`);
+      await vi.waitFor(() => expect(mine.get().flow.name).toBe(theirs.get().flow.name), { timeout: 9000 });
+    }
+    expect([graphOf(mine), graphOf(theirs)]).toEqual([before, before]);
+  }
+}, 40_000);
+
 test("what two add without a connection is all kept, also where it is more than a flow may hold", async () => {
   const { id, mine } = await shareFlow();
   const people = [mine, await join(bob, id)] as const;

@@ -97,7 +97,10 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     const editing = createLiveEditing<FlowContent, object>({
       format: flowFormat,
       start: stored,
-      load: async () => contentOf(await readStored(id)),
+      async load() {
+        const stored = await readStored(id);
+        return { doc: contentOf(stored), heard: stored.heard };
+      },
       requestTicket: () => requestFlowTicket(id),
       onChange(content, change) {
         // What others did is no change of this user that would have to be saved over something newer.
@@ -182,7 +185,7 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
       if (session.signal.aborted) return;
       const settle = live && (await live.startSaving());
       if (session.signal.aborted) return;
-      const sent = { ...get().flow, is_app: isApp };
+      const sent = { ...get().flow, is_app: isApp, heard: live?.contained() };
       const reply = await saveFlow(sent);
       settle?.();
       reloadQuietly();

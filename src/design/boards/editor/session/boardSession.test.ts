@@ -95,6 +95,33 @@ test("two who draw at random while connections break and a version is restored e
   );
 }, 60_000);
 
+test("what others deleted or wrote anew stays so when all connections break at once, before it is stored", async () => {
+  const id = await newBoard();
+  await setBoardVisibility(id, "workspace");
+  const [mine, theirs] = [await open(ada, id), await open(bob, id)];
+  for (const one of [mine, theirs])
+    await vi.waitFor(() => expect(one.live.connection()).toBe("current"), { timeout: 9000 });
+  for (let round = 0; round < 3; round++) {
+    const [kept, deleted] = [add(theirs), add(theirs)];
+    theirs.document.commit(moveLayers(theirs.document.layers(), [kept], 1, 1));
+    await vi.waitFor(() => expect(mine.document.layers()).toEqual(theirs.document.layers()), {
+      interval: 10,
+    });
+    const left = mine.document.layers().filter((layer) => layer.id !== deleted);
+    mine.document.commit(moveLayers(left, [kept], 500, 0));
+    const before = mine.document.layers();
+    await vi.waitFor(() => expect(theirs.document.layers()).toEqual(before), { interval: 10 });
+    for (const socket of sockets) socket.terminate();
+    await vi.waitFor(() => expect(mine.live.connection()).toBe("none"));
+    for (const one of [mine, theirs]) {
+      await vi.waitFor(() => expect(one.live.connection()).toBe("current"), { timeout: 9000 });
+      await vi.waitFor(() => expect(one.saving.get().save).toBe("saved"), { timeout: 9000 });
+    }
+    const stored = (await getBoard(id)).nodes;
+    expect([mine.document.layers(), theirs.document.layers(), stored]).toEqual([before, before, before]);
+  }
+}, 40_000);
+
 test("an alarm ends by itself once the live connection is there", async () => {
   const id = await newBoard();
   const [first, second] = [await open(ada, id), await open(ada, id)];

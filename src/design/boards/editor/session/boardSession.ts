@@ -8,7 +8,7 @@ import { createLiveEditing } from "../../../liveEditing.ts";
 import { getBoard, requestBoardTicket, saveBoard } from "../../client.ts";
 import { createAutosave } from "./autosave.ts";
 import { createBoardDocument } from "./boardDocument.ts";
-import { type BoardContent, boardFormat, contentOf } from "./boardFormat.ts";
+import { boardFormat, contentOf } from "./boardFormat.ts";
 import { createBoardComments } from "./comments.ts";
 import { listenToKeys } from "./keyboard.ts";
 import { createPictures } from "./pictures.ts";
@@ -44,11 +44,11 @@ export function openBoardSession(board: Board) {
   const pictures = createPictures(getFileDownloadUrl);
   const comments = createBoardComments(document);
 
-  const load = async (): Promise<BoardContent> => {
+  const load = async () => {
     const stored = await getBoard(id);
     record.set(stored);
     saving.raise(stored.version);
-    return contentOf(stored);
+    return { doc: contentOf(stored), heard: stored.heard };
   };
   const live = createLiveEditing({
     requestTicket: () => requestBoardTicket(id),
@@ -65,7 +65,14 @@ export function openBoardSession(board: Board) {
     start,
     read: document.content,
     write: ({ nodes, title, background }, base_version, is_news) =>
-      saveBoard(id, { base_version, nodes, title: title.trim() || record.get().title, background, is_news }),
+      saveBoard(id, {
+        base_version,
+        nodes,
+        title: title.trim() || record.get().title,
+        background,
+        is_news,
+        heard: live.contained(),
+      }),
     async merge(stored) {
       const newest = await getBoard(id);
       const own = boardFormat.diff(stored, document.content());
@@ -130,7 +137,7 @@ export function openBoardSession(board: Board) {
     record.set(answer);
     saving.adopt(stored, answer.version);
     pointer.drop();
-    finish(stored);
+    finish({ doc: stored, heard: answer.heard });
     document.restart();
     if (boardFormat.diff(stored, document.content())) saving.touch();
     requestAnimationFrame(fit);

@@ -5,7 +5,7 @@ import path from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -59,11 +59,11 @@ it("runs by hand, and once at its time however many windows are open", PATIENCE,
 
   await app.page.bringToFront();
   await press("+ New Automation");
-  await app.page.locator('aria/Automation name[role="textbox"]').fill("Watch");
-  await app.page.locator('aria/What should the agent do?[role="textbox"]').fill("Say hello.");
+  await fillIn(app.page, 'aria/Automation name[role="textbox"]', "Watch");
+  await fillIn(app.page, 'aria/What should the agent do?[role="textbox"]', "Say hello.");
   await press("Trigger: Manual");
   await app.page.locator('aria/Schedule (local-only)[role="option"]').click();
-  await app.page.locator('aria/Schedule[role="textbox"]').fill("every minute");
+  await fillIn(app.page, 'aria/Schedule[role="textbox"]', "every minute");
   await press("Create");
   await expect.poll(async () => (await runs()).Watch, { timeout: 80_000 }).toBe("ok running");
   // Longer than the other window takes to look.

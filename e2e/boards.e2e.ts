@@ -1,6 +1,7 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
+import { fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 beforeAll(async () => {
@@ -67,7 +68,7 @@ test("a board from a template is drawn on, taken back, kept, and then edited by 
   await expect.poll(() => textsOnBoard(ada)).toEqual(["Spring sale"]);
 
   // Nothing is lost by whoever leaves at once.
-  await ada.locator('aria/Board name[role="textbox"]').fill("Sale");
+  await fillIn(ada, 'aria/Board name[role="textbox"]', "Sale");
   await button(ada, "All boards").click();
   await ada.locator(".board-open ::-p-text(Sale)").click();
   await expect.poll(() => textsOnBoard(ada)).toEqual(["Spring sale"]);

@@ -5,7 +5,7 @@ import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { findBrowser } from "../system/findBrowser.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
@@ -22,7 +22,7 @@ const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).
 it("plans a meeting every week, moves one and saves it as a file", async () => {
   const { page, home } = app;
   await press("New meeting");
-  await page.locator('aria/Meeting title[role="textbox"]').fill("Plan");
+  await fillIn(page, 'aria/Meeting title[role="textbox"]', "Plan");
   await page.type('[aria-label="Time"]', "0900AM");
   await press("Repeat: Doesn't repeat");
   await page.locator(".popup ::-p-text(Every week)").click();
@@ -58,8 +58,8 @@ it("offers free time under a link, in the visitor's time zone", async () => {
     await visitor.goto(address ?? "");
     await visitor.waitForSelector("::-p-text(Times are in Asia/Tokyo.)");
     await visitor.locator(".slots a").click();
-    await visitor.locator("[name=name]").fill("Grace");
-    await visitor.locator("[name=email]").fill("grace@example.com");
+    await fillIn(visitor, "[name=name]", "Grace");
+    await fillIn(visitor, "[name=email]", "grace@example.com");
     await visitor.locator("button").click();
     await visitor.waitForSelector("::-p-text(You're booked)");
   } finally {

@@ -8,7 +8,7 @@ import { json } from "node:stream/consumers";
 import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { signIn } from "./userSteps.ts";
+import { fillIn, signIn } from "./userSteps.ts";
 
 /** A model on this computer that quotes the first source it is given. */
 function startLocalModel(): Promise<Server> {
@@ -66,7 +66,7 @@ async function openChat(): Promise<void> {
 }
 
 const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 /** What each pane shows, message after message. */
 const panes = () =>
   app.page.$$eval(".chat-pane", (all) =>

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { canClose } from "../tarnwick-control-plane/sandbox/walls.ts";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { runCommand, signIn } from "./userSteps.ts";
+import { fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -18,7 +18,7 @@ afterAll(async () => {
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const shows = (text: string | RegExp) =>
   expect
     .poll(() => app.page.$eval(".settings-content", (page) => page.textContent), { timeout: 60_000 })
@@ -41,7 +41,7 @@ it("is made, given a credential, set up by an agent and prepared", async () => {
 
   await press("Edit Web app");
   await fill("Name of the credential", "npm_token");
-  await app.page.locator('input[placeholder="value"]').fill("npm_0123456789012345");
+  await fillIn(app.page, 'input[placeholder="value"]', "npm_0123456789012345");
   await press("Add");
   await shows("NPM_TOKEN ••••2345");
 

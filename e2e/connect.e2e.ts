@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const NODE = path.join(ROOT, "node_modules/.bin/node");
@@ -40,7 +40,7 @@ it("adds a server and switches it off and on", async () => {
   await page.locator(".aw-nav ::-p-text(Connect)").click();
   await page.locator(".suite-tabs ::-p-text(MCP)").click();
   await press("Add…");
-  await page.locator('aria/Server name[role="textbox"]').fill("tables");
+  await fillIn(page, 'aria/Server name[role="textbox"]', "tables");
   const def = { command: NODE, args: [SERVER], env: { GREETING: "Hello" } };
   await page.locator(".mcp-add textarea").click();
   await page.keyboard.down("Control");
@@ -72,7 +72,7 @@ it("lets an agent use its tools, and the user answer its form", async () => {
   await page.keyboard.press("Enter");
   await press("Yes, trust folder");
   await press("Allow");
-  await page.locator(".thread input[type=number]").fill("4");
+  await fillIn(page, ".thread input[type=number]", "4");
   await page.locator(".request-actions [type=submit]").click();
   await shows(".thread", /accept 4/);
 });
@@ -105,7 +105,7 @@ it("opens the marketplace for a command, and installs a skill from it", async ()
   await page.keyboard.press("Enter");
   await press("Browse marketplace →");
   await shows(".market-filter", "Filtered to skill plugins.");
-  await page.locator("aria/Search the marketplace").fill("Safe Refactor");
+  await fillIn(page, "aria/Search the marketplace", "Safe Refactor");
   await press("Get Safe Refactor");
   await page.waitForSelector('aria/Remove Safe Refactor[role="button"]');
   expect(existsSync(path.join(project, ".tarnwick/skills/skill-refactor/SKILL.md"))).toBe(true);

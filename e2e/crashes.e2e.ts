@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
 
 let home: string;
 let project: string;
@@ -106,7 +106,7 @@ it("the page", async () => {
 
 it("the browser", async () => {
   await begin("browser");
-  await app.page.locator(".thread textarea").fill("not sent yet");
+  await fillIn(app.page, ".thread textarea", "not sent yet");
   const stored = () => app.page.evaluate(() => localStorage.getItem("tarnwick.drafts"));
   await expect.poll(stored).toContain("not sent yet");
   killChild("--remote-debugging-pipe");

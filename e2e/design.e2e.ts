@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startImageServer } from "../tarnwick-control-plane/testing/imageServer.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { signIn } from "./userSteps.ts";
+import { fillIn, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let server: Awaited<ReturnType<typeof startImageServer>>;
@@ -17,7 +17,7 @@ afterAll(async () => {
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
 const openTab = (name: string) => app.page.locator(`aria/${name}[role="tab"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const resultCount = (count: number) =>
   app.page.waitForFunction(
     (wanted) => {

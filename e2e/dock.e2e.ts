@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
 const at = new Date().toISOString();
@@ -144,7 +144,7 @@ it("shows a page of a development server with its console, and hands picked elem
   const { page } = app;
   const url = `http://localhost:${(site.address() as AddressInfo).port}/`;
   await runCommand(page, "open browser tab");
-  await page.locator('aria/Address[role="textbox"]').fill(url);
+  await fillIn(page, 'aria/Address[role="textbox"]', url);
   await page.keyboard.press("Enter");
   await page.locator('aria/DevTools[role="button"]').click();
   await expect.poll(() => textOf(".devtools-list"), { timeout: 20_000 }).toContain("out of bulbs");
@@ -161,7 +161,7 @@ it("shows a page of a development server with its console, and hands picked elem
   await page.locator('aria/Pick elements[role="button"]').click();
   await page.waitForSelector(".browser-design-row");
   await frame?.locator("h1").click();
-  await page.locator('aria/What should change[role="textbox"]').fill("Make it larger");
+  await fillIn(page, 'aria/What should change[role="textbox"]', "Make it larger");
   await page.locator('aria/Send to agent[role="button"]').click();
   await expect
     .poll(() => page.$$eval("textarea", (fields) => fields.map(({ value }) => value).join("\n")))
@@ -170,7 +170,7 @@ it("shows a page of a development server with its console, and hands picked elem
 
 it("lets an application under development work in the pane: sign-in, a second server, a new window", async () => {
   const { page, browser } = app;
-  await page.locator('aria/Address[role="textbox"]').fill(`http://localhost:${portOf(shop)}/sign-in`);
+  await fillIn(page, 'aria/Address[role="textbox"]', `http://localhost:${portOf(shop)}/sign-in`);
   await page.keyboard.press("Enter");
   const frame = await (await page.$(".browser-frame"))?.contentFrame();
   const shown = () => frame?.evaluate(() => document.body.textContent).catch(() => "");

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { readText } from "../tarnwick-control-plane/documents/sharedText.ts";
 import type { Tarnwick } from "./harness.ts";
 import { BOB, startTwoPeople, type TwoPeople } from "./twoPeople.ts";
-import { answerPrompt } from "./userSteps.ts";
+import { answerPrompt, fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -41,7 +41,7 @@ const stored = (title: string) => {
 async function newDocument(who: Tarnwick, title: string): Promise<void> {
   await press(who, "Doc");
   await who.page.waitForSelector(".cm-content");
-  await who.page.locator('aria/Title[role="textbox"]').fill(title);
+  await fillIn(who.page, 'aria/Title[role="textbox"]', title);
   await who.page.keyboard.press("Enter");
   await who.page.focus(".cm-content");
 }
@@ -67,7 +67,7 @@ it("keeps every character that two people write at once, with lost connections a
   await newDocument(ada, "Together");
   await ada.page.keyboard.type("Ada: \nBob: ");
   await press(ada, "Share");
-  await ada.page.locator("aria/E-mail address").fill(BOB.email);
+  await fillIn(ada.page, "aria/E-mail address", BOB.email);
   await press(ada, "Role: Can view");
   await ada.page.locator(".dd-item ::-p-text(Can edit)").click();
   await ada.page.locator('.drive-box form button[type="submit"]').click();

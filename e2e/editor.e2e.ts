@@ -6,7 +6,7 @@ import path from "node:path";
 import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
 
 const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
 const env = { TARNWICK_MODELS_URL: "practice" };
@@ -144,7 +144,7 @@ it("takes the keys back to the model's edit when asked, and leaves them with who
   );
   await press("Cancel Esc");
   expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
-  await page.locator(".composer textarea").fill("");
+  await fillIn(page, ".composer textarea", "");
   await page.locator(".epane .view-line").click();
 });
 

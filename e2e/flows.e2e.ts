@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
+import { fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -19,7 +20,7 @@ afterAll(() => people?.stop());
 
 const press = ({ page }: Tarnwick, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 const fill = ({ page }: Tarnwick, name: string, text: string) =>
-  page.locator(`aria/${name}[role="textbox"]`).fill(text);
+  fillIn(page, `aria/${name}[role="textbox"]`, text);
 const share = ({ page }: Tarnwick) => page.locator("::-p-text(Share with workspace)").click();
 const notice = ({ page }: Tarnwick, text: string) =>
   page.waitForSelector(`.flows > [role="status"]::-p-text(${text})`);
@@ -69,7 +70,7 @@ it("is run by a teammate as an app, and edited by both", async () => {
   await bob.page.locator('aria/Flows[role="tab"]').click();
   await bob.page.locator(".flows .dd-trigger:not(:disabled)").click();
   await bob.page.locator(".dd-item ::-p-text(Postcards \\(app\\))").click();
-  await bob.page.locator(".flow-form textarea").fill("a harbor");
+  await fillIn(bob.page, ".flow-form textarea", "a harbor");
   await press(bob, "Run flow");
   await hasPicture(bob, ".flow-results");
 

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type FakeGitHub, startFakeGitHub } from "../src/services/testing/fakeGitHub.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { runCommand, signIn } from "./userSteps.ts";
+import { fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let github: FakeGitHub;
@@ -21,7 +21,7 @@ afterAll(async () => {
 });
 
 const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 
 async function pressWithControl(key: "End" | "s") {
   await app.page.keyboard.down("Control");
@@ -33,7 +33,7 @@ it("commits the user's line and keeps the one that a colleague has pushed meanwh
   const { page } = app;
   await runCommand(page, "clone from github");
   await fill("Host", github.host);
-  await page.locator('[role="dialog"] input[type="password"]').fill("good");
+  await fillIn(page, '[role="dialog"] input[type="password"]', "good");
   await press("Sign in");
   await page.waitForSelector("::-p-text(Connected to GitHub as ada)");
   await page.keyboard.press("Escape");

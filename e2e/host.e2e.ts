@@ -9,6 +9,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
 import type { TarnwickBridge } from "../src/lib/bridge.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
+import { fillIn } from "./userSteps.ts";
 
 declare const tarnwick: TarnwickBridge;
 
@@ -305,12 +306,11 @@ test("a folder is chosen by keyboard, a file is replaced only when said twice", 
   expect(await readFile((await file) as string, "utf8")).toBe("{}");
 
   const typed = page.evaluate(() => tarnwick.dialog.pickFolder());
-  const address = page.locator(named("Folder", "textbox"));
-  await address.fill("nowhere");
+  await fillIn(page, named("Folder", "textbox"), "nowhere");
   await page.click(named("Open", "button"));
   const drawn = async () => JSON.stringify(await page.accessibility.snapshot({ interestingOnly: false }));
   await expect.poll(drawn).toContain("There is no such folder.");
-  await address.fill("~/Project Übung");
+  await fillIn(page, named("Folder", "textbox"), "~/Project Übung");
   await page.click(named("Open", "button"));
   expect(await typed).toBe(path.join(app.home, "Project Übung"));
 

@@ -5,7 +5,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { createGitClient, type GitClient } from "../tarnwick-control-plane/testing/gitClient.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let client: GitClient;
@@ -32,7 +32,7 @@ afterAll(async () => {
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const choose = (selector: string, text: string) => app.page.locator(`${selector} ::-p-text(${text})`).click();
 const shows = (text: string | RegExp, timeout = 30_000) =>
   expect.poll(() => app.page.$eval(".core", (page) => page.textContent), { timeout }).toMatch(text);
@@ -160,7 +160,7 @@ it("is cloned, pushed to and pulled from by the application's own buttons", {
     await runCommand(app.page, "clone from github");
     await press("Or paste a clone URL");
     const command = commands[way === "ssh" ? 1 : 0] ?? "";
-    await app.page.locator(".modal input").fill(command.replace("git clone ", ""));
+    await fillIn(app.page, ".modal input", command.replace("git clone ", ""));
     await press("Clone");
     await chooseFolder(app.page, folder);
     await expect

@@ -14,7 +14,7 @@ import {
 } from "../system/testing/mailServers.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type Keychain, startKeychain } from "./keychain.ts";
-import { runCommand, signIn } from "./userSteps.ts";
+import { fillIn, runCommand, signIn } from "./userSteps.ts";
 
 const NEWSLETTER = `
   <style>body { background: #fffbe6 }</style>
@@ -64,7 +64,7 @@ afterAll(async () => {
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const fill = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const fill = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const textOf = (selector: string) =>
   app.page.$eval(selector, (element) => element.textContent).catch(() => "");
 const shows = (selector: string, text: string | RegExp) =>
@@ -78,7 +78,7 @@ it("connects a mailbox once the password is right", async () => {
   await page.keyboard.press("Escape");
   await page.locator(".aw-nav ::-p-text(Mail)").click();
   await fill("Email address", "tester@example.com");
-  await page.locator(".mail-connect input[type=password]").fill("wrong");
+  await fillIn(page, ".mail-connect input[type=password]", "wrong");
   await page.locator(".mail-check ::-p-text(Enter server details myself)").click();
   await fill("Username", "tester");
   for (const [server, port] of [
@@ -91,7 +91,7 @@ it("connects a mailbox once the password is right", async () => {
   for (const tls of await page.$$(".mail-server input[type=checkbox]")) await tls.click();
   await press("Connect");
   await shows(".mail-connect [role=alert]", /^Couldn't sign in to localhost: /);
-  await page.locator(".mail-connect input[type=password]").fill(PASSWORD);
+  await fillIn(page, ".mail-connect input[type=password]", PASSWORD);
   await press("Connect");
   await shows(".mail-list", /News.*Lunch\?.*Report 500/);
 });

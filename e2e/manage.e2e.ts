@@ -4,7 +4,7 @@ import path from "node:path";
 import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
@@ -22,7 +22,7 @@ async function answer(button: string, ...texts: string[]): Promise<void> {
   await asked;
 }
 const add = async (field: string, text: string) => {
-  await app.page.locator(`aria/${field}[role="textbox"]`).fill(text);
+  await fillIn(app.page, `aria/${field}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
   await app.page.waitForSelector(`.board-card ::-p-text(${text})`);
 };
@@ -47,7 +47,7 @@ it("builds a dashboard, also with two quick presses, and takes a change back", a
   await press("Restore v1");
   await page.waitForSelector("::-p-text(No widgets yet. Choose Edit to add one.)");
 
-  await page.locator('aria/Describe a dashboard[role="textbox"]').fill("AI answers by model");
+  await fillIn(page, 'aria/Describe a dashboard[role="textbox"]', "AI answers by model");
   await press("Build");
   await press("Create dashboard");
   await page.waitForSelector('.side-entry[aria-current="page"] ::-p-text(AI answers by model)');
@@ -68,7 +68,7 @@ it("runs a sprint", async () => {
   await page.waitForSelector("::-p-text(0/1 done)");
   await choose("Status: To do", "Done");
   await page.waitForSelector('[aria-label="Done"] ::-p-text(Order a screen)');
-  await page.locator('aria/Add a comment[role="textbox"]').fill("It has arrived.");
+  await fillIn(page, 'aria/Add a comment[role="textbox"]', "It has arrived.");
   await press("Send");
   await page.waitForSelector(".suite-entry ::-p-text(It has arrived.)");
   await press("Close");
@@ -81,7 +81,7 @@ it("follows a deal until it is lost", async () => {
   await page.locator(".side-entry ::-p-text(Sales)").click();
   await add("New deal", "Website for the zoo");
   await page.locator(".board-card").click();
-  await page.locator('aria/Amount[role="spinbutton"]').fill("1200");
+  await fillIn(page, 'aria/Amount[role="spinbutton"]', "1200");
   await page.keyboard.press("Enter");
   await page.waitForSelector("::-p-text(Open $1,200 · weighted $120)");
   await press("Stage: Lead");
@@ -101,8 +101,8 @@ it("spends money once it is approved", async () => {
   await page.waitForSelector("th ::-p-text(Travel)");
 
   await press("My requests");
-  await page.locator('aria/What for[role="textbox"]').fill("Train to Ghent");
-  await page.locator('aria/Amount[role="spinbutton"]').fill("120.50");
+  await fillIn(page, 'aria/What for[role="textbox"]', "Train to Ghent");
+  await fillIn(page, 'aria/Amount[role="spinbutton"]', "120.50");
   await choose("Budget: No budget", "Travel");
   await page.locator('aria/Amount[role="spinbutton"]').click();
   await page.keyboard.press("Enter");
@@ -133,7 +133,7 @@ it("works off a process that repeats", async () => {
 
 it("fills a type from a file, finds its records and changes one with an approval", async () => {
   const { page, home } = app;
-  const type = (field: string, text: string) => page.locator(`aria/${field}[role="textbox"]`).fill(text);
+  const type = (field: string, text: string) => fillIn(page, `aria/${field}[role="textbox"]`, text);
   await page.locator(".side-entry ::-p-text(Data)").click();
   await press("Setup");
   await type("Name of the new type", "Customer");
@@ -183,7 +183,7 @@ it("asks for time off, and welcomes somebody new", async () => {
   await page.waitForSelector(".suite-row small ::-p-text(approved)");
 
   await press("On/offboarding");
-  await page.locator('aria/Name[role="textbox"]').fill("Grace");
+  await fillIn(page, 'aria/Name[role="textbox"]', "Grace");
   await press("Start");
   await page.waitForSelector("::-p-text(Onboarding: Grace)");
   await page.waitForSelector("::-p-text(IT issue filed)");
@@ -193,7 +193,7 @@ it("shows what a system reports, and sees an incident through", async () => {
   const { page, controlPlaneUrl } = app;
   await page.locator(".side-entry ::-p-text(Observability)").click();
   await press("Setup");
-  await page.locator('aria/Key name, e.g. production collector[role="textbox"]').fill("Collector");
+  await fillIn(page, 'aria/Key name, e.g. production collector[role="textbox"]', "Collector");
   await press("Create key");
   const snippet = await page.waitForSelector(".obs-snippet");
   const text = (await snippet?.evaluate((element) => element.textContent)) ?? "";
@@ -244,16 +244,16 @@ it("shows what a system reports, and sees an incident through", async () => {
   await page.waitForSelector(".obs-list ::-p-text(shop)");
 
   await press("Alerts");
-  await page.locator('aria/Name[role="textbox"]').fill("Checkout errors");
+  await fillIn(page, 'aria/Name[role="textbox"]', "Checkout errors");
   await press("Create alert");
   await press("Test");
   await page.waitForSelector("::-p-text(1 → would fire)");
 
   await press("Incidents");
-  await page.locator('aria/Declare an incident — what\'s wrong?[role="textbox"]').fill("Cards are refused");
+  await fillIn(page, 'aria/Declare an incident — what\'s wrong?[role="textbox"]', "Cards are refused");
   await press("Declare");
   await press("Acknowledge");
-  await page.locator('aria/Add a note to the timeline[role="textbox"]').fill("The bank is down.");
+  await fillIn(page, 'aria/Add a note to the timeline[role="textbox"]', "The bank is down.");
   await press("Add");
   await page.waitForSelector("::-p-text(Ada Lovelace: The bank is down.)");
   await press("Resolve");

@@ -8,7 +8,7 @@ import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { type SshHost, startSshHost } from "./sshHost.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let host: SshHost;
@@ -53,9 +53,9 @@ async function say(text: string): Promise<void> {
 async function openOnHost(folder?: string): Promise<void> {
   const { page } = app;
   await runCommand(page, "connect via ssh");
-  await page.locator('aria/Host[role="textbox"]').fill(host.address);
+  await fillIn(page, 'aria/Host[role="textbox"]', host.address);
   await press("Open Remote Workspace…");
-  if (folder) await page.locator('aria/Remote folder[role="textbox"]').setTimeout(30_000).fill(folder);
+  if (folder) await fillIn(page, 'aria/Remote folder[role="textbox"]', folder);
   else await page.locator(".ssh-places ::-p-text(code/shop)").setTimeout(30_000).click();
   await press("Open Remote Workspace");
   await page.waitForSelector(".ssh", { hidden: true, timeout: INSTALL_MS });

@@ -1,7 +1,7 @@
 /** A newcomer without a model hires a team member, hands off a task and lets a workflow start it. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { signIn } from "./userSteps.ts";
+import { fillIn, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => app?.stop());
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
-const write = (name: string, text: string) => app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
+const write = (name: string, text: string) => fillIn(app.page, `aria/${name}[role="textbox"]`, text);
 const shows = (selector: string, text: RegExp) =>
   expect
     .poll(

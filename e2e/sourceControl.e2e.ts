@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
 
 /** With the line ends of Windows, which must outlast everything. */
 const lines = (changes: Record<number, string> = {}) =>
@@ -47,7 +47,7 @@ const press = (name: string, role = "button") => app.page.locator(`aria/${name}[
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 
 async function commit(message: string): Promise<void> {
-  await app.page.locator('aria/Commit message[role="textbox"]').fill(message);
+  await fillIn(app.page, 'aria/Commit message[role="textbox"]', message);
   await press("More commit actions");
   await press("Commit Commit locally only", "menuitem");
   await expect.poll(() => git("log", "-1", "--format=%s")).toBe(message);

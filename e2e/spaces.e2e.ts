@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Tarnwick } from "./harness.ts";
 import { startTwoPeople, type TwoPeople } from "./twoPeople.ts";
+import { fillIn } from "./userSteps.ts";
 
 let people: TwoPeople;
 let ada: Tarnwick;
@@ -18,9 +19,7 @@ const openChannel = async ({ page }: Tarnwick, name: string) => {
   await page.waitForSelector(`aria/Message #${name}[role="textbox"]`);
 };
 const write = async ({ page }: Tarnwick, field: string, text: string) => {
-  const box = page.locator(`aria/${field}[role="textbox"]`);
-  await box.fill(text);
-  await page.focus(`[aria-label="${field}"]`);
+  await fillIn(page, `aria/${field}[role="textbox"]`, text);
   await page.keyboard.press("Enter");
 };
 const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
@@ -32,7 +31,7 @@ const shows = ({ page }: Tarnwick, selector: string, text: string | RegExp) =>
 
 it("shows a message, a reply and a reaction in the other window", async () => {
   await press(ada, "New channel");
-  await ada.page.locator('aria/Name[role="textbox"]').fill("general");
+  await fillIn(ada.page, 'aria/Name[role="textbox"]', "general");
   await press(ada, "Create");
   await ada.page.waitForSelector('aria/Message #general[role="textbox"]');
   await write(ada, "Message #general", "The branch is cut.");
@@ -78,7 +77,7 @@ it("keeps what is being written where it was begun", async () => {
   await press(ada, "New direct message");
   const { page } = ada;
   await page.locator(".spaces-people ::-p-text(Bob Miller)").click();
-  await page.locator('aria/Message Bob Miller[role="textbox"]').fill("Between us: ");
+  await fillIn(page, 'aria/Message Bob Miller[role="textbox"]', "Between us: ");
   await openChannel(ada, "general");
   const textOf = (name: string) =>
     page.$eval(`[aria-label="${name}"]`, (box) => (box as HTMLTextAreaElement).value);

@@ -7,6 +7,19 @@ export const ADA = { name: "Ada Lovelace", email: "ada@example.org", password: "
 
 const press = (page: Page, name: string) => page.locator(`aria/${name}[role="button"]`).click();
 
+/**
+ * Types over what a field holds. Puppeteer's own `fill` empties the field unseen by the page, and a page that
+ * draws itself again at that moment puts the old text back before the new one.
+ */
+export async function fillIn(page: Page, selector: string, text: string): Promise<void> {
+  await page.locator(selector).click();
+  await page.keyboard.down("Control");
+  await page.keyboard.press("a");
+  await page.keyboard.up("Control");
+  if (text) await page.keyboard.type(text);
+  else await page.keyboard.press("Delete");
+}
+
 /** Signs in with the browser; on a new control plane that creates the first account. Answers its cookie. */
 export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): Promise<string> {
   await press(page, "Continue with GitHub");
@@ -26,15 +39,13 @@ export async function signIn({ page, controlPlaneUrl }: Tarnwick, user = ADA): P
 
 /** Chooses a folder in the shell's own dialog, which must be open or about to open. */
 export async function chooseFolder(page: Page, folder: string): Promise<void> {
-  const address = page.locator('aria/Folder[role="textbox"]');
-  await address.fill(folder);
+  await fillIn(page, 'aria/Folder[role="textbox"]', folder);
   await press(page, "Open");
 }
 
 /** Fills in the form with which the window asks for names and other short texts. */
 export async function answerPrompt({ page }: Pick<Tarnwick, "page">, ...texts: string[]): Promise<void> {
-  for (const [index, text] of texts.entries())
-    await page.locator(`.asked-texts [name="${index}"]`).fill(text);
+  for (const [index, text] of texts.entries()) await fillIn(page, `.asked-texts [name="${index}"]`, text);
   await page.locator('.modal [type="submit"]').click();
   await page.waitForSelector(".asked-texts", { hidden: true });
 }

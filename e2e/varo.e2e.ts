@@ -1,7 +1,7 @@
 /** VARO without a model: it quotes what the workspace has written down, and acts only when it is told to. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { signIn } from "./userSteps.ts";
+import { fillIn, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 beforeAll(async () => {
@@ -13,8 +13,7 @@ afterAll(() => app?.stop());
 const open = (name: string) => app.page.locator(`.aw-nav ::-p-text(${name})`).click();
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
 const write = async (name: string, text: string) => {
-  await app.page.locator(`aria/${name}[role="textbox"]`).fill(text);
-  await app.page.focus(`[aria-label="${name}"]`);
+  await fillIn(app.page, `aria/${name}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
 };
 const shows = (selector: string, text: RegExp) =>
@@ -27,7 +26,7 @@ const shows = (selector: string, text: RegExp) =>
 it("answers with the source that says it, and posts the answer after a word", async () => {
   await open("Spaces");
   await press("New channel");
-  await app.page.locator('aria/Name[role="textbox"]').fill("general");
+  await fillIn(app.page, 'aria/Name[role="textbox"]', "general");
   await press("Create");
   await write("Message #general", "The kitchen closes at eight.");
   await shows(".spaces-body", /closes at eight/);

@@ -10,7 +10,7 @@ import { makeSettings } from "../tarnwick-control-plane/settings.ts";
 import { commitFiles } from "../tarnwick-control-plane/testing/commitFiles.ts";
 import { uploadToDrive } from "../tarnwick-control-plane/testing/drive.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { signIn } from "./userSteps.ts";
+import { fillIn, signIn } from "./userSteps.ts";
 
 let cloud: ControlPlane;
 let app: Tarnwick;
@@ -221,7 +221,7 @@ it("leads from a notice to the thing that it tells of", { timeout: 180_000 }, as
 
 /** Writes into a field and sends it. */
 async function write(field: string, text: string): Promise<void> {
-  await app.page.locator(`aria/${field}[role="textbox"]`).fill(text);
+  await fillIn(app.page, `aria/${field}[role="textbox"]`, text);
   await app.page.keyboard.press("Enter");
 }
 const openModule = (name: string) => app.page.locator(`.aw-nav ::-p-text(${name})`).click();

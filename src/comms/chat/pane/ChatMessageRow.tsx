@@ -2,6 +2,7 @@ import { memo, useState } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { CopyIconButton } from "../../../app/controls/CopyButton.tsx";
 import { MarkdownView } from "../../../conversation/answer/AnswerMarkdown.tsx";
+import { OutsideText } from "../../../conversation/answer/OutsideText.tsx";
 import { chatModelLabel } from "../../../services/localModels/index.ts";
 import { ChatSourcesList } from "../library/ChatSourcesList.tsx";
 import type { ChatNode } from "../records/chatRecord.ts";
@@ -56,11 +57,12 @@ export const ChatMessageRow = memo(function ChatMessageRow(props: Props) {
 });
 
 const MessageBody = memo(function MessageBody({ node, isRunning }: Pick<Props, "node" | "isRunning">) {
-  const { role, content, error, sources = [] } = node;
+  const { role, content, error, imported, sources = [] } = node;
+  const Text = imported ? OutsideText : MarkdownView;
   if (role === "user") return <p className="chat-message-text">{content}</p>;
   return (
     <>
-      {content && <MarkdownView text={content} streaming={isRunning} />}
+      {content && <Text text={content} streaming={isRunning} />}
       {error && (
         <p role="alert" className="chat-message-error">
           {failureText(error)}

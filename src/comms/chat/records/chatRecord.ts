@@ -28,6 +28,8 @@ export interface ChatNode {
   /** Why the answer failed. */
   error?: string;
   sources?: KnowledgeHit[];
+  /** Came in a file, which anybody may have written. */
+  imported?: boolean;
 }
 
 /** A column of a chat with a model of its own. */

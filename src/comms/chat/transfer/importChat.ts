@@ -57,7 +57,9 @@ function fromList(list: unknown[], defaultModel: string): ChatRecord {
   let pane = chat.panes[0] ?? newPane(defaultModel);
   for (const message of list.slice(0, MAX_LISTED).filter(isFields)) {
     const role = roleOf(message);
-    if (role) [pane] = appendChatNode(pane, { role, content: textOf(message.content, MAX_CONTENT) });
+    if (!role) continue;
+    const content = textOf(message.content, MAX_CONTENT);
+    [pane] = appendChatNode(pane, { role, content, imported: true });
   }
   const [first] = activeBranch(pane);
   return { ...chat, title: titleFromText(first ? first.content : IMPORTED), panes: [pane] };
@@ -82,6 +84,7 @@ function readPane(stored: Fields, defaultModel: string): ChatPane {
       role: roleOf(node) ?? "user",
       content: textOf(node.content, MAX_CONTENT),
       createdAt: timeOf(node.createdAt),
+      imported: true,
       ...(model && { model }),
       ...(personaName && { personaName }),
       ...(node.hidden ? { hidden: true } : {}),

@@ -48,7 +48,7 @@ test("an export comes back with its whole tree under new ids, without links to t
   expect(pane).toMatchObject({ model: "model-a", persona: null });
   const [question, answer] = activeBranch(pane);
   expect(question).toMatchObject({ content: "Question", hidden: true });
-  expect(answer).toMatchObject({ model: "model-b", personaName: "Editor" });
+  expect(answer).toMatchObject({ model: "model-b", personaName: "Editor", imported: true });
   expect(answer).not.toHaveProperty("sources");
   expect(contents(activeBranch(switchVersion(pane, question?.id ?? "", -1)))).toEqual(["Old question"]);
   expect(activeBranch(second)[1]).not.toHaveProperty("error");

@@ -5,10 +5,11 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { NoteLine } from "../../app/work/NoteLine.tsx";
 import { useWork } from "../../app/work/useWork.ts";
-import { createPullRequest } from "../../services/git/createPullRequest.ts";
+import { createPullRequest, type PullRequestResult } from "../../services/git/createPullRequest.ts";
 import { splitLabels, splitLogins } from "../../services/git/nameLists.ts";
 import type { MergeMethod } from "../../services/git/pullRequestActions.ts";
 import { addPrAttribution, generatePullRequestText } from "../../services/git/pullRequestText.ts";
+import { openExternalUrl } from "../../services/openExternal.ts";
 import { chooseBaseBranch, loadPullRequestChoices, type PullRequestChoices } from "./pullRequestChoices.ts";
 import "./pullRequestDialog.css";
 
@@ -83,20 +84,20 @@ export function PullRequestDialog({ root = "", message, onClose, onCreated }: Pr
     });
   const create = async () => {
     const { title, base, draft, milestone, autoMerge } = form;
-    let url: string | undefined;
+    let made: PullRequestResult | undefined;
     const send = async () => {
-      const result = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
+      made = await createPullRequest(title, addPrAttribution(form.body), base, draft, root, {
         reviewers: splitLogins(form.reviewers),
         assignees: splitLogins(form.assignees),
         labels: splitLabels(form.labels),
         milestone: milestone.trim() || undefined,
         autoMerge: autoMerge === "off" ? undefined : (autoMerge as MergeMethod),
       });
-      url = result.url;
-      return result;
+      return made;
     };
     if (!(await creating.run(send, undefined, "Pushing & opening PR…"))) return;
-    onCreated(`PR: ${url ?? "opened"}`);
+    if (made?.page) await openExternalUrl(made.page);
+    onCreated(made?.page ? "Complete the pull request in your browser." : `PR: ${made?.url ?? "opened"}`);
     onClose();
     keptForms.delete(root);
   };

@@ -1,8 +1,10 @@
 /** From the current branch to a pull request, through a fork where the user may not push. */
+import { loadSettings } from "../settings/appSettings.ts";
 import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
-import { pushCurrentBranch } from "./remotes.ts";
+import { newPullRequestPage } from "./pullRequestPage.ts";
+import { getOriginUrl, pushCurrentBranch } from "./remotes.ts";
 import { type GitActionResult, quoteShellArg, readGit, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
@@ -13,7 +15,11 @@ export interface NewPullRequestOptions {
   /** Merge in this way as soon as the checks allow it. */
   autoMerge?: MergeMethod;
 }
-export type PullRequestResult = GitActionResult & { url?: string };
+export type PullRequestResult = GitActionResult & {
+  url?: string;
+  /** The host's page on which the user completes it. */
+  page?: string;
+};
 
 const PERMISSION_DENIED_PATTERN = /denied|permission|403|not have|forbidden|read-only/i;
 
@@ -31,6 +37,10 @@ export async function createPullRequest(
 ): Promise<PullRequestResult> {
   const pushed = await pushForPullRequest(root);
   if (!pushed.ok) return pushed;
+  const { prDestination } = loadSettings();
+  const text = { title, body, base, draft };
+  const page = newPullRequestPage(await getOriginUrl(root), prDestination, pushed.branch, text);
+  if (page) return { ...pushed, page };
   const flags = [
     `--title ${quoteShellArg(title)} --body ${quoteShellArg(body)} --base ${quoteShellArg(base)}`,
     pushed.head ? ` --head ${quoteShellArg(pushed.head)}` : "",
@@ -48,10 +58,12 @@ export async function createPullRequest(
 }
 
 /** `head` names the branch when it had to go to a fork. */
-async function pushForPullRequest(root?: string): Promise<GitActionResult & { head?: string }> {
+async function pushForPullRequest(
+  root?: string,
+): Promise<GitActionResult & { branch: string; head?: string }> {
   const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
   const pushed = await pushCurrentBranch(root);
-  if (pushed.ok || !isPermissionFailure(pushed.output)) return pushed;
+  if (pushed.ok || !isPermissionFailure(pushed.output)) return { ...pushed, branch };
   const { headRef, ...result } = await pushToFork(branch, root);
-  return { ...result, head: headRef };
+  return { ...result, branch, head: headRef };
 }

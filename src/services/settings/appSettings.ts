@@ -85,6 +85,8 @@ export const DEFAULT_SETTINGS = {
   changesBar: "always" as "always" | "hide-when-reviewed",
   /** What a session's line counts cover. */
   sessionDiffStat: "total" as "total" | "unreviewed" | "off",
+  /** What an unknown host of a repository is taken for when a pull request is opened. */
+  prDestination: "github" as "github" | "gitlab" | "bitbucket",
   prQuery: "",
   issueQuery: "",
   // biome-ignore lint/suspicious/noTemplateCurlyInString: a template that the user edits

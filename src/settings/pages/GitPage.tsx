@@ -111,6 +111,18 @@ export function GitPage() {
           ]}
         />
       </SettingsSection>
+      <SettingsSection title="Pull Requests">
+        <ChoiceSetting
+          name="prDestination"
+          label="Preferred PR Destination"
+          description="Where new pull requests are opened by default, if the repository's address doesn't tell."
+          options={[
+            { value: "github", label: "GitHub" },
+            { value: "gitlab", label: "GitLab" },
+            { value: "bitbucket", label: "Bitbucket" },
+          ]}
+        />
+      </SettingsSection>
     </>
   );
 }

@@ -12,6 +12,8 @@ export interface LocalStore<T> {
   get(): T;
   /** Replaces the value and tells every listener. */
   set(next: T | ((current: T) => T)): void;
+  /** Takes over what other windows have written, for a store that doesn't follow them. */
+  refresh(): void;
   subscribe(listener: (value: T) => void): () => void;
 }
 
@@ -100,6 +102,10 @@ export function createLocalStore<T>(options: LocalStoreOptions<T>): LocalStore<T
       current = { value };
       writeStorage(key, encode(value), storage);
       notify(value);
+    },
+    refresh() {
+      current = { value: load(readStorage(key, storage)) };
+      notify(current.value);
     },
     subscribe: listeners.add,
   };

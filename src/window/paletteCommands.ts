@@ -176,7 +176,7 @@ function pageCommands(frame: Frame): PaletteCommand[] {
       ? [
           {
             id: `open-${id}`,
-            title: `${frame.tools.has(id) ? "Open" : "Turn on"} ${TOOL_MODULE_INFO[id].label}`,
+            title: `Open ${TOOL_MODULE_INFO[id].label}`,
             section: "Agent",
             icon: TOOL_MODULE_INFO[id].icon,
             keywords,

@@ -28,7 +28,7 @@ export async function commandListText(commands: readonly SlashCommand[]): Promis
       "Custom",
       custom.map(({ name, description }) => `/${name}${description ? `  ·  ${description}` : ""}`),
     ),
-    "Type /<name> to run a command. While you write, Shift+Tab cycles modes.",
+    "Type /<name> to run a command. Shift+Tab cycles modes.",
   ].join("\n");
 }
 

@@ -22,17 +22,19 @@ export const MenuRowText = ({ label, hint, icon }: MenuRowTextProps) => (
 export interface MenuItemProps extends MenuRowTextProps {
   /** Quiet text at the end: a value or a shortcut. */
   value?: ReactNode;
+  tip?: string;
   danger?: boolean;
   disabled?: boolean;
   onClick(): void;
 }
 
-export function MenuItem({ label, hint, icon, value, danger, disabled, onClick }: MenuItemProps) {
+export function MenuItem({ label, hint, icon, value, tip, danger, disabled, onClick }: MenuItemProps) {
   return (
     <button
       type="button"
       role="menuitem"
       className={`menu-row ${danger ? "is-danger" : ""}`}
+      data-tip={tip}
       disabled={disabled}
       onClick={onClick}
     >

@@ -35,8 +35,8 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
           <Icon name="check" size={14} /> Thanks — {form.name.trim()} is in the queue.
         </strong>
         <p>
-          Whoever runs your workspace has your suggestion now. You can also add the server yourself, under
-          Installed → MCP.
+          We verify every suggested server by connecting to it before it goes in the catalog, so it may take a
+          few days to appear.
         </p>
         <Button onClick={onClose}>Done</Button>
       </div>
@@ -59,7 +59,7 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
           as an issue instead.
         </p>
       ) : (
-        <p>Missing something? Tell whoever runs your workspace.</p>
+        <p>Missing something? Tell us and we'll verify it and add it for everyone.</p>
       )}
       <TextField label="Name" placeholder="Acme" autoFocus {...field("name")} />
       <TextField
@@ -79,7 +79,12 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
         placeholder="https://docs.example.com (optional)"
         {...field("homepage")}
       />
-      <TextArea label="What would you use it for?" rows={3} placeholder="Optional" {...field("reason")} />
+      <TextArea
+        label="What would you use it for?"
+        rows={3}
+        placeholder="Optional, but it helps us prioritise."
+        {...field("reason")}
+      />
       {status === "manual" ? (
         <Button onClick={() => void openExternalUrl(suggestionIssueUrl(form))}>Open as an issue</Button>
       ) : (

@@ -1,4 +1,5 @@
 /** The dropdowns that both composers have. */
+import { useEffect } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { useHost } from "../../app/useHost.ts";
@@ -8,6 +9,7 @@ import {
   getRunLocation,
   RUN_LOCATIONS,
   type RunLocation,
+  refreshRunLocation,
   setRunLocation,
   subscribeRunLocation,
 } from "../../services/cloudRuns/index.ts";
@@ -30,6 +32,7 @@ const toOption = ({ id, label, hint }: { id: string | number; label: string; hin
 
 /** Where a new goal runs; one choice for all composers of the window. */
 export function RunLocationPicker({ onChosen }: { onChosen(location: RunLocation): void }) {
+  useEffect(refreshRunLocation, []);
   const location = useStored(subscribeRunLocation, getRunLocation);
   const { host } = useHost(useStored(onWorkspaceRootChanged, getWorkspaceRoot));
   const places = host
@@ -117,14 +120,15 @@ export function ContextSizePicker({ choices, fallback, onChange }: ContextSizePi
   );
 }
 
-/** Left out where nothing can listen. */
 export function MicrophoneButton({ dictation, onPress }: { dictation: Dictation; onPress(): void }) {
   const { supported, listening } = dictation;
-  if (!supported && !listening) return null;
+  const isMissing = !supported && !listening;
+  const label = listening ? "Stop dictation" : "Dictate your prompt (voice input)";
   return (
     <IconButton
       icon={listening ? "square" : "mic"}
-      label={listening ? "Stop dictation" : "Dictate your prompt (voice input)"}
+      label={isMissing ? "Voice input unavailable" : label}
+      disabled={isMissing}
       className={listening ? "composer-mic is-recording" : "composer-mic"}
       aria-pressed={listening}
       onClick={onPress}

@@ -12,10 +12,11 @@ const runLocation = createLocalStore<RunLocation>({
   read: (stored) => (stored === "cloud" ? "cloud" : "local"),
   encode: (location) => location,
   decode: (text) => text,
-  // What is being typed there must not change its place unseen.
+  // What is being typed there must not change its place unseen: a composer that opens asks anew.
   followOtherWindows: false,
 });
 export const getRunLocation = runLocation.get;
+export const refreshRunLocation = runLocation.refresh;
 export const setRunLocation = (location: RunLocation): void => runLocation.set(location);
 export const subscribeRunLocation = runLocation.subscribe;
 

@@ -15,7 +15,7 @@ const LISTED = 12;
 export function EditorImportSection() {
   const [running, setRunning] = useState<ImportSource | null>(null);
   const [result, setResult] = useState<{ name: string; summary: EditorImportSummary | null } | null>(null);
-  if (!getDesktopBridge()) return null;
+  const isDesktop = getDesktopBridge() !== null;
   const run = async (source: ImportSource) => {
     setRunning(source);
     setResult(null);
@@ -32,12 +32,16 @@ export function EditorImportSection() {
         <SettingsRow
           key={source}
           label={`Import from ${IMPORT_SOURCES[source]}`}
-          description={`Bring across your editor settings and colour themes from ${IMPORT_SOURCES[source]} on this machine.`}
+          description={
+            isDesktop
+              ? `Bring across your editor settings and colour themes from ${IMPORT_SOURCES[source]} on this machine.`
+              : "Available in the desktop app, which can read the other editor's settings on this machine."
+          }
         >
           <Button
             aria-label={`Import from ${IMPORT_SOURCES[source]}`}
             busy={running === source}
-            disabled={running !== null}
+            disabled={!isDesktop || running !== null}
             onClick={() => void run(source)}
           >
             {running === source ? "Importing…" : "Import"}

@@ -65,9 +65,7 @@ export function LanguageModelsModal({ onClose }: { onClose(): void }) {
               <th scope="col">Model</th>
               <th scope="col">Context</th>
               <th scope="col">Capabilities</th>
-              <th scope="col" data-tip="Credits per million tokens: in · out · cache">
-                Cost · credits / 1M
-              </th>
+              <th scope="col">Cost · credits / 1M (in · out · cache)</th>
               <th>
                 <span className="lm-hidden">Shown</span>
               </th>

@@ -46,23 +46,29 @@ export function ApiKeysSection() {
   useEffect(() => {
     secrets?.list().then(setStored, () => {});
   }, [secrets]);
-  if (!secrets) return null;
   return (
-    <SettingsSection title="API Keys for MCP Servers">
+    <SettingsSection title="API Keys">
       <SettingsRow
-        label="Your own provider keys"
+        label="Bring your own provider keys"
         description={
-          <>
-            Kept in this computer's keychain for MCP servers, which take them by name, such as{" "}
-            <code>$&#123;secret:OPENAI_API_KEY&#125;</code>. They connect no model: that is done above.
-          </>
+          secrets ? (
+            <>
+              Kept in this computer's keychain for MCP servers, which take them by name, such as{" "}
+              <code>$&#123;secret:OPENAI_API_KEY&#125;</code>. They connect no model: that is done above.
+            </>
+          ) : (
+            "Secure key storage is unavailable."
+          )
         }
       >
-        <Button aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          {isOpen ? "Hide" : "Show"}
-        </Button>
+        {secrets && (
+          <Button aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            {isOpen ? "Hide" : "Show"}
+          </Button>
+        )}
       </SettingsRow>
-      {isOpen &&
+      {secrets &&
+        isOpen &&
         KEYS.map((info) => (
           <KeyRow
             key={info.name}

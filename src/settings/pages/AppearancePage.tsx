@@ -144,7 +144,7 @@ function ChatSection() {
         stacked
         label="Tool Call Density"
         keywords="detail steps"
-        description={DETAIL_TEXTS[toolDetailOf(toolCallDensity)]}
+        description={`How much detail to show for each tool call in chat. ${DETAIL_TEXTS[toolDetailOf(toolCallDensity)]}`}
       >
         <Slider
           label="Tool Call Density"

@@ -93,7 +93,7 @@ function ModelListSection({ onManageModels }: Pick<SettingsPageProps, "onManageM
         <TextField
           icon="search"
           aria-label="Search models"
-          placeholder="Search models"
+          placeholder="Add or search model"
           value={search}
           onChange={(event) => setSearch(event.target.value)}
         />

@@ -158,7 +158,7 @@ function GuidanceSection({ title, load, empty, hasFolder }: GuidanceSectionProps
   return (
     <SettingsSection title={title}>
       {entries?.length === 0 && (
-        <SettingsRow label={`No ${title.toLowerCase()} yet`} description={empty}>
+        <SettingsRow label={`No ${title} Yet`} description={empty}>
           {hasFolder && bridge && (
             <Button variant="quiet" icon="folder" onClick={() => bridge.openConfigFolder().catch(showError)}>
               Open config folder

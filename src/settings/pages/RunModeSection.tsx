@@ -72,7 +72,7 @@ export function RunModeSection() {
           description={
             <>
               For <code>/shell</code> lines and the Commands terminal; agents follow the approval level chosen
-              beside their prompt. Allow and deny rules live in <code>.tarnwick/permissions.json</code>.
+              beside their prompt. Allowlist & deny rules live in <code>.tarnwick/permissions.json</code>.
             </>
           }
         >

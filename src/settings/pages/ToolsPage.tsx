@@ -13,14 +13,14 @@ export function ToolsPage() {
         <SwitchSetting
           name="waitForMcpAuth"
           label="Wait for MCP Authentication"
-          description="Agents that start ask you to sign in to MCP servers that want it, and wait."
+          description="Block tool calls until MCP servers finish authenticating: an agent that starts asks you to sign in, and waits."
         />
       </SettingsSection>
       <SettingsSection title="Browser">
         <ChoiceSetting
           name="browserAutomation"
           label="Browser Automation"
-          description="Where the pages that agents open appear. Off takes the tool away from them."
+          description="Where agent browser actions run. Off takes the tool away from agents."
           options={[
             { value: "browser-tab", label: "Browser Tab" },
             { value: "system-browser", label: "System Browser" },

@@ -26,7 +26,13 @@ export function McpServerRows({ load, onChoose }: Props) {
       {names?.length === 0 && <MenuLabel>No MCP servers configured</MenuLabel>}
       {names?.map((name) =>
         onChoose ? (
-          <MenuItem key={name} label={name} hint="Configured · manage →" onClick={onChoose} />
+          <MenuItem
+            key={name}
+            label={name}
+            hint="Configured · manage →"
+            tip="Manage in Connect"
+            onClick={onChoose}
+          />
         ) : (
           <MenuLabel key={name}>{name}</MenuLabel>
         ),

@@ -3,29 +3,67 @@ import { showToast } from "../../app/notices/notices.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
+import type { FileToCommit } from "../../services/git/commit.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
+import { readFileIfExists } from "../../services/orchestrator/index.ts";
 import { loadSettings } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
+import { changeToCommit, diffsByPath } from "../undo/agentEdits.ts";
 
-/** Only the files that the agent wrote for its latest prompt: all others may be the user's own work. */
+interface OwnWork {
+  files: FileToCommit[];
+  /** Files that also hold what others have changed. */
+  mixed: string[];
+}
+
+/** The agent's edits of the changed files: all else may be the user's own work. */
+async function ownWork(
+  diffs: ReadonlyMap<string, string[]>,
+  changed: readonly string[],
+  folder: string,
+  snapshot: string | null,
+): Promise<OwnWork> {
+  const work: OwnWork = { files: [], mixed: [] };
+  for (const [shown, edits] of diffs) {
+    const path = pathWithin(pathOnHost(folder), shown);
+    if (!path || !changed.includes(path)) continue;
+    const change = await changeToCommit(path, edits, folder, snapshot);
+    const isAllOfIt = change !== undefined && change.to === (await readFileIfExists(path, folder));
+    if (!isAllOfIt) work.mixed.push(path);
+    if (change && change.to !== null && change.to !== change.from)
+      work.files.push(isAllOfIt ? path : { path, text: change.to });
+  }
+  return work;
+}
+
+/** Commits what the agent wrote for its latest prompt. */
 async function commitTurn(session: AgentSession, folder: string): Promise<void> {
   const { autoCommit } = loadSettings();
-  const diffs = (promptTurnsOfSession(session).at(-1) ?? []).filter((event) => event.type === "diff");
-  if (!autoCommit || diffs.length === 0) return;
+  const diffs = diffsByPath(promptTurnsOfSession(session).at(-1) ?? []);
+  if (!autoCommit || diffs.size === 0) return;
   const status = await getGitStatus(folder);
   if (!status.isRepo) return;
-  const written = new Set(diffs.map(({ path }) => pathWithin(pathOnHost(folder), path)));
-  const files = (await filesOfChanges(status.changes, folder)).filter((path) => written.has(path));
-  if (files.length === 0) return;
-  const message = await commitMessageFor(files, folder, diffs.map(({ unified }) => unified).join("\n"));
+  const changed = await filesOfChanges(status.changes, folder);
+  const snapshot = session.checkpoints?.[session.followUps?.length ?? 0] ?? null;
+  const { files, mixed } = await ownWork(diffs, changed, folder, snapshot);
+  const rest =
+    mixed.length > 0 ? ` Changes that aren't the agent's own edits were left out: ${mixed.join(", ")}.` : "";
+  if (files.length === 0) {
+    if (rest) showToast({ text: `Nothing was committed.${rest}`, duration: 0 });
+    return;
+  }
+  const names = files.map((file) => (typeof file === "string" ? file : file.path));
+  const message = await commitMessageFor(names, folder, [...diffs.values()].flat().join("\n"));
   const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
   notifyWorkspaceChanged();
-  if (note.includes("Not pushed")) showToast(ok ? note : { kind: "error", text: note, duration: 0 });
-  else if (!ok) throw new Error(note);
+  const isPushed = !note.includes("Not pushed");
+  if (!ok && isPushed) throw new Error(note);
+  if (!isPushed) showToast({ kind: ok ? "info" : "error", text: note + rest, duration: 0 });
+  else if (rest) showToast({ text: note + rest });
 }
 
 /**

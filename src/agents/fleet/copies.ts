@@ -4,6 +4,7 @@ import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
 import { lastTurnTimes } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
+import { whatStays } from "../undo/agentEdits.ts";
 import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
 import { sessionRoot } from "./requests.ts";
 import type { SessionRuns } from "./runs.ts";
@@ -103,14 +104,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   return { fork, forkAtTurn, restoreToTurn, revertRun };
 }
 
-const ranCommands = (events: readonly SessionEvent[]) => events.some(({ type }) => type === "terminal");
-
 function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringBackThread = () => {}): void {
   const text = files.undone.length > 0 ? "The agent's edits are undone." : "The agent had edited no file.";
-  const rest = " What its commands did stays; where git is used, Checkpoints has the whole folder as it was.";
   showToast({
     kind: "ok",
-    text: text + (ranCommands(undone) ? rest : ""),
+    text: text + whatStays(undone),
     duration: WAY_BACK_MS,
     action: {
       label: "Take back",

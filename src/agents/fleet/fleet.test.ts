@@ -318,6 +318,29 @@ test("each finished turn is committed where the user wants that, and nothing but
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("a finished turn leaves the user's lines in the agent's files out of its commit", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const lines = (first: string, last: string) => `${first}\nit's\n3\n4 é\n${last}`;
+  writeFileSync(file("a.txt"), lines("1", "5"));
+  writeFileSync(file("b.txt"), "1\n");
+  git("add", "-A");
+  git("commit", "-qm", "lines");
+  writeFileSync(file("a.txt"), lines("1", "half"));
+  writeFileSync(file("b.txt"), "half\n");
+  replies = [read("a.txt"), read("b.txt"), write("a.txt", lines("agent", "half")), write("b.txt", "agent\n")];
+  const id = await launch("change both");
+  await finished(id);
+  await createAutoCommit()(get(id));
+  expect(git("show", "HEAD:a.txt")).toBe(lines("agent", "5"));
+  expect(git("diff", "--cached", "--name-only")).toBe("");
+  expect(git("diff", "--name-only")).toBe("a.txt\nb.txt\n");
+  expect(readFileSync(file("a.txt"), "utf8")).toBe(lines("agent", "half"));
+  expect(toasts.get().at(-1)?.text).toContain("left out: a.txt, b.txt");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("a thread outlives the service that ran it", async () => {
   replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
   const id = await launch("make b");

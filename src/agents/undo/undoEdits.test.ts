@@ -35,3 +35,14 @@ it("keeps what was written while the user was asked", async () => {
   expect(result).toMatchObject({ undone: [], failed: [{ path: "a.txt" }] });
   expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe("mine, later\n");
 });
+
+it("takes back an edit of lines that others had written since the snapshot", async () => {
+  const text = (...own: string[]) => ["1", "2", "3", "4", "5", ...own, "6"].join("\n");
+  const root = createRepository(workspace, "since", { "a.txt": text() });
+  const unified = fileDiff("a.txt", text("mine", "too"), text("agent's", "too"));
+  const diff = { type: "diff", path: "a.txt", unified } as SessionEvent;
+  writeFiles(root, { "a.txt": text("agent's", "too") });
+  const result = await undoEdits({ root, snapshot: "HEAD", events: [diff], title: "Before" });
+  expect(result).toMatchObject({ undone: ["a.txt"], failed: [] });
+  expect(readFileSync(path.join(root, "a.txt"), "utf8")).toBe(text("mine", "too"));
+});

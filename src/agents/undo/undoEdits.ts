@@ -8,7 +8,8 @@ import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { readSnapshotFile, replaceFile, revertFileToSnapshot } from "../../services/git/snapshots.ts";
 import { readFileIfExists } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { createsFile, type FileText, mergeText, withEdits, withoutEdits } from "./textMerge.ts";
+import { diffsByPath, textBefore } from "./agentEdits.ts";
+import { type FileText, mergeText, withEdits, withoutEdits } from "./textMerge.ts";
 
 /** The way of one file from one text to another. */
 interface FileStep {
@@ -32,14 +33,6 @@ export interface UndoResult {
   undone: string[];
   failed: { path: string; reason: string }[];
   takeBack(): Promise<void>;
-}
-
-/** Diffs by path, in the order of the edits. */
-function diffsByPath(events: readonly SessionEvent[]): Map<string, string[]> {
-  const diffs = new Map<string, string[]>();
-  for (const event of events)
-    if (event.type === "diff") diffs.set(event.path, [...(diffs.get(event.path) ?? []), event.unified]);
-  return diffs;
 }
 
 /** Answers null when the user would rather leave all as it is. */
@@ -71,13 +64,14 @@ async function stepBefore(
   root: string,
   snapshot: string | null,
 ): Promise<FileStep | null> {
-  const before = snapshot ? await readSnapshotFile(path, root, snapshot) : undefined;
-  // Ignored and very large files are in no snapshot, although they were there.
-  const isKnown = typeof before === "string" || (before === null && createsFile(diffs[0] ?? ""));
-  if (isKnown) return { path, from: withEdits(before, diffs), to: before };
+  const before = await textBefore(path, diffs, root, snapshot);
+  const from = before === undefined ? undefined : withEdits(before, diffs);
+  if (before !== undefined && from !== undefined) return { path, from, to: before };
+  // The agent also edited lines that others had written meanwhile.
   const now = await readFileIfExists(path, root);
   const to = withoutEdits(now, diffs);
-  return to === undefined ? null : { path, from: now, to };
+  if (to !== undefined) return { path, from: now, to };
+  return before === undefined ? null : { path, from, to: before };
 }
 
 interface WayBack {

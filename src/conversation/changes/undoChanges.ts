@@ -2,12 +2,13 @@
 
 import { sessionDisplayTitle } from "../../agents/session/record.ts";
 import type { AgentSession, FileMarkChanges } from "../../agents/types.ts";
+import { whatStays } from "../../agents/undo/agentEdits.ts";
 import { undoEdits } from "../../agents/undo/undoEdits.ts";
 import { confirmAction, showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { type ChangedFile, reviewMarkOf } from "./changedFiles.ts";
 
-const PROMISE = "Only the agent's work is taken back: what you or others changed stays.";
+const PROMISE = "Only the agent's edits are taken back: what you, others or its commands changed stays.";
 const countText = (files: readonly unknown[], noun: string) =>
   `${files.length} ${noun}${files.length === 1 ? "" : "s"}`;
 
@@ -60,7 +61,7 @@ async function undoAll(files: readonly ChangedFile[], { session, root, setMarks 
     if (undoneFiles.length === 0) return;
     showToast({
       kind: "ok",
-      text: `The agent's changes to ${undoneFiles.length === 1 ? undone[0] : countText(undone, "file")} are undone.`,
+      text: `The agent's edits of ${undoneFiles.length === 1 ? undone[0] : countText(undone, "file")} are undone.${whatStays(session.events)}`,
       duration: WAY_BACK_MS,
       action: {
         label: "Take back",

@@ -31,7 +31,7 @@ import { isKeyFor } from "./windowKeys.ts";
 const RESTORE_QUESTION = {
   title: "Restore to this checkpoint?",
   message:
-    "What the agent did to files since this request is undone, and this request and everything after it is removed from the conversation. What you or others changed stays.",
+    "The agent's edits since this request are undone, and this request and everything after it is removed from the conversation. What you, others or its commands changed stays.",
   confirmLabel: "Restore",
   danger: true,
 };

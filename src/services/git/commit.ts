@@ -35,31 +35,60 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
   runGit(`commit -m ${quoteShellArg(message)}`, root);
 
-/** As much of a list as one command line surely takes. */
-const PATHS_AT_ONCE = 500;
+/** A file as it is on disk, or with another text. */
+export type FileToCommit = string | { path: string; text: string };
 
-/** Commits these files as they are on disk, and nothing else, whatever is staged beside them. */
+/** As much as one command line surely takes. */
+const PATHS_AT_ONCE = 500;
+const TEXT_AT_ONCE = /[\s\S]{1,20000}/gu;
+
+/**
+ * Commits these files and nothing else, whatever is staged beside them. Works on a copy of the index: a commit that
+ * fails leaves all as it was.
+ */
 export async function commitFiles(
   message: string,
-  paths: readonly string[],
+  files: readonly FileToCommit[],
   root?: string,
 ): Promise<GitActionResult> {
   const dir = (await readGit("rev-parse --absolute-git-dir", root))?.trim();
   if (!dir) return { ok: false, output: "This folder has no git repository." };
   const list = quoteShellArg(`${dir}/tarnwick-commit-${Date.now()}-${Math.random().toString(36).slice(2)}`);
-  for (let index = 0; index < paths.length; index += PATHS_AT_ONCE) {
-    const names = paths.slice(index, index + PATHS_AT_ONCE).map(quotePath);
-    const noted = await runAction(`printf '%s\\0' ${names.join(" ")} >>${list}`, root);
+  const lines = [];
+  const paths = files.map((file) => quotePath(typeof file === "string" ? file : file.path));
+  for (let index = 0; index < paths.length; index += PATHS_AT_ONCE)
+    lines.push(`printf '%s\\0' ${paths.slice(index, index + PATHS_AT_ONCE).join(" ")} >>${list}`);
+  const texts = files.filter((file) => typeof file !== "string");
+  for (const [index, { text }] of texts.entries())
+    for (const piece of text.match(TEXT_AT_ONCE) ?? [""])
+      lines.push(`printf %s ${quoteShellArg(piece)} >>${list}.${index}`);
+  for (const line of lines) {
+    const noted = toActionResult(await runScript(line, root));
     if (!noted.ok) return noted;
   }
-  const from = '--pathspec-from-file="$list" --pathspec-file-nul';
-  // `git add` refuses files whose deletion is staged already.
   return runAction(
     `list=${list}
-trap 'rm -f "$list"' EXIT
-git update-index --add --remove --replace -z --stdin <"$list" 2>&1 &&
-  git --literal-pathspecs commit ${from} -m ${quoteShellArg(message)} 2>&1 && exit
-git --literal-pathspecs reset -q ${from}
+trap 'rm -f "$list" "$list".*' EXIT
+for state in MERGE_HEAD CHERRY_PICK_HEAD; do
+  if [ -e "$(git rev-parse --git-path $state)" ]; then echo "A merge is under way. Finish it first."; exit 1; fi
+done
+put_text() {
+  blob=$(git hash-object -w --path="$2" --stdin <"$list.$1") &&
+    git --literal-pathspecs ls-files --stage --full-name -- "$2" |
+    LC_ALL=C sed "s/ [0-9a-f]* / $blob /" | git update-index --index-info
+}
+export GIT_INDEX_FILE="$list.index"
+cp -p "$(git rev-parse --absolute-git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null
+if git rev-parse --verify --quiet HEAD >/dev/null; then git read-tree --reset HEAD; else git read-tree --empty; fi &&
+  git update-index --add --remove --replace -z --stdin <"$list" 2>&1 &&
+  ${texts.map(({ path }, index) => `put_text ${index} ${quotePath(path)} &&`).join("\n  ")}
+  git commit -m ${quoteShellArg(message)} 2>&1 || exit 1
+unset GIT_INDEX_FILE
+# Other agents lock the index for moments. An old one would take the files back with the next commit.
+for pause in 0 1 1 3; do
+  sleep $pause
+  git --literal-pathspecs reset -q --pathspec-from-file="$list" --pathspec-file-nul 2>&1 && exit
+done
 exit 1`,
     root,
   );

@@ -2,7 +2,7 @@
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch } from "./branches.ts";
-import { commitAll, commitFiles, commitStaged } from "./commit.ts";
+import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPath } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
@@ -49,7 +49,7 @@ export async function commitChanges(
   message: string,
   status: GitStatus | null,
   root?: string,
-  files?: readonly string[],
+  files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   const text = addCommitAttribution(message);
   const hasStaged = status?.changes.some(isStaged);
@@ -84,7 +84,7 @@ export async function commitAndPush(
   message: string,
   status: GitStatus | null,
   root?: string,
-  files?: readonly string[],
+  files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   const committed = await commitChanges(message, status, root, files);
   return committed.ok ? pushCommit(status?.branch, "Committed & pushed.", root) : committed;
@@ -95,7 +95,7 @@ export async function branchCommitPush(
   message: string,
   status: GitStatus | null,
   root?: string,
-  files?: readonly string[],
+  files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   // The second commit of a thread finds itself on the branch of the first.
   const isNew = status?.branch !== branch;
@@ -117,7 +117,7 @@ export async function commitForPullRequest(
   message: string,
   status: GitStatus | null,
   root?: string,
-  files?: readonly string[],
+  files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   const committed = await commitChanges(message, status, root, files);
   return committed.ok ? { ...committed, openPr: true } : committed;
@@ -135,7 +135,7 @@ export function runCommitAction(
   status: GitStatus | null,
   root: string,
   title: string,
-  files?: readonly string[],
+  files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
   switch (action) {
     case "commit":

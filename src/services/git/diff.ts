@@ -20,13 +20,13 @@ export const getHeadDiff = (root?: string): Promise<string> => read("diff HEAD",
  * The index is a copy: new files are noted in it, so that they show up with their text. Its time stays that of the
  * original, from which git knows what may have changed in the same second.
  */
-const NEXT_COMMIT_SCRIPT = `git diff --cached --quiet 2>/dev/null || exec git diff --cached --patch-with-stat
+const NEXT_COMMIT_SCRIPT = `git diff --cached --quiet 2>/dev/null || exec git -c core.quotePath=false diff --cached --patch-with-stat
 index=$(git rev-parse --absolute-git-dir)/index || exit 1
 export GIT_INDEX_FILE="$index.next.$$"
 trap 'rm -f "$GIT_INDEX_FILE" "$GIT_INDEX_FILE.lock"' EXIT
 if [ -f "$index" ]; then cp -p "$index" "$GIT_INDEX_FILE"; fi
 git add --intent-to-add :/ 2>/dev/null
-git diff --patch-with-stat`;
+git -c core.quotePath=false diff --patch-with-stat`;
 
 /** What the next commit would hold: all that is staged, else every change. The files' names come first. */
 export const getNextCommitDiff = async (root?: string): Promise<string> =>

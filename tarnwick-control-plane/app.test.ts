@@ -1,18 +1,9 @@
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "./testing/testControlPlane.ts";
+import { describe, expect, test } from "vitest";
+import { startTeam } from "./testing/team.ts";
+import type { TestAccount } from "./testing/testControlPlane.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let eve: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  [ada, eve] = await Promise.all([cloud.signUp("Ada"), cloud.signUp("Eve")]);
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
+const eve = await cloud.signUp("Eve");
 
 const API = [
   ["GET", "/v1/models"],

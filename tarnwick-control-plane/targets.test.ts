@@ -1,19 +1,7 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "./testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "./testing/team.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startTeam("Ada", "Bob");
 
 const make = async (path: string, body: object) => String((await ada.json(path, body)).id);
 async function makeMessage(): Promise<[string, object]> {

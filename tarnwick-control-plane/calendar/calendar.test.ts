@@ -1,20 +1,9 @@
 import ICAL from "ical.js";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 interface Event {
   id: string;

@@ -1,21 +1,12 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { makePdf } from "../testing/pdf.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 import { splitIntoPassages } from "./passages.ts";
 import { removePersonalDetails } from "./personalDetails.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let eve: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  [ada, eve] = await Promise.all([cloud.signUp("Ada"), cloud.signUp("Eve")]);
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
+const eve = await cloud.signUp("Eve");
 
 const LIBRARY = "/v1/chat-library";
 type Item = { id: string; name: string; [field: string]: unknown };

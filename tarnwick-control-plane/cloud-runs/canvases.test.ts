@@ -1,28 +1,15 @@
-import { type Browser, launch } from "puppeteer-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { launch } from "puppeteer-core";
+import { afterAll, expect, test, vi } from "vitest";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { findBrowser } from "../../system/findBrowser.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
 import { keepCanvases } from "./canvases.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let browser: Browser;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  browser = await launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
-});
-afterAll(async () => {
-  await browser.close();
-  await cloud.close();
-});
+const { cloud, ada } = await startTeam("Ada");
+const browser = await launch({ executablePath: findBrowser(), args: ["--no-sandbox"] });
+afterAll(() => browser.close());
 
 const ANSWER = `Here they are.
 

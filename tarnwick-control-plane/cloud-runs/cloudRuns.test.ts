@@ -2,33 +2,20 @@ import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { CloudRunChanges, CloudRunRecord, CloudRunStep } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
-import { createGitClient, type GitClient, httpAddress } from "../testing/gitClient.ts";
-import {
-  readEvents,
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { createGitClient, httpAddress } from "../testing/gitClient.ts";
+import { startTeam } from "../testing/team.ts";
+import { readEvents } from "../testing/testControlPlane.ts";
 
 const SESSIONS = "/v1/agent/sessions";
 
 vi.setConfig({ testTimeout: 90_000 });
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let client: GitClient;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  client = createGitClient();
-});
-afterAll(async () => {
-  await cloud.close();
-  client.remove();
-});
+const { cloud, ada } = await startTeam("Ada");
+const client = createGitClient();
+afterAll(client.remove);
 
 /** A hosted repository with one file, and a clone of it. */
 async function makeProject() {

@@ -2,30 +2,18 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/sandbox.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
-import {
-  readEvents,
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import { readEvents } from "../testing/testControlPlane.ts";
 
 const SESSIONS = "/v1/agent/sessions";
 /** A browser takes its time to make a video on a busy computer. */
 vi.setConfig({ testTimeout: 240_000 });
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 async function makeRepository(visibility: string, files: Record<string, string> = { "a.txt": "one" }) {
   const repository = { name: crypto.randomUUID(), visibility };

@@ -1,22 +1,12 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../testing/team.ts";
 import { createModelDoor } from "./modelDoor.ts";
 import { findRun, type Run } from "./records.ts";
 import { createSpending } from "./spending.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 test("a run's door leads to the models only, and takes no endless request", async () => {
   const { db, settings, runs } = cloud.services;

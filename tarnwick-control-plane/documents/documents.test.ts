@@ -1,21 +1,10 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import * as Y from "yjs";
 import { updateWith } from "../testing/drive.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startTeam("Ada", "Bob");
 
 interface Updates {
   state?: string | null;

@@ -1,13 +1,9 @@
 /** Real builds of hosted repositories in a real sandbox. */
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CloudEnvironment, CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
 import type { toReply } from "./buildLogs.ts";
 import { refreshBuilds } from "./builds.ts";
 import { environmentForRun } from "./forRun.ts";
@@ -17,13 +13,7 @@ import type { SetupRun } from "./setupAgent.ts";
 vi.setConfig({ testTimeout: 240_000 });
 const SOON = { timeout: 150_000, interval: 100 };
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 let count = 0;
 async function makeProject(purpose: string, files: Record<string, string>) {

@@ -1,27 +1,17 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 import { hideSecrets } from "../workplace/secrets.ts";
 import { chooseEnvironment, environmentForRun } from "./forRun.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-let eve: TestAccount;
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
+const eve = await cloud.signUp("Eve");
 /** Everybody in the workspace may write to it. */
 let shared: string;
 beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  eve = await cloud.signUp("Eve");
   shared = await makeRepository("Shared", "internal");
 });
-afterAll(() => cloud.close());
 
 const makeRepository = async (name: string, visibility: string) => {
   const { slug } = await ada.json<{ slug: string }>("/v1/core/repos", { name, visibility });

@@ -1,20 +1,10 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { CorePullAgentStatus } from "../../src/lib/hostedGit/records.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
 import { gitLine } from "./git.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 test("an agent pushes to the pull request's own branch, tells what it did, and can be stopped", async () => {
   const { id } = await ada.json<{ id: string }>("/v1/core/repos", { name: "Lighthouse" });

@@ -1,22 +1,14 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createLiveDocument, type LiveFormat } from "../../src/lib/liveDocument.ts";
 import { openLiveChannel } from "../../src/services/controlPlane/liveChannel.ts";
 import { openLive } from "../testing/liveClient.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 import { documentMessages } from "./room.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 const lockedOut = new Set<string>();
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
+beforeAll(() => {
   const { live } = cloud.services;
   const mayStay = ({ id }: { id: string }) => !lockedOut.has(id);
   live.define("boards", { ...documentMessages, mayStay });
@@ -28,7 +20,6 @@ beforeAll(async () => {
   });
 });
 beforeEach(() => lockedOut.clear());
-afterAll(() => cloud.close());
 
 const ticket = ({ account, sessionId }: TestAccount, kind: string, item: string, canEdit = true) =>
   cloud.services.live.ticket({ var: { account, sessionId } }, kind, item, { canEdit }).url;

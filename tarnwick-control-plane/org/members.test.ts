@@ -1,27 +1,14 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { uploadToDrive } from "../testing/drive.ts";
 import { createGitClient, httpAddress } from "../testing/gitClient.ts";
 import { openLive } from "../testing/liveClient.ts";
-import {
-  cookieOf,
-  startTestControlPlane,
-  submit,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import { cookieOf, submit, type TestAccount } from "../testing/testControlPlane.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 const signIn = async (who: string, password = "correct horse") =>
   submit(cloud.url, "/auth/sign-in", { email: `${who}@example.com`, password });

@@ -1,19 +1,8 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../testing/team.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let others: TestAccount[];
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  others = [await cloud.signUp("Bob", ada), await cloud.signUp("Eve")];
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
+const others = [bob, await cloud.signUp("Eve")];
 
 const idIn = async (page: string, label: string) =>
   new RegExp(`value="([\\w-]+)">${label}`).exec(await (await ada.page(page)).text())?.[1] ?? "";

@@ -1,19 +1,9 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  connectComputer,
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../testing/team.ts";
+import { connectComputer, type TestAccount } from "../testing/testControlPlane.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let eve: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  [ada, eve] = await Promise.all([cloud.signUp("Ada"), cloud.signUp("Eve")]);
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
+const eve = await cloud.signUp("Eve");
 
 const phone = (who: TestAccount, path: string, body?: object) =>
   fetch(`${cloud.url}/phone/api/devices${path}`, {

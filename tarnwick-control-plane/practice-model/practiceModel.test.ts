@@ -12,22 +12,11 @@ import {
   type TestFolders,
   testFolders,
 } from "../../tarnwick-orchestrator/testing/testService.ts";
-import {
-  joinDeltas,
-  readEvents,
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
+import { joinDeltas, readEvents } from "../testing/testControlPlane.ts";
 import { parseInstructions } from "./instructions.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 describe("in the local service", () => {
   let folders: TestFolders;

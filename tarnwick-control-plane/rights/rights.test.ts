@@ -1,26 +1,12 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { Account } from "../accounts/accounts.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { startTeam } from "../testing/team.ts";
 import { addItem, type Level, levelOf, moveItem, READABLE_ITEMS, removeItem, shareItem } from "./items.ts";
 import { can, type Role } from "./roles.ts";
 
-let cloud: TestControlPlane;
-let owner: TestAccount;
-let member: TestAccount;
-let ada: Account;
-let bob: Account;
-let eve: Account;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  owner = await cloud.signUp("Ada");
-  member = await cloud.signUp("Bob", owner);
-  [ada, bob, eve] = [owner.account, member.account, (await cloud.signUp("Eve")).account];
-});
-afterAll(() => cloud.close());
+const { cloud, ada: owner, bob: member } = await startTeam("Ada", "Bob");
+const [ada, bob] = [owner.account, member.account];
+const { account: eve } = await cloud.signUp("Eve");
 
 test("the owner may everything and gives roles to members, which they can't do themselves", async () => {
   const { db } = cloud.services;

@@ -2,25 +2,15 @@ import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { Hono } from "hono";
-import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { startTeam } from "../testing/team.ts";
 import { answerError, failure } from "./errors.ts";
 import { eventStreamResponse } from "./eventStream.ts";
 import { joinChanges } from "./joinChanges.ts";
 import { openVault } from "./vault.ts";
 import { listVersions, readVersion, saveVersion } from "./versions.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 describe("changes to one record by two people", () => {
   const read = {

@@ -1,27 +1,13 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { updateWith } from "../testing/drive.ts";
 import { openLive } from "../testing/liveClient.ts";
-import { hire } from "../testing/team.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../testing/testControlPlane.ts";
+import { hire, startTeam } from "../testing/team.ts";
+import type { TestAccount } from "../testing/testControlPlane.ts";
 import type { Channel } from "./channels.ts";
 import type { Message } from "./messages.ts";
 import type { Updates, UpdatesCursor } from "./updates.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-let eve: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  eve = await cloud.signUp("Eve", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob, eve } = await startTeam("Ada", "Bob", "Eve");
 
 const channels = async (who: TestAccount) =>
   (await who.json<{ channels: Channel[] }>("/v1/spaces/channels")).channels;

@@ -1,7 +1,26 @@
-import { expect, vi } from "vitest";
+import { afterAll, expect, vi } from "vitest";
 import type { Agent } from "../agent-team/agents.ts";
 import type { Task } from "../agent-team/tasks/tasks.ts";
-import type { TestAccount } from "./testControlPlane.ts";
+import { startTestControlPlane, type TestAccount, type TestControlPlane } from "./testControlPlane.ts";
+
+/**
+ * For a whole test file: a control plane with a workspace of these people, whose owner is the first, such as
+ * `const { cloud, ada, bob } = await startTeam("Ada", "Bob")`. Ends with the file.
+ */
+export async function startTeam<Name extends string>(
+  ...names: Name[]
+): Promise<{ cloud: TestControlPlane } & Record<Lowercase<Name>, TestAccount>> {
+  const cloud = await startTestControlPlane();
+  afterAll(() => cloud.close());
+  const people: Record<string, TestAccount> = {};
+  let owner: TestAccount | undefined;
+  for (const name of names) {
+    const person = await cloud.signUp(name, owner);
+    owner ??= person;
+    people[name.toLowerCase()] = person;
+  }
+  return { cloud, ...people } as { cloud: TestControlPlane } & Record<Lowercase<Name>, TestAccount>;
+}
 
 /** A member of the team, hired as the application does it. */
 export const hire = (who: TestAccount, name: string, terms: object = {}) =>

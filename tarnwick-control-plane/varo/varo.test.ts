@@ -1,27 +1,18 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { VaroAction } from "../../src/lib/varo/records.ts";
 import { updateWith, uploadToDrive } from "../testing/drive.ts";
 import { type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
-import { hire } from "../testing/team.ts";
+import { hire, startTeam } from "../testing/team.ts";
 import {
   joinDeltas,
   readEvents,
   startTestControlPlane,
   type TestAccount,
-  type TestControlPlane,
 } from "../testing/testControlPlane.ts";
 import type { Source } from "./answers/answer.ts";
 import { settleMarks } from "./answers/citations.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startTeam("Ada", "Bob");
 
 async function write(who: TestAccount, title: string, text: string, visibility = "private"): Promise<string> {
   const { id } = await who.json<{ id: string }>("/v1/docs", { title, visibility });

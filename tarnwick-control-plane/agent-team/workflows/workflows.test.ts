@@ -1,20 +1,8 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { branch, hire } from "../../testing/team.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { expect, test, vi } from "vitest";
+import { branch, hire, startTeam } from "../../testing/team.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let agent_id: string;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  agent_id = (await hire(ada, "Mia")).id;
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
+const { id: agent_id } = await hire(ada, "Mia");
 
 interface Run {
   id: string;

@@ -1,24 +1,13 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { orderFlowNodes } from "../../../src/lib/design/flowGraph/order.ts";
 import type { Flow, FlowGraph } from "../../../src/lib/design/records.ts";
 import { openLive } from "../../testing/liveClient.ts";
 import { startModelServer, streamText } from "../../testing/modelServer.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { startTeam } from "../../testing/team.ts";
+import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
 import { addAsset } from "../library/assets.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 const FLOWS = "/v1/design/flows";
 const nodes = (count: number) =>

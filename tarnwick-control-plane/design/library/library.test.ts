@@ -1,26 +1,14 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { BrandKit } from "../../../src/lib/design/records.ts";
 import { addItem, removeItem, shareItem } from "../../rights/items.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { showFiles } from "../shownFiles.ts";
 import { addAsset, deleteAsset, removeUnshown } from "./assets.ts";
 import { defaultKit } from "./brandKits.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-let eve: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  eve = await cloud.signUp("Eve");
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
+const eve = await cloud.signUp("Eve");
 
 async function makeAsset(who: TestAccount) {
   const file = { name: "a.txt", contentType: "text/plain", module: "design", visibility: "private" } as const;

@@ -5,11 +5,8 @@ import path from "node:path";
 import ssh2 from "ssh2";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createGitClient, type GitClient, httpAddress } from "../../testing/gitClient.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { accessForRun } from "./runAccess.ts";
 import { makeKeyPair } from "./sshDoor.ts";
 
@@ -25,10 +22,8 @@ interface RepositoryReply {
   pushed_at: string | null;
 }
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-let eve: TestAccount;
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
+const eve = await cloud.signUp("Eve");
 let client: GitClient;
 let sshAddress: (slug: string) => string;
 
@@ -49,20 +44,13 @@ function makeKey(type: string): string {
 }
 
 beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  eve = await cloud.signUp("Eve");
   client = createGitClient({ GIT_SSH_COMMAND: `ssh -i "$HOME/ed25519" ${SSH_OPTIONS.join(" ")}` });
   await ada.json("/v1/core/ssh-keys", { name: "Laptop", public_key: makeKey("ed25519") });
   await vi.waitFor(() => expect(cloud.services.git.sshPort).toBeTruthy(), 15_000);
   const { git_ssh_port: port } = await ada.json("/v1/auth/me");
   sshAddress = (slug) => `ssh://git@127.0.0.1:${port}/${ada.account.tenantId}/${slug}.git`;
 });
-afterAll(async () => {
-  client.remove();
-  await cloud.close();
-});
+afterAll(() => client.remove());
 
 const create = (name: string, fields: object = {}) =>
   ada.json<RepositoryReply>("/v1/core/repos", { name, ...fields });

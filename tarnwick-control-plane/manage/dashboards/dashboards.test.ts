@@ -2,30 +2,18 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { simpleParser } from "mailparser";
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Dashboard, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import { createCertificate, PASSWORD, startSmtpServer } from "../../../system/testing/mailServers.ts";
 import { recordSpending } from "../../agent-team/spending.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
 import { setRoles } from "../../rights/roles.ts";
-import { handOffTo, hire, taskWith } from "../../testing/team.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { handOffTo, hire, startTeam, taskWith } from "../../testing/team.ts";
+import { startTestControlPlane, type TestAccount } from "../../testing/testControlPlane.ts";
 import type { DashboardContent } from "./dashboards.ts";
 import { METRICS } from "./metrics.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 const widget = (metric: string, kind = "number", dimension?: string) => ({
   title: metric,

@@ -6,27 +6,16 @@ import { type AddressInfo, BlockList } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { isPublicAddress } from "../../shared/publicAddress.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { requireEndpoint } from "./sources/endpoint.ts";
 import { SYNC_TIME } from "./sources/sync.ts";
 
 const BASE = "/v1/manage/data";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 
 interface Overview {
   types: { id: string; name: string }[];

@@ -1,16 +1,9 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { setRoles } from "../../rights/roles.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 
-let cloud: TestControlPlane;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-});
-afterAll(() => cloud.close());
+const { cloud } = await startTeam();
 
 const FINANCE = "/v1/manage/finance";
 const ask = (who: TestAccount, fields: object) =>

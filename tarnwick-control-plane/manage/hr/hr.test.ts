@@ -1,22 +1,9 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { countWorkingDays } from "./workingDays.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-let mia: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-  mia = await cloud.signUp("Mia", ada);
-});
-afterAll(() => cloud.close());
+const { ada, bob, mia } = await startTeam("Ada", "Bob", "Mia");
 
 const HR = "/v1/manage/hr";
 const year = new Date().getUTCFullYear();

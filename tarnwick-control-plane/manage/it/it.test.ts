@@ -1,19 +1,7 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../../testing/team.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startTeam("Ada", "Bob");
 
 test("issues are numbered by project, and made of messages only by those who may read them", async () => {
   const project = await ada.json("/v1/manage/it/projects", { key: "ops", name: "Operations" });

@@ -13,25 +13,16 @@ import {
   PeriodicExportingMetricReader,
 } from "@opentelemetry/sdk-metrics";
 import { BasicTracerProvider, SimpleSpanProcessor } from "@opentelemetry/sdk-trace-base";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { beforeAll, describe, expect, test } from "vitest";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import { listShifts, onCallAt, type Rotation } from "./schedules.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
+const { cloud, ada, bob } = await startTeam("Ada", "Bob");
 let key: string;
 beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-  bob = await cloud.signUp("Bob", ada);
   key = await newKey(ada);
 });
-afterAll(() => cloud.close());
 
 const BASE = "/v1/manage/observability";
 const get = <T>(path: string, who = ada) => who.json<T>(BASE + path);

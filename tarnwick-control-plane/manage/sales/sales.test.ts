@@ -1,18 +1,7 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { hire } from "../../testing/team.ts";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { expect, test, vi } from "vitest";
+import { hire, startTeam } from "../../testing/team.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { ada } = await startTeam("Ada");
 
 test("a captured mail finds or makes its contact and company once", async () => {
   const capture = (email: string) =>

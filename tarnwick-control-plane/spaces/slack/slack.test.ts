@@ -1,20 +1,11 @@
 import { zipSync } from "fflate";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  startTestControlPlane,
-  type TestAccount,
-  type TestControlPlane,
-} from "../../testing/testControlPlane.ts";
+import { expect, test } from "vitest";
+import { startTeam } from "../../testing/team.ts";
+import type { TestAccount } from "../../testing/testControlPlane.ts";
 import type { Channel } from "../channels.ts";
 import type { Message } from "../messages.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-beforeAll(async () => {
-  cloud = await startTestControlPlane();
-  ada = await cloud.signUp("Ada");
-});
-afterAll(() => cloud.close());
+const { cloud, ada } = await startTeam("Ada");
 
 const START = 1_600_000_000;
 const ts = (second: number) => `${START + second}.000100`;

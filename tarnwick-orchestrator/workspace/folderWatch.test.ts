@@ -70,6 +70,10 @@ test("whoever watches a folder hears of changes in files and of commits, not of 
   expect(watched.ignored()).toEqual(["packages/a/out"]);
   expect(await watched.hears(write("packages/a/out/deep/a.js"), QUIET_MS)).toBe(false);
   expect(await watched.hears(write(".tarnwick/hooks.json"))).toBe(true);
+  // What git follows all the same is a source.
+  git("add", "-f", "packages/a/out/deep/a.js");
+  expect(await watched.hears(write("packages/a/out/deep/a.js"))).toBe(true);
+  git("rm", "-qf", "--cached", "packages/a/out/deep/a.js");
   writeFileSync(path.join(root, ".gitignore"), "");
   expect(await watched.hears(write("packages/a/out/deep/a.js"))).toBe(true);
 

@@ -17,17 +17,29 @@ function foldersAbove(file: string): string[] {
   return folders;
 }
 
-/** Those of the folders that git ignores and that hold nothing it knows. */
-function askGit(root: string, folders: readonly string[]): Promise<string[]> {
+/** What git lists. Without a repository, or without git, that is nothing. */
+function askGit(root: string, command: string[], input = ""): Promise<string[]> {
   return new Promise((resolve) => {
     // The settings of a repository that somebody else made must not start a program here.
-    const args = ["-c", "core.fsmonitor=false", "check-ignore", "--stdin", "-z"];
+    const args = ["-c", "core.fsmonitor=false", ...command, "-z"];
     const options = { cwd: root, env: commandEnvironment(), maxBuffer: MAX_OUTPUT };
-    // Without a repository, or without git, nothing is ignored.
     const child = execFile("git", args, options, (_, output) => resolve(output.split("\0").filter(Boolean)));
     child.stdin?.on("error", () => {});
-    child.stdin?.end(folders.map((folder) => `${folder}\0`).join(""));
+    child.stdin?.end(input);
   });
+}
+
+/**
+ * Those of the folders that git ignores and that hold nothing it knows. check-ignore could tell both, but would
+ * go through all files that git knows for each folder.
+ */
+async function ignoredAmong(root: string, folders: readonly string[]): Promise<Set<string>> {
+  const input = folders.map((folder) => `${folder}\0`).join("");
+  const ignored = new Set(await askGit(root, ["check-ignore", "--no-index", "--stdin"], input));
+  if (ignored.size === 0) return ignored;
+  const known = await askGit(root, ["ls-files", "--cached", "--ignored", "--exclude-standard"]);
+  for (const folder of known.flatMap(foldersAbove)) ignored.delete(folder);
+  return ignored;
 }
 
 export class IgnoredFolders {
@@ -56,7 +68,7 @@ export class IgnoredFolders {
       for (const folder of foldersAbove(file)) if (!this.#known.has(folder)) folders.add(folder);
     }
     if (folders.size === 0) return;
-    const ignored = new Set(await askGit(this.#root, [...folders]));
+    const ignored = await ignoredAmong(this.#root, [...folders]);
     for (const folder of folders) this.#known.set(folder, ignored.has(folder));
   }
 }

@@ -35,6 +35,8 @@ interface CommandPaletteProps {
   placeholder?: string;
   /** In place of the rows when there are none. */
   emptyText?: string;
+  /** What to know of every list, below the rows. */
+  note?: string | undefined;
   onClose(): void;
 }
 
@@ -46,6 +48,7 @@ export function CommandPalette({
   title = "Command palette",
   placeholder = "Search files, actions, agents…",
   emptyText = "No matching commands",
+  note,
   onClose,
 }: CommandPaletteProps) {
   const [query, setQuery] = useState("");
@@ -111,6 +114,7 @@ export function CommandPalette({
             />
           </div>
         ))}
+        {note && <p className="palette-none">{note}</p>}
       </div>
       <footer className="palette-foot">
         <span>{current?.tip ?? "↑↓ to navigate · ↵ to run · esc to close"}</span>

@@ -47,6 +47,7 @@ export function PromptField({ input, label, placeholder, rows, suggestions, ...h
         auto={completion.auto}
         suggestions={completion.suggestions}
         autoIdx={completion.autoIdx}
+        note={completion.note}
         onPick={completion.insert}
         direction={suggestions === "above" ? "up" : "down"}
       />

@@ -10,8 +10,6 @@ onWorkspaceChanged(lists.forget);
 /** Paths of the files in a folder. Somebody who types on asks for them at every key. */
 export const filesOf = (root: string): Promise<string[]> => lists.get(root);
 
-/** What an empty list says: nothing may seem to be missing that merely wasn't looked at. */
-export const noFileText = (paths: { length: number }, text: string): string =>
-  paths.length < MAX_LISTED_FILES
-    ? text
-    : `${text} Only the first ${MAX_LISTED_FILES.toLocaleString("en")} files were looked at.`;
+/** Nothing may seem to be missing that merely wasn't looked at: lists of files by name then say `CUT_LIST_TEXT`. */
+export const isCutList = (paths: { length: number }): boolean => paths.length >= MAX_LISTED_FILES;
+export const CUT_LIST_TEXT = `Only the first ${MAX_LISTED_FILES.toLocaleString("en")} files were looked at.`;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { filesOf, noFileText } from "../../services/search/filesOf.ts";
+import { CUT_LIST_TEXT, filesOf, isCutList } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { FileHit } from "./FileHit.tsx";
@@ -20,13 +20,13 @@ export function FileSearch({ text, activePath, onOpen }: FileSearchProps) {
   }, []);
   if (!paths) return <p className="fside-note">Indexing files…</p>;
   const found = rankPaths(text, paths, String).slice(0, MAX_SHOWN);
-  if (found.length === 0)
-    return <p className="fside-note">{noFileText(paths, "No file has this in its name.")}</p>;
   return (
     <div className="fside-found">
       {found.map((path) => (
         <FileHit key={path} path={path} active={path === activePath} onOpen={() => onOpen(path)} />
       ))}
+      {found.length === 0 && <p className="fside-note">No file has this in its name.</p>}
+      {isCutList(paths) && <p className="fside-note">{CUT_LIST_TEXT}</p>}
     </div>
   );
 }

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { CommandPalette, type PaletteCommand } from "../../app/palette/CommandPalette.tsx";
 import { baseName } from "../../lib/paths.ts";
-import { filesOf, noFileText } from "../../services/search/filesOf.ts";
+import { CUT_LIST_TEXT, filesOf, isCutList } from "../../services/search/filesOf.ts";
 import { rankPaths } from "../../services/search/rankPaths.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 
@@ -24,7 +24,7 @@ const RETRY_MS = 2000;
 
 /** Goes to a file by some letters of its path. */
 export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
-  const files = useFiles(folders);
+  const { files, isCut } = useFiles(folders);
   const [rank, setRank] = useState(() => rankIn([], onOpen));
   // biome-ignore lint/correctness/useExhaustiveDependencies: opening a file is the same for the palette's short life
   useEffect(() => setRank(() => rankIn(files ?? [], onOpen)), [files]);
@@ -32,7 +32,8 @@ export function QuickOpen({ folders, onOpen, onClose }: QuickOpenProps) {
     <CommandPalette
       title="Go to file"
       placeholder="Go to file…"
-      emptyText={files ? noFileText(files, "No matches.") : "Reading the names of the files…"}
+      emptyText={files ? "No matches." : "Reading the names of the files…"}
+      note={isCut ? CUT_LIST_TEXT : undefined}
       commands={[]}
       rank={rank}
       onClose={onClose}
@@ -54,9 +55,15 @@ const rankIn =
         run: () => onOpen(path, root),
       }));
 
-/** null while they are read. */
-function useFiles(folders: readonly WorkspaceFolder[]): readonly ListedFile[] | null {
-  const [files, setFiles] = useState<readonly ListedFile[] | null>(null);
+interface FoundFiles {
+  /** null while they are read. */
+  files: readonly ListedFile[] | null;
+  /** There are more. */
+  isCut: boolean;
+}
+
+function useFiles(folders: readonly WorkspaceFolder[]): FoundFiles {
+  const [found, setFound] = useState<FoundFiles>({ files: null, isCut: false });
   useEffect(() => {
     let left = false;
     const list = async ({ root, name }: WorkspaceFolder): Promise<ListedFile[]> => {
@@ -65,11 +72,12 @@ function useFiles(folders: readonly WorkspaceFolder[]): readonly ListedFile[] | 
     };
     let timer: ReturnType<typeof setTimeout>;
     const read = async () => {
-      const found = (await Promise.all(folders.map(list))).flat();
+      const lists = await Promise.all(folders.map(list));
       if (left) return;
-      setFiles(found);
+      const files = lists.flat();
+      setFound({ files, isCut: lists.some(isCutList) });
       // The service may have been away.
-      if (found.length === 0) timer = setTimeout(read, RETRY_MS);
+      if (files.length === 0) timer = setTimeout(read, RETRY_MS);
     };
     void read();
     return () => {
@@ -77,5 +85,5 @@ function useFiles(folders: readonly WorkspaceFolder[]): readonly ListedFile[] | 
       clearTimeout(timer);
     };
   }, [folders]);
-  return files;
+  return found;
 }

@@ -4,12 +4,13 @@ import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { useStored } from "../../app/useStored.ts";
 import { baseName } from "../../lib/paths.ts";
 import { createLocalStore } from "../../services/localStore.ts";
+import { CUT_LIST_TEXT } from "../../services/search/filesOf.ts";
 import { MAX_HITS, searchText, type TextSearchHit } from "../../services/search/textSearch.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
-import { MAX_FOUND_FILES, searchFileNames } from "./fileNames.ts";
+import { searchFileNames } from "./fileNames.ts";
 import { type FoundText, foundIn } from "./foundText.ts";
 import { ResultList, type ResultRow } from "./ResultList.tsx";
-import { useSearch } from "./useSearch.ts";
+import { type SearchResults, useSearch } from "./useSearch.ts";
 import "./searchPanel.css";
 
 interface SearchPanelProps {
@@ -59,10 +60,12 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
       void texts.run(async (root, signal) => {
         const search = { ...fields, regex, caseSensitive };
         const hits = await searchText(search, root, signal);
-        return hits.map((hit) => ({ ...hit, shown: foundIn(hit.text, search) }));
+        return {
+          hits: hits.map((hit) => ({ ...hit, shown: foundIn(hit.text, search) })),
+          isCut: hits.length >= MAX_HITS,
+        };
       });
-    else
-      void files.run(async (root) => (await searchFileNames(fields, root)).map((path) => ({ path, root })));
+    else void files.run((root) => searchFileNames(fields, root));
   };
   const onKey = (event: KeyboardEvent) => {
     if (event.key === "Enter" && !event.nativeEvent.isComposing) run();
@@ -150,7 +153,7 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
       {rows.length > 0 ? (
         <>
           <p className="search-note" role="status">
-            {summary(kind, results.hits)}
+            {summary(kind, results)}
           </p>
           <ResultList key={kind} label="Results" rows={rows} />
         </>
@@ -159,18 +162,19 @@ export function SearchPanel({ folders, focusKey, onOpen }: SearchPanelProps) {
           {results.isRunning
             ? "Searching…"
             : results.isAnswered && !results.problem && (kind === "text" ? "No results." : "No files.")}
+          {results.isCut && ` ${CUT_LIST_TEXT}`}
         </p>
       )}
     </section>
   );
 }
 
-function summary(kind: "text" | "files", hits: readonly FoundFile[]): string {
+function summary(kind: "text" | "files", { hits, isCut }: SearchResults<FoundFile>): string {
   const count = new Set(hits.map(({ path, root }) => `${root}\0${path}`)).size;
   const inFiles = `${count} file${count === 1 ? "" : "s"}`;
-  if (kind === "files") return hits.length >= MAX_FOUND_FILES ? `${inFiles} · the first ones only` : inFiles;
-  const text = `${hits.length} result${hits.length === 1 ? "" : "s"} in ${inFiles}`;
-  return hits.length >= MAX_HITS ? `${text} · the first ones only` : text;
+  const text =
+    kind === "files" ? inFiles : `${hits.length} result${hits.length === 1 ? "" : "s"} in ${inFiles}`;
+  return isCut ? `${text} · the first ones only` : text;
 }
 
 type Open = SearchPanelProps["onOpen"];

@@ -1,9 +1,9 @@
 import { globMatcher } from "../../agents/rules/index.ts";
-import { filesOf } from "../../services/search/filesOf.ts";
+import { filesOf, isCutList } from "../../services/search/filesOf.ts";
 import { parseGlobField, parseIncludeField } from "../../services/search/globs.ts";
 
 /** Of one folder. */
-export const MAX_FOUND_FILES = 2000;
+const MAX_FOUND_FILES = 2000;
 
 interface FileNameSearch {
   query: string;
@@ -11,16 +11,19 @@ interface FileNameSearch {
   exclude: string;
 }
 
-export async function searchFileNames(search: FileNameSearch, root: string): Promise<string[]> {
+export async function searchFileNames(search: FileNameSearch, root: string) {
   const wanted = search.query.trim().toLowerCase();
-  if (!wanted) return [];
+  if (!wanted) return { hits: [], isCut: false };
   const include = parseIncludeField(search.include.toLowerCase());
   const isIncluded = include.length > 0 ? globMatcher(include) : () => true;
   const isExcluded = globMatcher(parseGlobField(search.exclude.toLowerCase()));
-  return (await filesOf(root))
-    .filter((path) => {
-      const name = path.toLowerCase();
-      return name.includes(wanted) && isIncluded(name) && !isExcluded(name);
-    })
-    .slice(0, MAX_FOUND_FILES);
+  const paths = await filesOf(root);
+  const found = paths.filter((path) => {
+    const name = path.toLowerCase();
+    return name.includes(wanted) && isIncluded(name) && !isExcluded(name);
+  });
+  return {
+    hits: found.slice(0, MAX_FOUND_FILES).map((path) => ({ path, root })),
+    isCut: found.length > MAX_FOUND_FILES || isCutList(paths),
+  };
 }

@@ -26,12 +26,14 @@ beforeAll(async () => {
 afterAll(() => workspace.close());
 
 it("finds files by their names", async () => {
-  const search = { query: "LAMP", include: "", exclude: "" };
-  expect(await searchFileNames(search, workspace.folder)).toEqual(["docs/lamp.md"]);
-  expect(await searchFileNames({ ...search, exclude: "docs" }, workspace.folder)).toEqual([]);
-  const bulb = { ...search, query: "bulb", include: "my.pkg" };
-  expect(await searchFileNames(bulb, workspace.folder)).toEqual(["my.pkg/Bulb.TS"]);
-  expect(await searchFileNames({ ...bulb, exclude: "*.ts" }, workspace.folder)).toEqual([]);
+  const find = async (query: string, more = {}) => {
+    const { hits } = await searchFileNames({ query, include: "", exclude: "", ...more }, workspace.folder);
+    return hits.map(({ path }) => path);
+  };
+  expect(await find("LAMP")).toEqual(["docs/lamp.md"]);
+  expect(await find("LAMP", { exclude: "docs" })).toEqual([]);
+  expect(await find("bulb", { include: "my.pkg" })).toEqual(["my.pkg/Bulb.TS"]);
+  expect(await find("bulb", { include: "my.pkg", exclude: "*.ts" })).toEqual([]);
 });
 
 test.each([

@@ -2,8 +2,14 @@ import { useEffect, useRef, useState } from "react";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { WorkspaceFolder } from "../../services/workspace/index.ts";
 
-export interface SearchResults<T> {
+/** What was found in one folder. */
+interface FoundHits<T> {
   hits: readonly T[];
+  /** There may be more. */
+  isCut: boolean;
+}
+
+export interface SearchResults<T> extends FoundHits<T> {
   /** Why a folder could not be searched. */
   problem: string;
   isRunning: boolean;
@@ -11,9 +17,9 @@ export interface SearchResults<T> {
   isAnswered: boolean;
 }
 
-type SearchFolder<T> = (root: string, signal: AbortSignal) => Promise<T[]>;
+type SearchFolder<T> = (root: string, signal: AbortSignal) => Promise<FoundHits<T>>;
 
-const NONE = { hits: [], problem: "", isRunning: false, isAnswered: false };
+const NONE = { hits: [], isCut: false, problem: "", isRunning: false, isAnswered: false };
 
 /** Searches all folders at once; the next search ends the last. */
 export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
@@ -34,8 +40,10 @@ export function useSearch<T>(folders: readonly WorkspaceFolder[]) {
     const answers = await Promise.allSettled(folders.map(({ root }) => search(root, own.signal)));
     if (own.signal.aborted) return;
     const failed = answers.find((answer) => answer.status === "rejected");
+    const found = answers.flatMap((answer) => (answer.status === "fulfilled" ? [answer.value] : []));
     setResults({
-      hits: answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : [])),
+      hits: found.flatMap(({ hits }) => hits),
+      isCut: found.some(({ isCut }) => isCut),
       problem: failed ? messageOf(failed.reason) : "",
       isRunning: false,
       isAnswered: true,

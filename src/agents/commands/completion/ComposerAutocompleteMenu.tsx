@@ -1,11 +1,13 @@
 import type { CompletionToken } from "./completionToken.ts";
-import { isCut, type Suggestion } from "./suggestions.ts";
+import type { Suggestion } from "./suggestions.ts";
 import "./composerAutocompleteMenu.css";
 
 interface Props {
   auto: CompletionToken;
   suggestions: Suggestion[];
   autoIdx: number;
+  /** Stands below the suggestions. */
+  note?: string;
   onPick(suggestion: string): void;
   /** Side of the composer on which the list opens. */
   direction?: "down" | "up";
@@ -16,8 +18,8 @@ const bringIntoView = (button: HTMLButtonElement | null) => button?.scrollIntoVi
 
 /** The suggestions; the text box keeps the focus and the keys. */
 export function ComposerAutocompleteMenu(props: Props) {
-  const { auto, suggestions, autoIdx, onPick, direction = "down" } = props;
-  if (!auto.kind || suggestions.length === 0) return null;
+  const { auto, suggestions, autoIdx, note, onPick, direction = "down" } = props;
+  if (!auto.kind || (suggestions.length === 0 && !note)) return null;
   const { title = auto.kind === "slash" ? "Skills & commands" : "Context" } = props;
   return (
     <div className={`cmp-auto${direction === "up" ? " cmp-auto--up" : ""}`} role="listbox" aria-label={title}>
@@ -40,7 +42,7 @@ export function ComposerAutocompleteMenu(props: Props) {
           {hint && <span className="cmp-auto-hint">{hint}</span>}
         </button>
       ))}
-      {isCut(suggestions) && <div className="cmp-auto-title">Type more of the name for other files</div>}
+      {note && <div className="cmp-auto-title">{note}</div>}
     </div>
   );
 }

@@ -8,6 +8,7 @@ import {
   type TestWorkspace,
   writeFiles,
 } from "../../../services/testing/localService.ts";
+import { MAX_LISTED_FILES } from "../../../services/workspace/files.ts";
 import { setWorkspaceRoot } from "../../../services/workspace/root.ts";
 import {
   ComposerAutocompleteMenu,
@@ -15,6 +16,7 @@ import {
   newAgentCommands,
   useComposerAutocomplete,
 } from "../index.ts";
+import { NO_SOURCES, noteOnFiles, suggestionsFor } from "./suggestions.ts";
 
 const sent = vi.fn();
 
@@ -107,6 +109,21 @@ test("Enter completes the beginning of a name, and sends the whole one", async (
   await user.clear(box);
   await user.type(box, "/help{Enter}");
   expect(sent).toHaveBeenCalledWith("/help");
+});
+
+test("files that @ doesn't offer are spoken of", () => {
+  const token = completionTokenAt("@part", 5);
+  const noteFor = (count: number, typed = token) => {
+    const sources = { ...NO_SOURCES, paths: Array.from({ length: count }, (_, n) => `part${n}.ts`) };
+    return noteOnFiles(
+      typed,
+      sources,
+      suggestionsFor(typed, sources, () => []),
+    );
+  };
+  expect(noteFor(3)).toBe("");
+  expect(noteFor(30)).toContain("Type more");
+  expect(noteFor(MAX_LISTED_FILES, completionTokenAt("@elsewhere", 10))).toContain("200,000");
 });
 
 test("a token is the word that ends at the caret", () => {

@@ -1,4 +1,5 @@
 /** What a composer offers while "/" or "@" is typed. */
+import { CUT_LIST_TEXT, isCutList } from "../../../services/search/filesOf.ts";
 import { rankPaths } from "../../../services/search/rankPaths.ts";
 import type { SkillRecord } from "../../rules/index.ts";
 import { RULE_COMMANDS } from "../authoring/ruleCommands.ts";
@@ -90,10 +91,17 @@ function mentionSuggestions(typed: string, { paths }: CompletionSources): Sugges
   return [...prefixes, ...files.map((path) => `@${path}`)].map((text) => ({ text }));
 }
 
-/** There may be more files than the list shows. */
-export const isCut = (suggestions: readonly Suggestion[]): boolean =>
-  suggestions.filter(({ text }) => text.startsWith("@") && !MENTION_PREFIXES.includes(text)).length >=
-  MAX_SHOWN_FILES;
+/** How to get at files that the suggestions leave out; "" when there are none. */
+export function noteOnFiles(
+  { kind }: CompletionToken,
+  { paths }: CompletionSources,
+  suggestions: readonly Suggestion[],
+): string {
+  if (kind !== "at") return "";
+  if (suggestions.filter(({ text }) => !MENTION_PREFIXES.includes(text)).length >= MAX_SHOWN_FILES)
+    return "Type more of the name for other files";
+  return isCutList(paths) ? `${CUT_LIST_TEXT} Others can be named by their whole path.` : "";
+}
 
 export function suggestionsFor(
   { kind, token }: CompletionToken,

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, u
 import { loadSettings } from "../../../services/settings/appSettings.ts";
 import { getWorkspaceRoot } from "../../../services/workspace/root.ts";
 import { type CompletionToken, completionTokenAt, EMPTY_COMPLETION_TOKEN } from "./completionToken.ts";
-import { type FieldCommands, type Suggestion, suggestionsFor } from "./suggestions.ts";
+import { type FieldCommands, noteOnFiles, type Suggestion, suggestionsFor } from "./suggestions.ts";
 import { useCompletionSources } from "./useCompletionSources.ts";
 
 interface Composer {
@@ -20,6 +20,8 @@ export interface ComposerAutocomplete {
   /** Index of the highlighted suggestion. */
   autoIdx: number;
   suggestions: Suggestion[];
+  /** What to know of them; "" for nothing. */
+  note: string;
   /** To be called after every change of the text, key release and click in the text box. */
   recompute(text: string, caret: number): void;
   reset(): void;
@@ -110,6 +112,7 @@ export function useComposerAutocomplete({
     auto,
     autoIdx: Math.min(autoIdx, Math.max(0, suggestions.length - 1)),
     suggestions,
+    note: noteOnFiles(auto, sources, suggestions),
     recompute,
     reset: () => show(EMPTY_COMPLETION_TOKEN),
     insert,

@@ -170,3 +170,26 @@ test("the owner decides on modules, MCP servers and the cloud limit", async () =
   const saved = { team_follow_ups: true, cloud_spend_limit_usd: 0 };
   expect(await ada.json("/v1/org/cloud-settings", saved, "PUT")).toEqual(saved);
 });
+
+test("a change that is sent again is made once, for whoever sent it", async () => {
+  const add = async (who: TestAccount, id: string, title = "Plan") => {
+    const times = { starts_at: "2026-05-04T09:00:00Z", ends_at: "2026-05-04T10:00:00Z", tz: "UTC" };
+    const reply = await fetch(`${cloud.url}/v1/calendar/events`, {
+      method: "POST",
+      headers: {
+        authorization: `Bearer ${who.apiToken}`,
+        "content-type": "application/json",
+        "idempotency-key": id,
+      },
+      body: JSON.stringify({ ...times, title }),
+    });
+    return `${reply.status} ${(await reply.json()).id}`;
+  };
+  // What was refused may be tried anew.
+  expect(await add(ada, "one", "")).toMatch("422");
+  const both = await Promise.all([add(ada, "one"), add(ada, "one")]);
+  expect([...both, await add(ada, "one")]).toEqual(Array(3).fill(both[0]));
+  expect(both[0]).toMatch(/^201 mtg/);
+  expect(await add(ada, "two")).not.toBe(both[0]);
+  expect(await add(eve, "one")).not.toBe(both[0]);
+});

@@ -48,6 +48,7 @@ import { orgGroup } from "./org/routes.ts";
 import { ownerPagesGroup } from "./owner-pages/routes.ts";
 import { phoneGroup } from "./phone/routes.ts";
 import { isLocalName, type Settings } from "./settings.ts";
+import { answerOnce } from "./shared/answerOnce.ts";
 import { answerError, failure } from "./shared/errors.ts";
 import type { App, Group, Services } from "./shared/group.ts";
 import { limitBody, MAX_VISITOR_BODY } from "./shared/validation.ts";
@@ -140,7 +141,10 @@ export function createApp(services: Services): App {
     exposeHeaders: ["x-request-id", "x-varo-provider", "x-varo-model", "x-varo-route", "x-varo-tier"],
     maxAge: 600,
   });
-  app.use("/v1/*", except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db), limitBody()));
+  app.use(
+    "/v1/*",
+    except([...PUBLIC_PAGES, INGEST], openToPages, requireToken(db), limitBody(), answerOnce()),
+  );
   const applicationOrigins = uiOrigins(process.env);
   app.use("/api/auth/device/*", onlyFrom(applicationOrigins), cors({ origin: applicationOrigins }));
   // Pages use a cookie: only they themselves may send their forms.

@@ -6,6 +6,7 @@ import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import {
   getCloudRecordPref,
@@ -30,7 +31,7 @@ interface CloudLaunchModalProps {
 export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: CloudLaunchModalProps) {
   const [repository, setRepository] = useRepository();
   const [environments, environment, chooseEnvironment] = useEnvironments();
-  const [task, setTask] = useState(givenTask);
+  const [task, setTask] = useDraft(`cloud run ${givenTask}`, givenTask);
   const [record, setRecord] = useState(getCloudRecordPref);
   const [subscribe, setSubscribe] = useState(getCloudSubscribePref);
   const [isLaunching, setLaunching] = useState(false);
@@ -42,6 +43,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
     setError("");
     try {
       const id = await launchCloudSession({ prompt, repoUrl, environmentId: environment, record, subscribe });
+      setTask(givenTask);
       onLaunched(id);
       onClose();
     } catch (reason) {

@@ -4,6 +4,7 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { createCalendarEvent, getFreeBusy, type Recurrence } from "./client.ts";
 import { busyPeople, localDateText, localTimeText, readLocalDateTime } from "./times.ts";
 import "./meetingForm.css";
@@ -23,6 +24,15 @@ const REPEATS = [
   ["monthly", "Every month"],
 ] as const;
 
+const EMPTY = {
+  title: "",
+  minutes: "30",
+  repeat: "" as "" | Recurrence["freq"],
+  invitees: "",
+  location: "",
+  notes: "",
+};
+
 interface NewMeetingFormProps {
   /** Undefined: not known yet. */
   sendsMail: boolean | undefined;
@@ -30,35 +40,32 @@ interface NewMeetingFormProps {
 }
 
 export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
-  const [fields, setFields] = useState(() => ({
-    title: "",
-    ...nextFullHour(),
-    minutes: "30",
-    repeat: "" as "" | Recurrence["freq"],
-    invitees: "",
-    location: "",
-    notes: "",
-  }));
+  const [first] = useState(() => ({ ...EMPTY, ...nextFullHour() }));
+  const [fields, setFields] = useDraft("new meeting", first);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
+  const end = () => {
+    setFields(first);
+    onDone();
+  };
   const { busy, error, run } = useAction();
 
   const start = readLocalDateTime(`${fields.date} ${fields.time}`);
-  const end = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
+  const until = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
   const invitees = fields.invitees.split(/[\s,]+/).filter(Boolean);
-  const availability = useAvailability(invitees, start, end);
+  const availability = useAvailability(invitees, start, until);
 
   const create = async () => {
     if (!start) throw new Error("Choose a day and a time that exist.");
     await createCalendarEvent({
       title: fields.title.trim(),
       starts_at: start.toISOString(),
-      ends_at: end.toISOString(),
+      ends_at: until.toISOString(),
       location: fields.location,
       description: fields.notes,
       attendees: invitees,
       recurrence: fields.repeat ? { freq: fields.repeat, interval: 1 } : null,
     });
-    onDone();
+    end();
   };
 
   return (
@@ -146,7 +153,7 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
         <Button type="submit" variant="primary" busy={busy} disabled={!fields.title.trim()}>
           Create
         </Button>
-        <Button variant="quiet" onClick={onDone}>
+        <Button variant="quiet" onClick={end}>
           Cancel
         </Button>
       </div>

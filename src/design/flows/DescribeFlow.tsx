@@ -1,12 +1,13 @@
 import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 
 const LEAST = 5;
 
 /** A sentence from which the studio drafts a flow. Answers whether that worked; else the text stays. */
 export function DescribeFlow({ onBuild }: { onBuild(description: string): Promise<boolean> }) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft("description of a flow", "");
   const [isBuilding, setIsBuilding] = useState(false);
   const description = text.trim();
   const canBuild = !isBuilding && description.length >= LEAST;

@@ -4,6 +4,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { getAccount } from "../../services/account.ts";
 import { sendFeedback } from "../../services/controlPlane/feedback.ts";
@@ -13,7 +14,7 @@ const THANKS_MS = 2000;
 
 export function FeedbackModal({ onClose }: { onClose(): void }) {
   const form = useId();
-  const [message, setMessage] = useState("");
+  const [message, setMessage] = useDraft("feedback", "");
   const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
   const [problem, setProblem] = useState("");
   const isSending = state === "sending";
@@ -30,6 +31,7 @@ export function FeedbackModal({ onClose }: { onClose(): void }) {
         platform: navigator.platform || "unknown",
         plan: getAccount()?.plan || "free",
       });
+      setMessage("");
       setState("sent");
     } catch (error) {
       const reason = error instanceof Error ? error.message : "";

@@ -4,6 +4,7 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { type Budget, type NewSpendRequest, SPEND_KINDS, type SpendKind } from "../../lib/manage/finance.ts";
 import "./finance.css";
 
@@ -18,7 +19,7 @@ const EMPTY = { title: "", vendor: "", amount: "" };
 
 export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
   const [kind, setKind] = useState<SpendKind>("expense");
-  const [texts, setTexts] = useState(EMPTY);
+  const [texts, setTexts] = useDraft("spend request", EMPTY);
   const [date, setDate] = useState("");
   const [budget, setBudget] = useState("");
   const { busy, run } = useAction();

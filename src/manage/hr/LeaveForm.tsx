@@ -4,6 +4,7 @@ import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
+import { useDraft } from "../../app/useDraft.ts";
 import { LEAVE_TYPES, type LeaveType, type NewLeave } from "../../lib/manage/hr.ts";
 
 const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", half_day: null };
@@ -11,7 +12,7 @@ const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", ha
 /** `onRequest` answers whether it worked; else the form stays as it is. */
 export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<boolean> }) {
   const [type, setType] = useState<LeaveType>("vacation");
-  const [fields, setFields] = useState(EMPTY);
+  const [fields, setFields] = useDraft("leave", EMPTY);
   const { busy, run } = useAction();
   const { starts_on, ends_on, note, half_day } = fields;
   const send = async () => {

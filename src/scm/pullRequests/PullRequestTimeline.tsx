@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 import type { IssueComment } from "../../services/git/issues.ts";
 import type { PullRequestDetail } from "../../services/git/pullRequests.ts";
 import type { PullRequestReview } from "../../services/git/reviews.ts";
@@ -19,7 +19,7 @@ interface TimelineProps {
 
 /** What was said about the whole pull request, oldest first. */
 export function PullRequestTimeline({ detail, reviews, comments, busy, onComment }: TimelineProps) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft(`comment on ${detail.url}`, "");
   const items = [
     ...reviews.map((review) => ({ ...review, key: `review ${review.id}`, time: review.submittedAt })),
     ...comments.map((comment) => ({

@@ -6,6 +6,7 @@ import { accountFromLogin, signOut } from "../account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../settings/appSettings.ts";
 import { type RecordedRequest, sendJson, startTestServer, type TestServer } from "../testing/httpServer.ts";
 import { trackEvent } from "./analytics.ts";
+import { cloudRequest } from "./client.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryDelete, memoryList } from "./memories.ts";
 import { reportTabEvent, tabComplete } from "./tab.ts";
@@ -108,4 +109,21 @@ it("sends analytics ten at a time or when the window is hidden, and drops what w
   hide();
   await received(2);
   expect(names()[1]).toEqual(["e10"]);
+});
+
+it("sends a change whose answer got lost under the same id, and the next one under another", async () => {
+  const answers = ["lost", "proxy", "refused", "made"];
+  answer = (_request, response) => {
+    const next = answers.shift();
+    if (next === "lost") response.destroy();
+    else if (next === "proxy") response.writeHead(504).end();
+    else if (next === "refused") sendJson(response, 409, { detail: "Not now." });
+    else return {};
+  };
+  const add = (title: string) => cloudRequest("/v1/events", { method: "POST", body: { title } });
+  for (let time = 1; time <= 3; time++) await expect(add("Plan")).rejects.toThrow();
+  await add("Plan");
+  await add("Another");
+  const ids = cloud.requests.map(({ headers }) => headers["idempotency-key"]);
+  expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3, 4]);
 });

@@ -1,6 +1,7 @@
 /** How every call to the cloud control plane is made: address, token, transport and error text. */
 import type { TarnwickBridge } from "../../lib/bridge.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { REPEAT_HEADER, REPEATED_FOR_MS } from "../../lib/repeatedRequests.ts";
 import { controlPlaneToken, noteSignInEnded } from "../account.ts";
 import { getDesktopBridge } from "../desktopBridge.ts";
 
@@ -92,19 +93,48 @@ export interface CloudRequest {
   transport?: typeof cpFetch;
 }
 
+/** Changes that got no answer, by what was sent, with the id that they went out under. */
+const unanswered = new Map<string, string>();
+
+/** The service may have made a change all the same: whoever tries it again doesn't make it twice. */
+async function sendOnce(
+  change: string,
+  send: (headers: Record<string, string>) => Promise<Response>,
+): Promise<Response> {
+  const id = unanswered.get(change) ?? crypto.randomUUID();
+  unanswered.delete(change);
+  const keep = () => {
+    unanswered.set(change, id);
+    setTimeout(() => unanswered.delete(change), REPEATED_FOR_MS);
+  };
+  try {
+    const reply = await send({ [REPEAT_HEADER]: id });
+    // Said by a proxy that got no answer either.
+    if (reply.status === 502 || reply.status === 504) keep();
+    return reply;
+  } catch (error) {
+    keep();
+    throw error;
+  }
+}
+
 /** The request convention of every cloud call; `path` begins with "/v1". A refusal becomes a CloudError. */
 export async function sendCloudRequest(path: string, request: CloudRequest = {}): Promise<Response> {
   const { method = "GET", body, contentType, signal, operation = "request" } = request;
   const isForm = body instanceof FormData;
   const { transport = isForm ? fetch : cpFetch } = request;
   const token = controlPlaneToken();
-  const reply = await transport(controlPlaneBase() + path, {
-    method,
-    // The browser adds the type of a form: it names the boundary between the fields.
-    headers: controlPlaneHeaders(isForm ? null : contentType),
-    body: isForm || contentType ? (body as FormData | string) : JSON.stringify(body),
-    signal,
-  });
+  const content = isForm || contentType ? (body as FormData | string) : JSON.stringify(body);
+  const send = (repeat: Record<string, string> = {}) =>
+    transport(controlPlaneBase() + path, {
+      method,
+      // The browser adds the type of a form: it names the boundary between the fields.
+      headers: { ...controlPlaneHeaders(isForm ? null : contentType), ...repeat },
+      body: content,
+      signal,
+    });
+  const isChange = method === "POST" && transport === cpFetch;
+  const reply = await (isChange ? sendOnce(`${token} ${path} ${content}`, send) : send());
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);
   const text = await reply.text();

@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { CloudAutomationFilters, CloudAutomationRequest } from "./client.ts";
 import { CLOUD_AUTOMATION_TEMPLATES, type CloudAutomationTemplate } from "./templates.ts";
 import { CLOUD_AUTOMATION_TRIGGERS, isGitHubTrigger } from "./triggers.ts";
@@ -25,7 +26,7 @@ interface CloudAutomationFormProps {
 }
 
 export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutomationFormProps) {
-  const [fields, setFields] = useState(FIRST);
+  const [fields, setFields] = useDraft("cloud automation", FIRST);
   const [templateFilters, setTemplateFilters] = useState<CloudAutomationFilters>({});
   const { busy, run } = useAction();
   const set = (changes: Partial<Fields>) => setFields((now) => ({ ...now, ...changes }));

@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import { scheduleNote } from "./scheduleNote.ts";
 import type { LocalTrigger, NewAutomation } from "./store.ts";
 
@@ -13,13 +14,15 @@ const TRIGGERS = [
 ] as const;
 
 export function LocalAutomationForm({ onCreate }: { onCreate(fields: Omit<NewAutomation, "root">): void }) {
-  const [name, setName] = useState("");
-  const [prompt, setPrompt] = useState("");
+  const [name, setName] = useDraft("name of a local automation", "");
+  const [prompt, setPrompt] = useDraft("local automation", "");
   const [trigger, setTrigger] = useState<LocalTrigger>("manual");
   const [schedule, setSchedule] = useState("");
   const create = () => {
     if (!prompt.trim()) return;
     onCreate({ name, prompt, trigger, ...(trigger === "schedule" && { schedule }) });
+    setName("");
+    setPrompt("");
   };
   return (
     <form

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { CoreBranch, CorePullRequest, CoreRepository } from "../../../lib/hostedGit/records.ts";
 import { CoreForm } from "../CoreForm.tsx";
 import { openCorePull } from "../client.ts";
@@ -14,8 +15,8 @@ interface CoreNewPullFormProps {
 
 export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: CoreNewPullFormProps) {
   const { id, default_branch } = repository;
-  const [title, setTitle] = useState("");
-  const [body, setBody] = useState("");
+  const [title, setTitle] = useDraft(`title of a pull request in ${id}`, "");
+  const [body, setBody] = useDraft(`pull request in ${id}`, "");
   const [source, setSource] = useState(
     () => branches.find(({ name }) => name !== default_branch)?.name ?? "",
   );
@@ -24,7 +25,13 @@ export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: Co
   const isPair = source !== target;
   const open = async () => {
     const texts = { title: title.trim(), body: body.trim() };
-    onOpened(await openCorePull(id, { ...texts, source_branch: source, target_branch: target }));
+    const pull = await openCorePull(id, { ...texts, source_branch: source, target_branch: target });
+    forget();
+    onOpened(pull);
+  };
+  const forget = () => {
+    setTitle("");
+    setBody("");
   };
   return (
     <CoreForm
@@ -32,7 +39,10 @@ export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: Co
       action={() => (isPair ? "Open pull request" : "Pick two branches")}
       isComplete={title.trim() !== "" && source !== "" && isPair}
       onSubmit={open}
-      onCancel={onCancel}
+      onCancel={() => {
+        forget();
+        onCancel();
+      }}
     >
       <TextField
         label="Title"

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { LinkedText } from "../../../app/controls/LinkedText.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
@@ -6,6 +6,7 @@ import { Icon } from "../../../app/icons/Icon.tsx";
 import { useLatest } from "../../../app/popup/dismiss.ts";
 import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { CorePullAgentStatus, CorePullRequest } from "../../../lib/hostedGit/records.ts";
 import { assignCorePullAgent, getCorePullAgent, unassignCorePullAgent } from "../client.ts";
 
@@ -33,7 +34,10 @@ export function CorePullAgentPanel({ repositoryId, pull, onWorkDone }: CorePullA
     () => getCorePullAgent(repositoryId, number),
     { refreshWhile: (status) => isActive(status) && POLL_MS },
   );
-  const [instruction, setInstruction] = useState<string | null>(null);
+  const [instruction, setInstruction] = useDraft<string | null>(
+    `instruction for ${repositoryId} ${number}`,
+    null,
+  );
   const active = data !== undefined && isActive(data);
   const wasActive = useRef(false);
   const workDone = useLatest(onWorkDone);

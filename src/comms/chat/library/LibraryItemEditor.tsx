@@ -3,6 +3,7 @@ import { Button } from "../../../app/controls/Button.tsx";
 import { ModelPicker } from "../../../app/controls/ModelPicker.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { templateFields } from "../../../lib/promptTemplate.ts";
 import { MAX_STACKS } from "../records/chatRecord.ts";
@@ -57,7 +58,8 @@ interface Props {
 }
 
 export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props) {
-  const [form, setForm] = useState(() => formFor(edited));
+  const [first] = useState(() => formFor(edited));
+  const [form, setForm] = useDraft(`library ${first.id ?? first.kind}`, first);
   const { busy, run } = useAction();
   const { id, kind, name, body, shared } = form;
   const set = (fields: Partial<LibraryItemForm>) => setForm((current) => ({ ...current, ...fields }));
@@ -66,6 +68,7 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
     onError(null);
     try {
       await (id ? updateLibraryItem(id, fields) : createLibraryItem(kind, fields));
+      setForm(first);
       onSaved();
     } catch (error) {
       onError(messageOf(error));
@@ -110,7 +113,14 @@ export function LibraryItemEditor({ edited, onSaved, onCancel, onError }: Props)
         Share with my workspace
       </Check>
       <div className="chat-edit-foot">
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button
+          onClick={() => {
+            setForm(first);
+            onCancel();
+          }}
+        >
+          Cancel
+        </Button>
         <Button type="submit" variant="primary" disabled={busy || !name.trim()}>
           {id ? "Save" : "Create"}
         </Button>

@@ -43,7 +43,7 @@ export function BoardList({ onOpen }: BoardListProps) {
       <BriefForm
         templates={templates.data ?? []}
         isBusy={creation.busy}
-        onSubmit={(brief) => void create(() => generateBoard(brief))}
+        onSubmit={(brief) => create(() => generateBoard(brief))}
       />
       <section>
         <h3>Start from a template</h3>

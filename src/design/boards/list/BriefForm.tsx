@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { BoardTemplate } from "../../../lib/design/records.ts";
 import type { generateBoard } from "../client.ts";
 import { useDesignAgents } from "../useDesignAgents.ts";
@@ -9,7 +10,8 @@ import { useDesignAgents } from "../useDesignAgents.ts";
 interface BriefFormProps {
   templates: readonly BoardTemplate[];
   isBusy: boolean;
-  onSubmit(brief: Parameters<typeof generateBoard>[0]): void;
+  /** Answers whether it worked; else the text stays. */
+  onSubmit(brief: Parameters<typeof generateBoard>[0]): Promise<boolean>;
 }
 
 const SHORTEST = 3;
@@ -17,16 +19,19 @@ const SHORTEST = 3;
 /** Has a board designed from a few words. */
 export function BriefForm({ templates, isBusy, onSubmit }: BriefFormProps) {
   const agents = useDesignAgents();
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft("brief for a board", "");
   const [format, setFormat] = useState("social-square");
   const [role, setRole] = useState("designer");
   const brief = text.trim();
   const canSubmit = !isBusy && brief.length >= SHORTEST;
+  const submit = async () => {
+    if (await onSubmit({ brief, template_id: format, role })) setText("");
+  };
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault();
-        if (canSubmit) onSubmit({ brief, template_id: format, role });
+        if (canSubmit) void submit();
       }}
     >
       <h3>Ask a designer for a new board</h3>

@@ -5,6 +5,7 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { SuitePanel } from "../../../app/suite/SuitePanel.tsx";
 import { useMark } from "../../../app/suite/useMark.ts";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
+import { useDraft } from "../../../app/useDraft.ts";
 import type { ArticleText, KbArticle } from "../../../lib/manage/articles.ts";
 import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { openExternalUrl } from "../../../services/openExternal.ts";
@@ -45,6 +46,7 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
       }
     });
     if (isSaved) setEdited(null);
+    return isSaved;
   };
   return (
     <SuitePanel
@@ -76,9 +78,10 @@ export function KnowledgeBasePanel({ projectId, onClose }: KnowledgeBasePanelPro
       {edited ? (
         <ArticleForm
           key={edited.start.title + edited.start.body}
+          projectId={projectId}
           edited={edited}
           isSaving={articles.busy}
-          onSave={(text) => void save(edited, text)}
+          onSave={(text) => save(edited, text)}
           onCancel={() => setEdited(null)}
         />
       ) : (
@@ -133,22 +136,24 @@ function ArticleRow({ article, canPublish, onEdit, onPublish }: ArticleRowProps)
 }
 
 interface ArticleFormProps {
+  projectId: string;
   edited: EditedArticle;
   isSaving: boolean;
-  onSave(text: ArticleText): void;
+  /** Answers whether it worked. */
+  onSave(text: ArticleText): Promise<boolean>;
   onCancel(): void;
 }
 
-function ArticleForm({ edited, isSaving, onSave, onCancel }: ArticleFormProps) {
-  const { article, start, typed } = edited;
-  const [title, setTitle] = useState((typed ?? start).title);
-  const [body, setBody] = useState((typed ?? start).body);
-  const submit = (event: FormEvent) => {
+function ArticleForm({ projectId, edited, isSaving, onSave, onCancel }: ArticleFormProps) {
+  const { article, start, typed = start } = edited;
+  const draft = `article ${article?.id ?? projectId} ${start.title} ${start.body}`;
+  const [{ title, body }, setText] = useDraft(draft, typed);
+  const submit = async (event: FormEvent) => {
     event.preventDefault();
-    onSave({ title, body });
+    if (await onSave({ title, body })) setText(typed);
   };
   return (
-    <form className="suite-note" onSubmit={submit}>
+    <form className="suite-note" onSubmit={(event) => void submit(event)}>
       <TextField
         aria-label="Article title"
         placeholder="Title"
@@ -156,22 +161,28 @@ function ArticleForm({ edited, isSaving, onSave, onCancel }: ArticleFormProps) {
         spellCheck
         autoFocus
         value={title}
-        onChange={({ target }) => setTitle(target.value)}
+        onChange={({ target }) => setText({ title: target.value, body })}
       />
       <TextArea
         aria-label="Article text"
         rows={8}
         value={body}
-        onChange={({ target }) => setBody(target.value)}
+        onChange={({ target }) => setText({ title, body: target.value })}
       />
-      {typed && typed.body !== start.body && (
+      {typed.body !== start.body && (
         <TextArea label="What somebody else has saved meanwhile" rows={8} readOnly value={start.body} />
       )}
       <div className="suite-bar">
         <Button type="submit" variant="primary" busy={isSaving} disabled={!title.trim()}>
           {article?.published ? "Save" : "Save draft"}
         </Button>
-        <Button variant="quiet" onClick={onCancel}>
+        <Button
+          variant="quiet"
+          onClick={() => {
+            setText(typed);
+            onCancel();
+          }}
+        >
           Cancel
         </Button>
       </div>

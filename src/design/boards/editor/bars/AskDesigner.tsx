@@ -3,6 +3,7 @@ import { Button } from "../../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../../app/controls/options.ts";
 import { TextField } from "../../../../app/controls/TextField.tsx";
+import { useDraft } from "../../../../app/useDraft.ts";
 import { askBoardDesigner } from "../../client.ts";
 import { useDesignAgents } from "../../useDesignAgents.ts";
 import { useBoardSession } from "../SessionContext.ts";
@@ -12,7 +13,7 @@ import { boardFormat } from "../session/boardFormat.ts";
 export function AskDesigner() {
   const { id, saving, notices, report, replace, tell } = useBoardSession();
   const agents = useDesignAgents();
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft(`question to the designer of ${id}`, "");
   const [role, setRole] = useState("designer");
   const [isAsking, setAsking] = useState(false);
   const instruction = text.trim();

@@ -33,14 +33,21 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     );
   }
   if (isSet(read) && isSet(now) && isSet(sent)) {
-    const has = (list: unknown[], item: unknown) => list.some((other) => sameValue(other, item));
-    return [
-      ...now.filter((item) => has(sent, item) || !has(read, item)),
-      ...sent.filter((item) => !has(read, item) && !has(now, item)),
-    ];
+    const added = without(without(sent, read), without(now, read));
+    return [...without(now, without(read, sent)), ...added];
   }
   conflicts.push(now);
   return sent;
+}
+
+/** Each item takes away one of its like: a list may hold the same twice. */
+function without(list: readonly unknown[], taken: readonly unknown[]): unknown[] {
+  const left = [...taken];
+  return list.filter((item) => {
+    const place = left.findIndex((other) => sameValue(other, item));
+    if (place >= 0) left.splice(place, 1);
+    return place < 0;
+  });
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>

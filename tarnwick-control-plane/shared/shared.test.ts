@@ -28,6 +28,7 @@ describe("changes to one record by two people", () => {
       { hours: { start: "08:00", days: [0] } },
     ],
     ["one list", { holidays: ["b", "c"] }, { holidays: ["a", "b", "d"] }, { holidays: ["b", "c", "d"] }],
+    ["one of two alike", { holidays: ["a", "b", "a"] }, { holidays: ["b"] }, { holidays: ["b", "a"] }],
     ["the same change", { body: "New" }, { body: "New" }, { body: "New" }],
     ["one only", { body: "New" }, {}, { body: "New" }],
   ])("%s", (_name, first, second, joined) => {

@@ -16,7 +16,7 @@ export const DashboardEditPanel = ({ board, dashboards }: { board: Dashboard; da
     />
     <div className="dash-settings">
       {board.can_share && (
-        <CheckField checked={board.shared} onChange={(shared) => dashboards.update(board, { shared })}>
+        <CheckField checked={board.shared} onChange={(shared) => dashboards.share(board, shared)}>
           Share with the workspace
         </CheckField>
       )}

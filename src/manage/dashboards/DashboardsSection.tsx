@@ -69,7 +69,7 @@ interface DashboardViewProps {
 }
 
 function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) {
-  const { editing, setEditing, setWidgets, update, setReport } = dashboards;
+  const { editing, setEditing, setWidgets, rename, setReport, isTitleRefused } = dashboards;
   const { id, title, widgets, report } = board;
   const [showsHistory, setShowsHistory] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
@@ -89,9 +89,10 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
             aria-label="Dashboard title"
             maxLength={120}
             value={title}
+            isRefused={isTitleRefused}
             onSave={(text) => {
               const next = text.trim();
-              if (next && next !== title) update(board, { title: next });
+              if (next) rename(board, next);
             }}
           />
         ) : (

@@ -29,8 +29,9 @@ export const createDashboard = (
 ) => request<Dashboard>("/dashboards", { method: "POST", body });
 
 export type DashboardChange = Partial<Pick<Dashboard, "title" | "shared"> & { widgets: NewWidget[] }>;
-export const updateDashboard = (id: string, changes: DashboardChange) =>
-  request<Dashboard>(pathOf(id), { method: "PATCH", body: changes });
+/** `read`: the same fields as they were before. */
+export const updateDashboard = (id: string, changes: DashboardChange, read: DashboardChange) =>
+  request<Dashboard>(pathOf(id), { method: "PATCH", body: { ...changes, read } });
 export const deleteDashboard = (id: string) => request(pathOf(id), { method: "DELETE" });
 
 export function getDashboardData(id: string, days: number) {

@@ -2,10 +2,10 @@ import { useRef, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import type { Dashboard, DashboardWidget } from "../../lib/manage/dashboards.ts";
+import { conflictIn } from "../../services/controlPlane/client.ts";
 import { dashboardPlace } from "../places.ts";
 import {
   createDashboard,
-  type DashboardChange,
   deleteDashboard,
   getManageCatalog,
   listDashboards,
@@ -27,10 +27,16 @@ export function useDashboards() {
   const [chosen, setChosen] = usePlace(dashboardPlace);
   const [editing, setEditing] = useState(false);
   const [unsaved, setUnsaved] = useState<Record<string, Partial<Dashboard>>>({});
+  /** A new title that somebody else's title stood against. */
+  const [refused, setRefused] = useState<{ id: string; title: string; theirs: string } | null>(null);
   const saving = useRef(Promise.resolve());
   const waiting = useRef(0);
 
-  const boards = (list.data ?? []).map((board) => ({ ...board, ...unsaved[board.id] }));
+  const boards = (list.data ?? []).map((board) => ({
+    ...board,
+    ...(refused?.id === board.id && { title: refused.title }),
+    ...unsaved[board.id],
+  }));
   const selected = boards.find(({ id }) => id === chosen) ?? boards[0];
 
   const change = (id: string, shown: Partial<Dashboard>, save: () => Promise<unknown>) => {
@@ -70,10 +76,24 @@ export function useDashboards() {
       }
       return isMade;
     },
-    update: ({ id }: Dashboard, changes: Omit<DashboardChange, "widgets">) =>
-      change(id, changes, () => updateDashboard(id, changes)),
-    setWidgets: ({ id }: Dashboard, widgets: DashboardWidget[]) =>
-      change(id, { widgets }, () => updateDashboard(id, { widgets: stripWidgetIds(widgets) })),
+    isTitleRefused: refused !== null && refused.id === selected?.id,
+    rename: ({ id, title: before }: Dashboard, title: string) =>
+      change(id, { title }, async () => {
+        try {
+          await updateDashboard(id, { title }, { title: refused?.id === id ? refused.theirs : before });
+          setRefused(null);
+        } catch (error) {
+          const conflict = conflictIn<{ title: string }>(error);
+          if (conflict) setRefused({ id, title, theirs: conflict.now.title });
+          throw error;
+        }
+      }),
+    share: ({ id }: Dashboard, shared: boolean) =>
+      change(id, { shared }, () => updateDashboard(id, { shared }, { shared: !shared })),
+    setWidgets: ({ id, widgets: before }: Dashboard, widgets: DashboardWidget[]) =>
+      change(id, { widgets }, () =>
+        updateDashboard(id, { widgets: stripWidgetIds(widgets) }, { widgets: stripWidgetIds(before) }),
+      ),
     setReport: ({ id }: Dashboard, report: Dashboard["report"]) =>
       change(id, { report }, () => setDashboardReport(id, report)),
     restore: ({ id }: Dashboard, version: number) => list.act(() => restoreDashboardVersion(id, version)),

@@ -49,8 +49,9 @@ export const askData = (question: string) =>
   post<{ type_id: string; where: ObjectFilter[]; sort?: string | null; note: string }>("/ask", { question });
 export const listDataSources = async () => (await dataRequest<{ sources: DataSource[] }>("/sources")).sources;
 export const createDataSource = (source: NewSource) => post("/sources", source);
-export const updateDataSource = (id: string, source: Omit<DataSource, "id">) =>
-  dataRequest<DataSource>(`/sources/${part(id)}`, { method: "PUT", body: source });
+/** `read`: as it was before the change. */
+export const updateDataSource = (id: string, source: Omit<DataSource, "id">, read: DataSource) =>
+  dataRequest<DataSource>(`/sources/${part(id)}`, { method: "PUT", body: { ...source, read } });
 export const deleteDataSource = (id: string) => dataRequest(`/sources/${part(id)}`, { method: "DELETE" });
 export const uploadSourceData = (id: string, body: string, contentType: "text/csv" | "application/json") =>
   dataRequest<UploadResult>(`/sources/${part(id)}/upload`, { method: "POST", body, contentType });

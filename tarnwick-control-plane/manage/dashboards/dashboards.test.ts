@@ -138,6 +138,27 @@ test("widgets that stay keep their ids; an earlier version comes back as a new o
   expect(versions[0]?.snapshot.widgets).toHaveLength(2);
 });
 
+test("what was changed in two windows is joined, and another title isn't replaced unseen", async () => {
+  const board = await create(ada, widget("ai_answers"), widget("run_tasks"));
+  const read = { widgets: [widget("ai_answers"), widget("run_tasks")] };
+  await change(ada, board, { read, widgets: [...read.widgets, widget("files_added")] });
+  const joined = await change(ada, board, {
+    read,
+    widgets: [widget("run_tasks"), widget("spaces_messages")],
+  });
+  expect(joined.widgets.map(({ metric }) => metric)).toEqual(["run_tasks", "files_added", "spaces_messages"]);
+
+  await change(ada, board, { read: { title: "Figures" }, title: "Theirs" });
+  const rename = (title: string, before: string) =>
+    ada.request(`/v1/manage/dashboards/${board.id}`, { read: { title: before }, title }, "PATCH");
+  const refused = await rename("Mine", "Figures");
+  expect([refused.status, await refused.text()]).toEqual([
+    409,
+    expect.stringContaining("changed meanwhile to “Theirs”"),
+  ]);
+  expect(await (await rename("Mine", "Theirs")).json()).toMatchObject({ title: "Mine" });
+});
+
 test("an unknown metric is no missing dashboard", async () => {
   const content = { title: "A", widgets: [widget("constructor")] };
   expect((await ada.request("/v1/manage/dashboards", content)).status).toBe(422);

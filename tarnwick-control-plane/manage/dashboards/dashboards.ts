@@ -4,6 +4,7 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { joinChanges } from "../../shared/joinChanges.ts";
 import { listVersions, readVersion, removeVersions, saveVersion } from "../../shared/versions.ts";
 import { METRICS, mayRead } from "./metrics.ts";
 import type { WidgetQuestion } from "./widgetData.ts";
@@ -96,21 +97,26 @@ export const createDashboard = (db: Database, account: Account, content: Dashboa
     return requireDashboard(db, account, id);
   });
 
-export type DashboardChange = { [Key in keyof DashboardContent]?: DashboardContent[Key] | undefined } & {
+type Fields = { [Key in keyof DashboardContent]?: DashboardContent[Key] | undefined } & {
   shared?: boolean | undefined;
 };
+export interface DashboardChange extends Fields {
+  /** The changed fields as they were before. */
+  read?: Fields | undefined;
+}
 
 export const changeDashboard = (
   db: Database,
   account: Account,
   id: string,
-  change: DashboardChange,
+  { read, ...sent }: DashboardChange,
   note = "",
 ): Dashboard =>
   db.transaction(() => {
     const former = requireOwnDashboard(db, account, id);
-    const { title = former.title, shared = former.shared } = change;
-    const widgets = change.widgets ? withIds(change.widgets, former.widgets) : former.widgets;
+    const now = { title: former.title, widgets: former.widgets.map(withoutId), shared: former.shared };
+    const { title, shared, ...joined } = joinChanges(read && { ...now, ...read }, now, { ...now, ...sent });
+    const widgets = withIds(joined.widgets, former.widgets);
     db.run(
       "UPDATE manage_dashboards SET title = ?, widgets = ?, shared = ? WHERE id = ?",
       title,
@@ -118,10 +124,12 @@ export const changeDashboard = (
       Number(shared),
       id,
     );
-    const data = { title, widgets: widgets.map(({ id: _id, ...widget }) => widget) };
+    const data = { title, widgets: widgets.map(withoutId) };
     saveVersion(db, { kind: VERSIONS, itemId: id, accountId: account.id, data, note });
     return requireDashboard(db, account, id);
   });
+
+const withoutId = ({ id: _, ...widget }: DashboardWidget): NewWidget => widget;
 
 /** A widget that still shows the same keeps its id, and so its place on the screen. */
 function withIds(widgets: readonly NewWidget[], former: readonly DashboardWidget[]): DashboardWidget[] {

@@ -3,6 +3,7 @@ import { CADENCES, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Group } from "../../shared/group.ts";
+import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   changeDashboard,
@@ -42,7 +43,7 @@ const newDashboard = z.union([
   z.object({ title, template: z.literal("overview") }),
   z.object({ title, widgets }),
 ]);
-const change = z.object({ title, widgets, shared: z.boolean() }).partial();
+const change = withRead(z.object({ title, widgets, shared: z.boolean() }).partial());
 const days = z.coerce.number().int().min(1).max(366);
 const report = z.object({ cadence: z.enum(CADENCES).nullable() });
 const question = z

@@ -55,6 +55,17 @@ interface Found {
 const find = (query: Record<string, string> | string[][], who = ada) =>
   who.json<Found>(`${BASE}/objects?${new URLSearchParams(query)}`);
 
+test("a source that two people set up at once has the columns of both", async () => {
+  const type_id = await makeType("Part", { id: "string", name: "string", price: "number" });
+  const read = { name: "Parts", type_id, mapping: {} };
+  const { id } = await ada.json<{ id: string }>(`${BASE}/sources`, { ...read, kind: "upload" });
+  const save = (change: object) => ada.request(`${BASE}/sources/${id}`, { ...read, ...change, read }, "PUT");
+  await save({ name: "All parts", mapping: { Number: "id" } });
+  const joined = await save({ mapping: { Label: "name" } });
+  expect(await joined.json()).toMatchObject({ name: "All parts", mapping: { Number: "id", Label: "name" } });
+  expect((await save({ mapping: { Number: "price" } })).status).toBe(409);
+});
+
 test("a file is read with its quotes, line breaks and semicolons; what doesn't fit is named by line", async () => {
   const type = await makeType("Invoice", { id: "string", name: "string", amount: "number", due: "date" });
   const file = [

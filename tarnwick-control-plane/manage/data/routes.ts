@@ -11,6 +11,7 @@ import {
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import type { App, Group, Services } from "../../shared/group.ts";
+import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { actionMigrations, createAction, listActions, mayRun } from "./actions/actions.ts";
 import { countPending, decideRun, listHistory, listRuns, runAction } from "./actions/runs.ts";
@@ -191,7 +192,7 @@ function mountSources(app: App, services: Services): void {
     return c.json(requireSource(db, c.var.account.tenantId, id), 201);
   });
 
-  app.put(`${BASE}/sources/:id`, valid("json", changedSource), (c) =>
+  app.put(`${BASE}/sources/:id`, valid("json", withRead(changedSource)), (c) =>
     c.json(changeSource(db, c.var.account, c.req.param("id"), c.req.valid("json"))),
   );
 

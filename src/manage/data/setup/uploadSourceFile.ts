@@ -15,7 +15,7 @@ export async function uploadSourceFile(
     const mapping = mapCsvHeaders(readCsvHeaders(text), type?.properties ?? []);
     const { name, type_id } = source;
     if (Object.keys(mapping).length > 0) {
-      await updateDataSource(source.id, { name, kind: "upload", type_id, mapping });
+      await updateDataSource(source.id, { name, kind: "upload", type_id, mapping }, source);
     }
   }
   return uploadSourceData(source.id, text, isCsv ? "text/csv" : "application/json");

@@ -3,6 +3,7 @@ import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
 import type { Services } from "../../../shared/group.ts";
 import { newId } from "../../../shared/ids.ts";
+import { joinChanges } from "../../../shared/joinChanges.ts";
 import { requireProperty, requireType } from "../types.ts";
 import { checkHeader, requireEndpoint } from "./endpoint.ts";
 import type { Mapping } from "./imports.ts";
@@ -101,15 +102,24 @@ export function createSource(
   return id;
 }
 
+type ChangedFields = Pick<DataSource, "name" | "type_id" | "mapping">;
+/** `read`: as they were before. */
+type SourceChange = ChangedFields & { read?: ChangedFields | undefined };
+
 export function changeSource(
   db: Database,
   { tenantId }: Account,
   id: string,
-  { name, type_id, mapping }: Pick<DataSource, "name" | "type_id" | "mapping">,
+  { read, ...sent }: SourceChange,
 ): DataSource {
+  const now = requireSource(db, tenantId, id);
+  const { name, type_id, mapping } = joinChanges(
+    read,
+    { name: now.name, type_id: now.type_id, mapping: now.mapping },
+    sent,
+  );
   const type = requireType(db, tenantId, type_id);
   for (const property of Object.values(mapping)) requireProperty(type, property);
-  requireSource(db, tenantId, id);
   db.run(
     "UPDATE data_sources SET name = ?, type_id = ?, mapping = ? WHERE id = ?",
     name,

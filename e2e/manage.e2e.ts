@@ -178,7 +178,7 @@ it("asks for time off, and welcomes somebody new", async () => {
   await page.type('[aria-label="First day"]', "12122029");
   await choose("Whole or half day: Whole day", "Morning only");
   await press("Request");
-  await page.waitForSelector("::-p-text(vacation · 2029-12-12 → 2029-12-12 (0.5 days))");
+  await page.waitForSelector("::-p-text(vacation · Dec 12, 2029 → Dec 12, 2029 (0.5 days))");
   await press("Approve");
   await page.waitForSelector(".suite-row small ::-p-text(approved)");
 

@@ -1,5 +1,6 @@
 import { html } from "hono/html";
 import { formatUsd } from "../../src/lib/format/money.ts";
+import { formatDay } from "../../src/lib/format/time.ts";
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listGrants } from "../accounts/tokens.ts";
 import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
@@ -13,9 +14,8 @@ import type { Database } from "../shared/database.ts";
 import type { Html } from "../shared/page.ts";
 import { DEVICE_POLICIES, devicePolicyOf } from "../varo/devicePolicy.ts";
 
-const dates = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeZone: "UTC" });
 const times = new Intl.DateTimeFormat("en-US", { dateStyle: "medium", timeStyle: "short", timeZone: "UTC" });
-const day = (iso: string) => dates.format(new Date(iso));
+const day = (iso: string) => formatDay(iso, "en-US");
 
 export function modelsSection({ server, models, isPractice }: FoundServer, mayConnect: boolean): Html {
   const text = isPractice

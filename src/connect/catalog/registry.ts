@@ -2,7 +2,9 @@
  * Servers that their vendors have published in the public MCP registry since the catalog was made. The
  * registry holds a great many entries: only current ones of recognisable vendors are kept.
  */
+
 import { buildSettings } from "../../lib/buildSettings.ts";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import { cpFetch } from "../../services/controlPlane/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import type { McpServerDef } from "../../services/mcp/index.ts";
@@ -74,11 +76,7 @@ function launchOf({
   return null;
 }
 
-const titleOf = (id: string) =>
-  id
-    .split("-")
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1))
-    .join(" ");
+const titleOf = (id: string) => id.split("-").map(capitalize).join(" ");
 
 /** null for an entry that isn't offered. */
 function toRegistryServer({ server, _meta }: RegistryEntry): RegistryServer | null {

@@ -1,4 +1,5 @@
 /** A finished turn keeps its words; the routine steps between them fold into groups with one line each. */
+import { capitalize } from "../../lib/format/capitalize.ts";
 import type { RowType, ThreadRow } from "./types.ts";
 
 export interface StepEntry {
@@ -102,6 +103,5 @@ export function stepGroupSummary(rows: readonly ThreadRow[], repeats: readonly n
     ...[...verbs].map(([verb, count]) => verb.toLowerCase() + (count === 1 ? "" : ` ${count}`)),
     failed > 0 && `failed at ${countOf(failed, "step")}`,
   ].filter((part) => part !== false);
-  const text = joinWithAnd(parts) || "worked on the task";
-  return text.charAt(0).toUpperCase() + text.slice(1);
+  return capitalize(joinWithAnd(parts) || "worked on the task");
 }

@@ -2,6 +2,7 @@ import { useId } from "react";
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import type { Choice } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import "./toolParams.css";
 
 interface ToolParamsFieldsProps {
@@ -87,7 +88,7 @@ function fieldsOf({ tool, voices, stylePresets, maxSeconds }: ToolParamsFieldsPr
 }
 
 /** "digital-art" → "Digital art" */
-const nameOf = (option: string) => option.charAt(0).toUpperCase() + option.slice(1).replaceAll("-", " ");
+const nameOf = (option: string) => capitalize(option).replaceAll("-", " ");
 
 /** What a tool can be told beside the prompt. */
 export function ToolParamsFields(props: ToolParamsFieldsProps) {

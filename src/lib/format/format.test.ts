@@ -1,9 +1,16 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { formatMetricValue } from "./metric.ts";
 import { formatCurrency, formatUsd } from "./money.ts";
 import { initialsFor, personName } from "./person.ts";
 import { formatByteSize, formatFileSize } from "./size.ts";
-import { formatAge, formatDate, formatDateTime, formatRelativeTime, formatShortAge } from "./time.ts";
+import {
+  formatAge,
+  formatDate,
+  formatDateTime,
+  formatDay,
+  formatRelativeTime,
+  formatShortAge,
+} from "./time.ts";
 
 const DAY = 86_400;
 
@@ -19,6 +26,12 @@ test("ages", () => {
     "",
     "",
   ]);
+});
+
+test.each(["America/Los_Angeles", "Asia/Tokyo"])("a day is the same day in %s", (zone) => {
+  vi.stubEnv("TZ", zone);
+  expect(formatDay("2026-12-25")).toBe("Dec 25, 2026");
+  vi.unstubAllEnvs();
 });
 
 test.each([

@@ -43,6 +43,12 @@ export function formatDate(time: Time): string {
   return date ? dateOnly.format(date) : "";
 }
 
+/** "Dec 25, 2026" for the day "2026-12-25", which is the same day in every time zone. */
+export function formatDay(day: string, locale?: string): string {
+  const date = readTime(day);
+  return date ? date.toLocaleDateString(locale, { dateStyle: "medium", timeZone: "UTC" }) : day;
+}
+
 const dateAndTime = new Intl.DateTimeFormat([], { dateStyle: "medium", timeStyle: "short" });
 
 /** The user's local date and time; "" for no time. */

@@ -3,6 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { formatMetricValue } from "../../lib/format/metric.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import type { BreakdownItem, DashboardWidget, Point, WidgetData } from "../../lib/manage/dashboards.ts";
 import { queryMetricSeries } from "./client.ts";
 
@@ -86,7 +87,7 @@ export function SeriesBars({ points, unit }: { points: readonly Point[]; unit: s
   return (
     <div className="dash-series" role="img" aria-label="Daily values">
       {points.map(({ date, value }) => (
-        <span key={date} data-tip={`${date}: ${formatMetricValue(value, unit)}`}>
+        <span key={date} data-tip={`${formatDay(date)}: ${formatMetricValue(value, unit)}`}>
           <i style={{ height: `${Math.max(2, (value / scale) * 100)}%` }} />
         </span>
       ))}

@@ -22,7 +22,7 @@ export function BudgetsView() {
     });
   };
   const newBudget = (
-    <Button icon="plus" onClick={() => void create()}>
+    <Button variant="primary" icon="plus" onClick={() => void create()}>
       Budget
     </Button>
   );

@@ -4,6 +4,7 @@ import { useMark } from "../../app/suite/useMark.ts";
 import { useAction } from "../../app/useAction.ts";
 import type { CloudQuery } from "../../app/useCloudQuery.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import type { SpendRequest, SpendScope } from "../../lib/manage/finance.ts";
 import { cancelSpendRequest, decideSpendRequest, paySpendRequest } from "./client.ts";
 
@@ -37,7 +38,7 @@ export function SpendRequestCard({ request, scope, act }: SpendRequestCardProps)
             formatCurrency(amount, currency, 2),
             status,
             category,
-            due_on && `due ${due_on}`,
+            due_on && `due ${formatDay(due_on)}`,
             decision_note && `“${decision_note}”`,
             scope !== "mine" && requester && `from ${requester}`,
           ]

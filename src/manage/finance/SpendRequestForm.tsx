@@ -77,7 +77,7 @@ export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
           onChange={setBudget}
         />
       )}
-      <Button type="submit" icon="plus" busy={busy} disabled={!isReady}>
+      <Button type="submit" variant="primary" icon="plus" busy={busy} disabled={!isReady}>
         Submit
       </Button>
     </form>

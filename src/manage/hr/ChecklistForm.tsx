@@ -71,7 +71,7 @@ export function ChecklistForm({ people, onStart }: ChecklistFormProps) {
         value={date}
         onChange={({ target }) => setDate(target.value)}
       />
-      <Button type="submit" busy={busy} disabled={!isReady}>
+      <Button type="submit" variant="primary" busy={busy} disabled={!isReady}>
         Start
       </Button>
     </form>

@@ -3,6 +3,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useMark } from "../../app/suite/useMark.ts";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import type { ChecklistItem, HrPerson, OnboardingChecklist } from "../../lib/manage/hr.ts";
 import { ChecklistForm } from "./ChecklistForm.tsx";
 import { listChecklists, startChecklist, toggleChecklistItem } from "./client.ts";
@@ -44,7 +45,7 @@ function ChecklistSection({ checklist, people, act }: ChecklistSectionProps) {
     <section {...useMark<HTMLElement>(id)} className="hr-section">
       <h3>
         {kind === "onboarding" ? "Onboarding" : "Offboarding"}: {subject_name}
-        {starts_on && ` · ${starts_on}`}
+        {starts_on && ` · ${formatDay(starts_on)}`}
       </h3>
       <ul className="suite-rows">
         {items.map((item) => (
@@ -54,7 +55,7 @@ function ChecklistSection({ checklist, people, act }: ChecklistSectionProps) {
             </CheckField>
             <small>
               {ownerOf(item, people)}
-              {item.due_on && ` · due ${item.due_on}`}
+              {item.due_on && ` · due ${formatDay(item.due_on)}`}
             </small>
           </li>
         ))}

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import type { Holiday } from "../../lib/manage/hr.ts";
 import { getHrSettings, saveHrSettings } from "./client.ts";
 
@@ -39,7 +40,7 @@ export function CompanyHolidays({ isHr, onChange }: CompanyHolidaysProps) {
         {holidays.map(({ date, name }) => (
           <li key={`${date} ${name}`} className="suite-row">
             <span className="selectable">
-              {date} · {name}
+              {formatDay(date)} · {name}
             </span>
             {isHr && (
               <Button

@@ -5,6 +5,7 @@ import { toOptions } from "../../app/controls/options.ts";
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import { LEAVE_TYPES, type LeaveType, type NewLeave } from "../../lib/manage/hr.ts";
 
 const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", half_day: null };
@@ -30,7 +31,7 @@ export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<b
         className="is-framed"
         label="Type"
         value={type}
-        groups={toOptions(LEAVE_TYPES.map((id) => [id, id] as const))}
+        groups={toOptions(LEAVE_TYPES.map((id) => [id, capitalize(id)] as const))}
         onChange={(id) => setType(id as LeaveType)}
       />
       <TextField
@@ -78,7 +79,7 @@ export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<b
         value={note}
         onChange={({ target }) => setFields({ ...fields, note: target.value })}
       />
-      <Button type="submit" busy={busy}>
+      <Button type="submit" variant="primary" busy={busy}>
         Request
       </Button>
     </form>

@@ -1,13 +1,13 @@
 import { useState } from "react";
-import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import type { HrPerson } from "../../lib/manage/hr.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import { orgChartRows } from "./orgChart.ts";
 
 export function PeopleDirectory({ people }: { people: readonly HrPerson[] }) {
   const [search, setSearch] = useState("");
-  const [isChart, setIsChart] = useState(false);
+  const [view, setView] = useState<"directory" | "chart">("directory");
   const found = people.filter(({ name, email, title, department }) =>
     [name, email, title, department].join(" ").toLowerCase().includes(search.toLowerCase()),
   );
@@ -23,14 +23,17 @@ export function PeopleDirectory({ people }: { people: readonly HrPerson[] }) {
           value={search}
           onChange={({ target }) => setSearch(target.value)}
         />
-        <Button variant="quiet" aria-pressed={!isChart} onClick={() => setIsChart(false)}>
-          Directory
-        </Button>
-        <Button variant="quiet" aria-pressed={isChart} onClick={() => setIsChart(true)}>
-          Org chart
-        </Button>
+        <SuiteTabs
+          label="Show people as"
+          tabs={[
+            ["directory", "Directory"],
+            ["chart", "Org chart"],
+          ]}
+          value={view}
+          onChange={setView}
+        />
       </div>
-      {isChart ? (
+      {view === "chart" ? (
         <ul className="suite-rows selectable">
           {orgChartRows(people).map(([{ user_id, name, title }, depth]) => (
             <li key={user_id} className="suite-row" style={{ paddingLeft: depth * 20 }}>

@@ -3,6 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useMark } from "../../app/suite/useMark.ts";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import type { LeaveRequest } from "../../lib/manage/hr.ts";
 import { CompanyHolidays } from "./CompanyHolidays.tsx";
 import { cancelLeave, decideLeave, getLeaveBalance, listLeave, requestLeave } from "./client.ts";
@@ -60,7 +61,7 @@ export function TimeOffView({ isHr }: { isHr: boolean }) {
 }
 
 const describe = ({ type, starts_on, ends_on, days }: LeaveRequest) =>
-  `${type} · ${starts_on} → ${ends_on} (${days} days)`;
+  `${type} · ${formatDay(starts_on)} → ${formatDay(ends_on)} (${days} days)`;
 
 interface LeaveRowProps {
   leave: LeaveRequest;

@@ -1,4 +1,5 @@
 import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import {
   type AgentWork,
   ISSUE_STATUS_COLUMNS,
@@ -44,7 +45,7 @@ export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }:
       <ChoiceField
         label="Priority"
         value={issue.priority}
-        choices={Object.keys(PRIORITY_SYMBOLS).map((priority) => [priority, priority])}
+        choices={Object.keys(PRIORITY_SYMBOLS).map((priority) => [priority, capitalize(priority)])}
         onChange={(priority) => onChange({ priority: priority as IssuePriority })}
       />
       <ChoiceField

@@ -12,6 +12,7 @@ import { ObsSetupView } from "./ObsSetupView.tsx";
 import { OnCallView } from "./onCall/OnCallView.tsx";
 import { ServicesView } from "./ServicesView.tsx";
 import { getObsSettings, listObsMembers, listOnCallSchedules } from "./setupClient.ts";
+import "../../app/suite/suiteList.css";
 import "./observability.css";
 
 const OBS_VIEWS = [

@@ -14,7 +14,7 @@ export function ServicesView() {
       <p className="suite-hint">Requests into each service over the last hour.</p>
       <SuiteError text={error} />
       {data?.length === 0 && <EmptyState icon="activity" title="No traced requests yet." />}
-      <ul className="obs-list">
+      <ul className="suite-list obs-list">
         {data?.map((service) => {
           const isOpen = service.service === opened;
           return (

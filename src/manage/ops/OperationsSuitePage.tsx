@@ -54,7 +54,7 @@ export function OperationsSuitePage() {
       {view === "processes" ? (
         <>
           <div className="suite-bar">
-            <Button icon="plus" onClick={() => void add()}>
+            <Button variant="primary" icon="plus" onClick={() => void add()}>
               Process
             </Button>
           </div>

@@ -26,10 +26,20 @@ export function AccountsView() {
     if (name) await act(() => createSalesAccount({ name, domain }));
   };
   const newAccount = (
-    <Button icon="plus" onClick={() => void create()}>
+    <Button variant="primary" icon="plus" onClick={() => void create()}>
       Account
     </Button>
   );
+  if (data?.length === 0 && !search)
+    return (
+      <>
+        <SuiteError text={error} />
+        <EmptyState icon="handshake" title="No companies yet">
+          <p>Add one here, or log a mail in the CRM from the Mail page: its company is found or made.</p>
+          {newAccount}
+        </EmptyState>
+      </>
+    );
   return (
     <>
       <div className="suite-bar">
@@ -45,19 +55,12 @@ export function AccountsView() {
       </div>
       <SuiteError text={error} />
       <div className="suite-split">
-        {data?.length === 0 && !search ? (
-          <EmptyState icon="handshake" title="No companies yet">
-            <p>Add one here, or log a mail in the CRM from the Mail page: its company is found or made.</p>
-            {newAccount}
-          </EmptyState>
-        ) : (
-          <SuiteList
-            entries={data?.map(({ id, name, domain }) => ({ id, name, note: domain })) ?? []}
-            selected={opened}
-            onOpen={setOpened}
-            emptyText={data ? "No accounts match." : ""}
-          />
-        )}
+        <SuiteList
+          entries={data?.map(({ id, name, domain }) => ({ id, name, note: domain })) ?? []}
+          selected={opened}
+          onOpen={setOpened}
+          emptyText={data ? "No accounts match." : ""}
+        />
         {opened && <AccountDrawer key={opened} id={opened} onClose={() => setOpened(null)} />}
       </div>
     </>

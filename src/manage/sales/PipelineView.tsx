@@ -6,6 +6,7 @@ import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { formatCurrency } from "../../lib/format/money.ts";
+import { formatDay } from "../../lib/format/time.ts";
 import { DEAL_STAGES, type DealSummary, type PipelineColumn } from "../../lib/manage/sales.ts";
 import { dealPlace } from "../places.ts";
 import { askWhyLost } from "./askWhyLost.ts";
@@ -71,7 +72,7 @@ const drawDeal = ({ title, amount, currency, account_name, close_date }: DealSum
       {close_date && (
         <>
           {" · "}
-          <span>{close_date}</span>
+          <span>{formatDay(close_date)}</span>
         </>
       )}
     </small>

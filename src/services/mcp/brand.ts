@@ -1,4 +1,5 @@
 import { relativeLuminance } from "../../lib/color.ts";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import { KNOWN_BRANDS } from "./knownBrands.ts";
 
 /** How an MCP server is named and tinted where its tools appear. */
@@ -31,10 +32,7 @@ const MAX_INK_LUMINANCE = 0.3;
 const partsOf = (text: string) => text.split(/[-_.\s]+/).filter(Boolean);
 
 /** "google-drive" → "Google Drive". */
-export const defaultConnectorLabel = (id: string): string =>
-  partsOf(id)
-    .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
-    .join(" ") || id;
+export const defaultConnectorLabel = (id: string): string => partsOf(id).map(capitalize).join(" ") || id;
 
 export function brandMonogram(label: string): string {
   const [first, second] = partsOf(label);

@@ -1,4 +1,5 @@
 /** Names of MCP tools: "<server>__<tool>" between programs, words for people. */
+import { capitalize } from "../../lib/format/capitalize.ts";
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 
 /** A server's name can't hold "__", a tool's can. */
@@ -16,8 +17,7 @@ export function humanizeToolName(name: string): string {
     .split(/\s+/)
     .filter(Boolean)
     .map((word) => (/^[A-Z][a-z]+$/.test(word) ? word.toLowerCase() : word));
-  const text = words.join(" ");
-  return text.charAt(0).toUpperCase() + text.slice(1);
+  return capitalize(words.join(" "));
 }
 
 export const getToolDisplayName = (qualified: string, titles: Record<string, string> = {}): string =>

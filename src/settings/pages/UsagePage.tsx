@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsPageHeader, SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
+import { capitalize } from "../../lib/format/capitalize.ts";
 import { getAccount } from "../../services/account.ts";
 import { webAppBase } from "../../services/controlPlane/index.ts";
 import { fetchUsagePools, type UsagePool } from "../../services/controlPlane/usagePools.ts";
@@ -28,7 +29,7 @@ export function UsagePage() {
       <SettingsPageHeader title="Plan & Usage" />
       <SettingsSection>
         {plan && (
-          <SettingsRow label="Plan" description={plan.charAt(0).toUpperCase() + plan.slice(1)}>
+          <SettingsRow label="Plan" description={capitalize(plan)}>
             <Button icon="external-link" onClick={() => void openExternalUrl(`${webAppBase()}/dashboard`)}>
               Open Dashboard
             </Button>

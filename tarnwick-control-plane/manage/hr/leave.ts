@@ -1,5 +1,6 @@
 /** Time off: asked for, decided by somebody else, and counted against the year's vacation. */
 import { z } from "zod";
+import { formatDay } from "../../../src/lib/format/time.ts";
 import type { LeaveBalance, LeaveRequest, NewLeave } from "../../../src/lib/manage/hr.ts";
 import type { Target } from "../../../src/lib/target.ts";
 import type { Account } from "../../accounts/accounts.ts";
@@ -132,7 +133,7 @@ function checkLeave(db: Database, account: Account, leave: NewLeave): void {
       !(half_day && known.half_day && known.half_day !== half_day),
   );
   if (other) {
-    throw failure(409, `You have asked for ${other.starts_on} to ${other.ends_on} already.`);
+    throw failure(409, `You have asked for ${periodOf(other)} already.`);
   }
   if (type !== "vacation") return;
   for (let year = Number(starts_on.slice(0, 4)); year <= Number(ends_on.slice(0, 4)); year++) {
@@ -144,7 +145,7 @@ function checkLeave(db: Database, account: Account, leave: NewLeave): void {
 }
 
 const periodOf = ({ starts_on, ends_on }: Period) =>
-  starts_on === ends_on ? starts_on : `${starts_on} to ${ends_on}`;
+  [...new Set([starts_on, ends_on])].map((day) => formatDay(day, "en-US")).join(" to ");
 
 const targetOf = ({ id }: { id: string }): Target => ({ module: "manage", kind: "leave", id });
 

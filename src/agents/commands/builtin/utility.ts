@@ -1,3 +1,4 @@
+import { capitalize } from "../../../lib/format/capitalize.ts";
 import { formatAboutText, loadAboutInfo } from "../../../services/aboutInfo.ts";
 import { changeFile } from "../../../services/orchestrator/index.ts";
 import { info, notice, type SlashCommand, type SlashCommandContext } from "../types.ts";
@@ -11,9 +12,7 @@ const NO_PROBLEM = "(the user didn't specify — ask what's failing, then invest
 
 async function copyId(kind: string, id: string, { copyText }: SlashCommandContext) {
   const copied = await copyText(id);
-  return notice(
-    copied ? `Copied ${kind} id ${id}.` : `${kind.charAt(0).toUpperCase()}${kind.slice(1)} id: ${id}`,
-  );
+  return notice(copied ? `Copied ${kind} id ${id}.` : `${capitalize(kind)} id: ${id}`);
 }
 
 /** All but /help, which looks into the registry and so belongs there. */

@@ -35,7 +35,7 @@ export function AskBar({ onAnswer }: { onAnswer(answer: Answer): void }) {
           value={question}
           onChange={({ target }) => setQuestion(target.value)}
         />
-        <Button type="submit" busy={busy}>
+        <Button type="submit" variant="primary" busy={busy}>
           {busy ? "Thinking…" : "Ask"}
         </Button>
       </form>

@@ -1,4 +1,5 @@
 import { SavedField } from "../../../app/controls/SavedField.tsx";
+import { capitalize } from "../../../lib/format/capitalize.ts";
 import type { ServiceDeskSettings } from "../../../lib/manage/desk.ts";
 
 type Target = ServiceDeskSettings["sla"][string];
@@ -27,7 +28,7 @@ export const TargetFields = ({ sla, disabled, onSave }: TargetFieldsProps) =>
     );
     return (
       <div key={priority} className="desk-target">
-        <span>{priority}</span>
+        <span>{capitalize(priority)}</span>
         {field("first reply", firstReply, (typed) => ([, other]) => [typed, other])}
         {field("resolution", resolution, (typed) => ([other]) => [other, typed])}
       </div>

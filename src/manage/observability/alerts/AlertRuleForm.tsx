@@ -5,6 +5,7 @@ import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { type Choice, toOptions } from "../../../app/controls/options.ts";
 import { TextField } from "../../../app/controls/TextField.tsx";
 import { useAction } from "../../../app/useAction.ts";
+import { capitalize } from "../../../lib/format/capitalize.ts";
 import type { AlertQuery, AlertRule, AlertSource, OnCallSchedule } from "../../../lib/manage/alerts.ts";
 import { SEVERITIES, type Severity } from "../../../lib/manage/observability.ts";
 import { AlertQueryFields } from "./AlertQueryFields.tsx";
@@ -129,7 +130,7 @@ export function AlertRuleForm({ edited, schedules, onSave, onCancel }: AlertRule
         {choice(
           "Severity",
           rule.severity,
-          SEVERITIES.map((id) => [id, id]),
+          SEVERITIES.map((id) => [id, capitalize(id)]),
           (id) => change({ severity: id as Severity }),
         )}
         {choice(

@@ -24,7 +24,7 @@ export function TracesView({ filter, onFilter }: ExploreProps) {
       </CheckField>
       <SuiteError text={error} />
       {data?.length === 0 && <EmptyState icon="activity" title="No traces." />}
-      <ul className="obs-list">
+      <ul className="suite-list obs-list">
         {data?.map((trace) => (
           <li key={trace.trace_id}>
             <button type="button" onClick={() => setOpened(trace.trace_id)}>

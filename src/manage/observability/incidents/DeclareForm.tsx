@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
 import { AddForm } from "../../../app/suite/AddForm.tsx";
+import { capitalize } from "../../../lib/format/capitalize.ts";
 import { SEVERITIES, type Severity } from "../../../lib/manage/observability.ts";
 
 interface DeclareFormProps {
@@ -17,7 +18,7 @@ export function DeclareForm({ onDeclare }: DeclareFormProps) {
         className="is-framed"
         label="Severity"
         value={severity}
-        groups={toOptions(SEVERITIES.map((id) => [id, id]))}
+        groups={toOptions(SEVERITIES.map((id) => [id, capitalize(id)]))}
         onChange={(id) => setSeverity(id as Severity)}
       />
       <AddForm

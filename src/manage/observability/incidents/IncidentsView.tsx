@@ -59,7 +59,7 @@ export function IncidentsView({ onChange }: { onChange(): void }) {
         {data?.length === 0 ? (
           <EmptyState icon="circle-check" title="No incidents." />
         ) : (
-          <ul className="obs-list">
+          <ul className="suite-list obs-list">
             {data?.map((incident) => (
               <li key={incident.id}>
                 <button

@@ -1,5 +1,6 @@
 import type { RunMetrics } from "../../../lib/agentTeam/records.ts";
 import { formatUsd } from "../../../lib/format/money.ts";
+import { formatDay } from "../../../lib/format/time.ts";
 
 /** Done below, failed above it, on one scale for all days. */
 export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
@@ -10,7 +11,7 @@ export function DailyBars({ days }: { days: RunMetrics["daily"] }) {
       <figcaption>Tasks finished per day</figcaption>
       <ol>
         {days.map(({ date, done, failed, spend_usd }) => {
-          const text = `${date}: ${done} done, ${failed} failed, ${formatUsd(spend_usd)}`;
+          const text = `${formatDay(date)}: ${done} done, ${failed} failed, ${formatUsd(spend_usd)}`;
           return (
             <li key={date} aria-label={text} data-tip={text}>
               <span className="is-failed" style={height(failed)} />

@@ -57,7 +57,7 @@ export function TeamList({ members, onOpen, onArchive, onHire }: TeamListProps) 
   return (
     <ul className="run-list">
       {orderTeamTree(members ?? []).map(({ member, depth }) => (
-        <li key={member.id} style={{ marginLeft: depth * INDENT }}>
+        <li key={member.id} className="run-row" style={{ marginLeft: depth * INDENT }}>
           <button type="button" className="run-open" onClick={() => onOpen(member.id)}>
             <span>
               <strong>{member.name}</strong>

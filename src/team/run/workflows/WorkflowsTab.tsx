@@ -129,7 +129,7 @@ function WorkflowList({ workflows, onEdit, onOpen, onAddress }: WorkflowListProp
       )}
       <ul className="run-list">
         {data?.map((workflow) => (
-          <li key={workflow.id}>
+          <li key={workflow.id} className="run-row">
             <button type="button" className="run-open" onClick={() => onOpen(workflow)}>
               <span>
                 <strong>{workflow.name}</strong>

@@ -1,0 +1,2 @@
+/** "in review" → "In review". */
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);

@@ -39,7 +39,7 @@ const linkPage = (email: string, link: string, error?: string): Html =>
       </form>`,
   );
 
-export function mountPasswordPages(app: App, { db }: Services, checkPassword: PasswordSignIn): void {
+export function mountPasswordPages(app: App, { db, live }: Services, checkPassword: PasswordSignIn): void {
   app.use("/auth/password", requireSession(db));
   app.get("/auth/password", (c) => c.html(changePage(c.var.account.email)));
   app.post("/auth/password", async (c) => {
@@ -49,6 +49,7 @@ export function mountPasswordPages(app: App, { db }: Services, checkPassword: Pa
       const next = parseForm(newPassword, form.new_password);
       await checkPassword(c, { ...form, email: account.email });
       await setPassword(db, account.id, next, { keptSignIn: sessionId });
+      live.recheckAll();
     } catch (error) {
       return showAgain(c, error, form, (state) => changePage(account.email, state.error));
     }
@@ -70,6 +71,7 @@ export function mountPasswordPages(app: App, { db }: Services, checkPassword: Pa
     try {
       const stillAllowed = () => findPasswordLink(db, link) !== undefined;
       await setPassword(db, account.id, parseForm(newPassword, form.new_password), { stillAllowed });
+      live.recheckAll();
     } catch (error) {
       return showAgain(c, error, form, (state) => linkPage(account.email, link, state.error));
     }

@@ -4,12 +4,12 @@ import { canvasLibrary } from "../../scripts/canvasLibraries.ts";
 import { buildCanvasDocument, type CanvasKind, canvasKindOf } from "../../src/lib/canvas/canvasDocument.ts";
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { escapeHtmlAttr, escapeHtmlText } from "../../src/lib/escapeHtml.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { App, Services } from "../shared/group.ts";
 import { newId, newSecret } from "../shared/ids.ts";
-import { requireOwnRun } from "./records.ts";
+import { findReadableRun, requireOwnRun } from "./records.ts";
 
 interface Canvas {
   id: string;
@@ -60,9 +60,13 @@ export function keepCanvases(db: Database, runId: string, answer: string): strin
 }
 
 const LIFETIME_MS = 24 * 3600_000;
-const claims = (id: string, until: string) => `run canvas ${id} ${until}`;
+const claims = (id: string, reader: string, until: string) => `run canvas ${id} for ${reader} ${until}`;
 
-function toReply({ vault, address }: CanvasServices, { id, title, share_secret }: Canvas): CloudCanvas {
+function toReply(
+  { vault, address }: CanvasServices,
+  reader: Account,
+  { id, title, share_secret }: Canvas,
+): CloudCanvas {
   // The same for an hour: who asks again and again gets the same list.
   const until = String(Math.ceil(Date.now() / 3600_000) * 3600_000 + LIFETIME_MS);
   return {
@@ -70,14 +74,18 @@ function toReply({ vault, address }: CanvasServices, { id, title, share_secret }
     title,
     shared: share_secret !== null,
     ...(share_secret && { share_url: `${address()}/canvases/shared/${share_secret}` }),
-    view_path: `/canvases/${id}?until=${until}&signature=${vault.sign(claims(id, until))}`,
+    view_path: `/canvases/${id}?${new URLSearchParams({
+      until,
+      reader: reader.id,
+      signature: vault.sign(claims(id, reader.id, until)),
+    })}`,
   };
 }
 
-export const listCanvases = (services: CanvasServices, runId: string): CloudCanvas[] =>
+export const listCanvases = (services: CanvasServices, reader: Account, runId: string): CloudCanvas[] =>
   services.db
     .all<Canvas>("SELECT * FROM agent_run_canvases WHERE run_id = ? ORDER BY rowid", runId)
-    .map((canvas) => toReply(services, canvas));
+    .map((canvas) => toReply(services, reader, canvas));
 
 const findCanvas = (db: Database, id: string) =>
   db.get<Canvas>("SELECT * FROM agent_run_canvases WHERE id = ?", id);
@@ -94,7 +102,7 @@ export function shareCanvas(
   requireOwnRun(db, account, canvas.run_id);
   const secret = isShared ? (canvas.share_secret ?? newSecret("canvas")) : null;
   db.run("UPDATE agent_run_canvases SET share_secret = ? WHERE id = ?", secret, id);
-  return toReply(services, { ...canvas, share_secret: secret });
+  return toReply(services, account, { ...canvas, share_secret: secret });
 }
 
 /** Code that an agent wrote: it gets an origin of its own and no network. */
@@ -132,13 +140,23 @@ export function mountCanvasPages(app: App, { db, vault }: Pick<Services, "db" | 
     );
   };
   app.get("/canvases/:id", (c) => {
-    const { until = "", signature = "" } = c.req.query();
+    const { until = "", reader = "", signature = "" } = c.req.query();
     const id = c.req.param("id");
-    const isOpen = vault.isSigned(claims(id, until), signature) && Number(until) > Date.now();
-    return show(c, isOpen ? findCanvas(db, id) : undefined);
+    const isSigned = vault.isSigned(claims(id, reader, until), signature) && Number(until) > Date.now();
+    const canvas = isSigned ? findCanvas(db, id) : undefined;
+    const account = findAccount(db, reader);
+    return show(c, canvas && account && findReadableRun(db, account, canvas.run_id) ? canvas : undefined);
   });
+  // Whoever has left can't take it back any more, and nobody else can.
   app.get("/canvases/shared/:secret", (c) =>
-    show(c, db.get<Canvas>("SELECT * FROM agent_run_canvases WHERE share_secret = ?", c.req.param("secret"))),
+    show(
+      c,
+      db.get<Canvas>(
+        `SELECT c.* FROM agent_run_canvases c JOIN agent_runs r ON r.id = c.run_id
+         JOIN accounts a ON a.id = r.account_id WHERE c.share_secret = ? AND a.ended_at IS NULL`,
+        c.req.param("secret"),
+      ),
+    ),
   );
   app.get("/canvas/:library{[a-z-]+\\.js}", (c) => {
     const source = canvasLibrary(c.req.param("library").replace(/\.js$/, ""));

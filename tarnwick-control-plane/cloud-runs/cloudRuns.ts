@@ -51,7 +51,7 @@ export interface CloudRuns extends Background {
   remove(account: Account, id: string): Promise<void>;
   changes(run: Run): Promise<NonNullable<Run["changes"]>>;
   /** The steps since the run was set going last, and then each new one. */
-  follow(id: string, signal: AbortSignal): AsyncGenerator<object>;
+  follow: Feed["follow"];
   /** Told once, in the transaction that ends the run, with the agent's last words or why it failed. */
   onEnded(listener: (run: EndedRun, summary: string) => void): void;
 }
@@ -296,7 +296,7 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       const now = read ? await read().catch(() => null) : null;
       return now ?? run.changes ?? NO_CHANGES;
     },
-    follow: (id, signal) => feed.follow(id, signal),
+    follow: feed.follow,
     onEnded: (listener) => void listeners.push(listener),
   };
 }

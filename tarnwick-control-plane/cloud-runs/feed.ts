@@ -5,8 +5,8 @@ import { findRun, isActive, listSteps } from "./records.ts";
 export interface Feed {
   /** The run's steps or its state have changed. */
   wake(id: string): void;
-  /** Ends when the run does. */
-  follow(id: string, signal: AbortSignal): AsyncGenerator<object>;
+  /** Ends when the run does, and when the one who watches may no longer see it. */
+  follow(id: string, signal: AbortSignal, mayGoOn: () => boolean): AsyncGenerator<object>;
 }
 
 /** So long without a word, and what stands between may close the connection. */
@@ -39,11 +39,12 @@ export function createFeed(db: Database): Feed {
       void setImmediate(() => {
         for (const note of [...(watchers.get(id) ?? [])]) note();
       }),
-    async *follow(id, signal) {
+    async *follow(id, signal, mayGoOn) {
       let next = findRun(db, id)?.activeFrom ?? 0;
       while (!signal.aborted) {
         const coming = change(id, signal);
         try {
+          if (!mayGoOn()) break;
           const run = findRun(db, id);
           const steps = listSteps(db, id, next);
           for (const { number, step } of steps) {

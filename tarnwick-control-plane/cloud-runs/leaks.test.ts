@@ -3,11 +3,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
-import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
+import type { CloudCanvas, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/sandbox.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import { startTeam } from "../testing/team.ts";
 import { readEvents } from "../testing/testControlPlane.ts";
+import { keepCanvases } from "./canvases.ts";
 
 const SESSIONS = "/v1/agent/sessions";
 /** A browser takes its time to make a video on a busy computer. */
@@ -69,6 +70,41 @@ test("credentials stay out of the changes while the run works, and out of its pu
   const pull = await ada.json<{ body: string }>(`/v1/core/repos/${repositoryId}/pulls/1`);
   expect(pull.body).toContain("••••");
   expect(pull.body).not.toContain(secret.value);
+});
+
+test("what a teammate has open of a run ends when its repository is closed to them", async () => {
+  const { id: repository, url: repo_url } = await makeRepository("internal");
+  const prompt = "run `echo first`, then run `sleep 4`, then run `echo last`";
+  const { id } = await ada.json<{ id: string }>(SESSIONS, { prompt, repo_url });
+  const { db, files } = cloud.services;
+  const picture = {
+    name: "a.txt",
+    contentType: "text/plain",
+    module: "agent-runs",
+    visibility: "private",
+  } as const;
+  const { id: file } = await files.store(ada.account, picture, Buffer.from("seen"));
+  db.run("UPDATE agent_runs SET artifacts = ? WHERE id = ?", JSON.stringify({ screenshots: [file] }), id);
+  keepCanvases(db, id, "```html\n<h1>Totals</h1>\n```");
+  const { canvases } = await bob.json<{ canvases: CloudCanvas[] }>(`${SESSIONS}/${id}/canvases`);
+  const { artifacts } = await bob.json<CloudRunRecord>(`${SESSIONS}/${id}`);
+  const look = () =>
+    Promise.all(
+      [cloud.url + canvases[0]?.view_path, artifacts?.screenshots?.[0] ?? ""].map(
+        async (address) => (await fetch(address)).status,
+      ),
+    );
+  const calls = (steps: object[]) =>
+    steps.filter((step) => JSON.stringify(step).includes('"tool_call"')).length;
+  const steps = async () => (await ada.json<CloudRunRecord>(`${SESSIONS}/${id}`)).steps ?? [];
+  expect(await look()).toEqual([200, 200]);
+  const heard = readEvents(await bob.request(`${SESSIONS}/${id}/events`));
+  await expect.poll(async () => calls(await steps()), { timeout: 30_000 }).toBe(2);
+
+  await ada.json(`/v1/core/repos/${repository}`, { visibility: "private" }, "PATCH");
+  expect(await look()).toEqual([404, 404]);
+  expect(calls((await finished(id)).steps ?? [])).toBe(3);
+  expect(calls(await heard)).toBe(2);
 });
 
 test.runIf(canClose())("a project can't pass off pictures of this computer as its own", async () => {

@@ -7,12 +7,11 @@ import type { Account } from "../accounts/accounts.ts";
 import type { Services } from "../shared/group.ts";
 import { readHandedOut } from "../workplace/source.ts";
 import type { RunEnvironment, Site } from "../workplace/workspace.ts";
-import type { Artifacts } from "./records.ts";
+import { ARTIFACTS, type Artifacts } from "./records.ts";
 
 const CAMERA = path.resolve(import.meta.dirname, "../../tarnwick-orchestrator/unattended/camera.ts");
 const LARGEST = 200 * 1024 * 1024;
 const TYPES: Record<string, string> = { ".png": "image/png", ".webm": "video/webm" };
-const RUN_FILES = "agent-runs";
 
 /** Null when the environment doesn't tell how to start the project and where its page is. */
 export async function takePictures(
@@ -54,7 +53,7 @@ export async function takePictures(
       const record = {
         name: name.slice(prefix.length),
         contentType,
-        module: RUN_FILES,
+        module: ARTIFACTS,
         visibility: "private" as const,
       };
       const { id, status } = await files.store(account, record, content);

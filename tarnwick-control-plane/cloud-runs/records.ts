@@ -142,6 +142,9 @@ export interface Progress {
   heardTeammates?: true;
 }
 
+/** The module of their files. */
+export const ARTIFACTS = "agent-runs";
+
 /** Ids of files. */
 export interface Artifacts {
   video?: string;
@@ -203,6 +206,16 @@ export function findReadableRun(db: Database, account: Account, id: string): Run
   const row = db.get<Row>(`${READABLE} AND id = ?3`, account.tenantId, account.id, id);
   return row && toRun(row);
 }
+
+/** Whether it is a picture or a video of such a run. */
+export const mayReadArtifact = (db: Database, account: Account, fileId: string): boolean =>
+  db.get(
+    `${READABLE} AND EXISTS (SELECT 1 FROM files WHERE id = ?3 AND module = '${ARTIFACTS}')
+     AND instr(artifacts, ?3) > 0`,
+    account.tenantId,
+    account.id,
+    fileId,
+  ) !== undefined;
 
 export function requireRun(db: Database, account: Account, id: string): Run {
   const run = findReadableRun(db, account, id);
@@ -298,8 +311,8 @@ export const toRecord = (
   ...((run.request.cause || run.progress.watch || run.progress.heardTeammates) && { caused: true }),
   steps: listSteps(db, run.id, 0, steps).map(({ step }) => step),
   artifacts: {
-    ...(run.artifacts.video && { video_url: files.downloadUrl(run.artifacts.video) }),
-    screenshots: (run.artifacts.screenshots ?? []).map((id) => files.downloadUrl(id)),
+    ...(run.artifacts.video && { video_url: files.downloadUrl(run.artifacts.video, viewerId) }),
+    screenshots: (run.artifacts.screenshots ?? []).map((id) => files.downloadUrl(id, viewerId)),
     source: run.request.source,
   },
 });

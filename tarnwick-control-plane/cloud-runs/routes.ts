@@ -5,7 +5,15 @@ import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { listCanvases, shareCanvas } from "./canvases.ts";
 import { learnReadable } from "./readers.ts";
-import { listRuns, requireOwnRun, requireRun, runMigrations, toRecord } from "./records.ts";
+import {
+  findReadableRun,
+  listRuns,
+  mayReadArtifact,
+  requireOwnRun,
+  requireRun,
+  runMigrations,
+  toRecord,
+} from "./records.ts";
 import { maySteer } from "./steering.ts";
 
 const optionalText = z.string().trim().max(2000).nullish();
@@ -29,8 +37,9 @@ const message = z.object({ content: z.string().max(100_000) });
 export const cloudRunsGroup: Group = {
   migrations: [runMigrations],
   mount(app, services) {
-    const { db, runs } = services;
+    const { db, runs, files } = services;
     const sessions = "/v1/agent/sessions";
+    files.allowReading("cloud-runs", (account, fileId) => mayReadArtifact(db, account, fileId));
 
     app.use("/v1/agent/*", async (c, next) => {
       await learnReadable(services, c.var.account);
@@ -65,8 +74,10 @@ export const cloudRunsGroup: Group = {
     );
 
     app.get(`${sessions}/:id/events`, (c) => {
-      const { id } = requireRun(db, c.var.account, c.req.param("id"));
-      return eventStreamResponse(runs.follow(id, c.req.raw.signal));
+      const { account } = c.var;
+      const { id } = requireRun(db, account, c.req.param("id"));
+      const mayGoOn = () => findReadableRun(db, account, id) !== undefined;
+      return eventStreamResponse(runs.follow(id, c.req.raw.signal, mayGoOn));
     });
 
     app.get(`${sessions}/:id/changes`, async (c) =>
@@ -75,7 +86,7 @@ export const cloudRunsGroup: Group = {
 
     app.get(`${sessions}/:id/canvases`, (c) => {
       const { id } = requireRun(db, c.var.account, c.req.param("id"));
-      return c.json({ canvases: listCanvases(services, id) });
+      return c.json({ canvases: listCanvases(services, c.var.account, id) });
     });
 
     app.post("/v1/agent/canvases/:id/share", valid("json", z.object({ shared: z.boolean() })), (c) =>

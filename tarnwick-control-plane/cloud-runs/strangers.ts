@@ -48,7 +48,7 @@ export const agentRunSubjects = (cloud: () => TestControlPlane): Record<string, 
       });
       runs.stop(who.account, run);
       keepCanvases(db, run, `\`\`\`svg\n<svg><title>${secretOf(who)}</title></svg>\n\`\`\``);
-      return { id: listCanvases(cloud().services, run)[0]?.id ?? "" };
+      return { id: listCanvases(cloud().services, who.account, run)[0]?.id ?? "" };
     },
     routes: { "POST /v1/agent/canvases/:id/share": { body: { shared: true } } },
   },

@@ -155,10 +155,13 @@ test("whoever is unshared has nothing left: no address, no version of their own,
     (await who.json<{ url: string }>(`/v1/files/${version.id}/download`)).url;
   const [adas, bobs] = [await addressOf(ada), await addressOf(bob)];
   expect((await fetch(bobs)).status).toBe(200);
+  const { url: link } = await bob.json<{ url: string }>(`/v1/drive/files/${plan.id}/links`, {});
+  expect((await fetch(link)).status).toBe(200);
   await remove(ada, `/v1/drive/files/${own.id}`);
 
   await remove(ada, `/v1/drive/shares/${folder}.${bob.account.id}`);
   expect([(await fetch(adas)).status, (await fetch(bobs)).status]).toEqual([200, 404]);
+  expect((await fetch(link)).status, "a link that was made for outsiders").toBe(404);
   expect((await bob.request(`/v1/files/${version.id}/download`)).status).toBe(404);
   await bob.json(`/v1/drive/trash/${own.doc_id}/restore`, undefined, "POST");
   expect(await namesIn(ada, `folder_id=${folder}`)).toEqual(["plan.txt: owner"]);

@@ -1,4 +1,8 @@
-/** Addresses with which anybody can download a file, for some days. In the trash a file has none. */
+/**
+ * Addresses with which anybody can download a file, for some days and as long as whoever made them may read it. In the
+ * trash a file has none.
+ */
+import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { hashSecret, newSecret } from "../shared/ids.ts";
 
@@ -11,22 +15,36 @@ export const linkMigrations: Migrations = {
        expires_at INTEGER NOT NULL
      );
      CREATE INDEX drive_links_by_item ON drive_links (item_id);`,
+    `-- Who made it
+     ALTER TABLE drive_links ADD COLUMN account_id TEXT;
+     UPDATE drive_links SET account_id = (SELECT owner_id FROM items WHERE id = item_id);`,
   ],
 };
 
 const DAY_MS = 24 * 3600_000;
 
-export function createLink(db: Database, itemId: string, days: number): { secret: string; expiresAt: Date } {
+export function createLink(
+  db: Database,
+  account: Account,
+  itemId: string,
+  days: number,
+): { secret: string; expiresAt: Date } {
   const secret = newSecret("link");
   const expiresAt = new Date(Date.now() + days * DAY_MS);
   db.run("DELETE FROM drive_links WHERE expires_at < ?", Date.now());
-  db.run("INSERT INTO drive_links VALUES (?, ?, ?)", hashSecret(secret), itemId, expiresAt.getTime());
+  db.run(
+    "INSERT INTO drive_links VALUES (?, ?, ?, ?)",
+    hashSecret(secret),
+    itemId,
+    expiresAt.getTime(),
+    account.id,
+  );
   return { secret, expiresAt };
 }
 
 export const findLink = (db: Database, secret: string) =>
-  db.get<{ item_id: string; expires_at: number }>(
-    "SELECT item_id, expires_at FROM drive_links WHERE hash = ? AND expires_at > ?",
+  db.get<{ item_id: string; expires_at: number; account_id: string }>(
+    "SELECT item_id, expires_at, account_id FROM drive_links WHERE hash = ? AND expires_at > ?",
     hashSecret(secret),
     Date.now(),
   );

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/drive/records.ts";
 import { findAccount, findMember } from "../accounts/accounts.ts";
-import { foldersUpFrom, listShares, ownerOf, requireLevel, shareItem } from "../rights/items.ts";
+import { listShares, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -119,18 +119,16 @@ export const driveGroup: Group = {
     const days = z.int().min(1).max(7, "A link works for seven days at most.").default(7);
     app.post("/v1/drive/files/:id/links", valid("json", z.object({ days })), (c) => {
       const itemId = requireFile(db, c.var.account, c.req.param("id"), "editor");
-      const { secret, expiresAt } = createLink(db, itemId, c.req.valid("json").days);
+      const { secret, expiresAt } = createLink(db, c.var.account, itemId, c.req.valid("json").days);
       return c.json({ url: `${address()}/drive/${secret}`, expires_at: expiresAt.toISOString() }, 201);
     });
     app.get("/drive/:secret", (c) => {
       const link = findLink(db, c.req.param("secret"));
       const file = link && files.find(currentVersion(db, link.item_id) ?? "");
-      // Whoever made the file may have left; what lies in a folder belongs to the folder's owner as well.
-      const owners = foldersUpFrom(db, link?.item_id ?? "").map((id) => ownerOf(db, id) ?? "");
-      const reader = owners.find((id) => findAccount(db, id));
-      if (file?.status !== "clean" || !reader)
-        throw failure(404, "This link has expired, or its file was deleted.");
-      return c.redirect(files.downloadUrl(file.id, { latest: link?.expires_at, reader }));
+      const maker = link && findAccount(db, link.account_id);
+      if (file?.status !== "clean" || !maker || !files.isReadable(maker, file.id))
+        throw failure(404, "This link has expired, or its file isn't shared any more.");
+      return c.redirect(files.downloadUrl(file.id, maker.id, link.expires_at));
     });
 
     app.get("/v1/drive/trash", (c) =>

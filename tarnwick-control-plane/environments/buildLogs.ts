@@ -1,7 +1,7 @@
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
-import type { Build } from "./buildRecords.ts";
+import { type Build, findBuild } from "./buildRecords.ts";
 import { isBuildFor } from "./forRun.ts";
 import { readSpec } from "./records.ts";
 
@@ -9,19 +9,22 @@ import { readSpec } from "./records.ts";
 const LIFETIME_MS = 24 * 3600_000;
 const KIND = "environment-log";
 
-function addressOfLog({ vault, address }: Services, id: string): string {
-  const claims = `${id}.${Date.now() + LIFETIME_MS}`;
+function addressOfLog({ vault, address }: Services, reader: Account, id: string): string {
+  const claims = `${id}.${reader.id}.${Date.now() + LIFETIME_MS}`;
   return `${address()}/environment-logs/${claims}.${vault.sign(`${KIND} ${claims}`)}`;
 }
 
-export function readBuildLog({ db, vault }: Services, secret: string): string {
-  const [id = "", until = "", signature = ""] = secret.split(".");
-  const row =
-    vault.isSigned(`${KIND} ${id}.${until}`, signature) && Number(until) > Date.now()
-      ? db.get<{ log: string }>("SELECT log FROM environment_builds WHERE id = ?", id)
-      : undefined;
-  if (!row) throw failure(404, "This address has expired. Open the logs again in Tarnwick.");
-  return row.log || "Nothing was printed yet.";
+export function readBuildLog(services: Services, secret: string): string {
+  const { db, vault } = services;
+  const [id = "", reader = "", until = "", signature = ""] = secret.split(".");
+  const isSigned =
+    vault.isSigned(`${KIND} ${id}.${reader}.${until}`, signature) && Number(until) > Date.now();
+  const build = isSigned && findBuild(db, id);
+  const account = findAccount(db, reader);
+  if (!build || !account || !mayReadLog(services, account, build))
+    throw failure(404, "This address has expired. Open the logs again in Tarnwick.");
+  const { log } = db.get<{ log: string }>("SELECT log FROM environment_builds WHERE id = ?", id) ?? {};
+  return log || "Nothing was printed yet.";
 }
 
 /** Setup commands print what they find in the repositories. */
@@ -43,5 +46,5 @@ export const toReply = (services: Services, account: Account, build: Build) => (
   ...(build.finishedAt && { finished_at: build.finishedAt }),
   // The rest stands in the log.
   ...(build.error && { error: build.error.split("\n")[0]?.replace(/:$/, "") }),
-  ...(mayReadLog(services, account, build) && { logs_url: addressOfLog(services, build.id) }),
+  ...(mayReadLog(services, account, build) && { logs_url: addressOfLog(services, account, build.id) }),
 });

@@ -200,4 +200,11 @@ test.runIf(canClose())("what a setup printed is only for those who may read the 
   const [seen] = await bob.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
   expect(seen).toMatchObject({ state: "succeeded" });
   expect(seen?.logs_url).toBeUndefined();
+
+  await ada.json(`/v1/core/repos/${repository}`, { visibility: "internal" }, "PATCH");
+  const [open] = await bob.json<ReturnType<typeof toReply>[]>(`/v1/environments/${id}/builds`);
+  const look = async () => (await fetch(open?.logs_url ?? "")).status;
+  expect(await look()).toBe(200);
+  await ada.json(`/v1/core/repos/${repository}`, { visibility: "private" }, "PATCH");
+  expect(await look()).toBe(404);
 });

@@ -75,12 +75,14 @@ export interface FileStore extends Background {
   /** Hears of every file whose check has ended. */
   onChecked(listener: (file: StoredFile) => void): void;
   /**
-   * An address that opens the file for a day, but not after `latest`, without a sign-in; with a `reader`, only as long
-   * as that account may read the file.
+   * An address that opens the file without a sign-in, for a day, but not after `latest`, and only as long as the reader,
+   * an account, may read the file.
    */
-  downloadUrl(id: string, limits?: { latest?: number | undefined; reader?: string | undefined }): string;
+  downloadUrl(id: string, reader: string, latest?: number): string;
   /** The same for whoever may read the file, once it has passed the check. */
   requireDownloadUrl(account: Account, id: string): string;
+  /** Whether an address that was made for this account still opens the file. */
+  isOpenTo(id: string, reader: string): boolean;
   /** The file that such an address still opens. */
   findSigned(id: string, address: SignedAddress): StoredFile | undefined;
   rename(id: string, name: string): void;
@@ -200,11 +202,15 @@ export function createFileStore({
     if (!file) throw notFound();
     return file;
   };
-  const downloadUrl: FileStore["downloadUrl"] = (id, { latest = Number.POSITIVE_INFINITY, reader } = {}) => {
+  const isOpenTo = (id: string, reader: string) => {
+    const account = findAccount(db, reader);
+    return account !== undefined && findReadable(account, id) !== undefined;
+  };
+  const downloadUrl: FileStore["downloadUrl"] = (id, reader, latest = Number.POSITIVE_INFINITY) => {
     // The same address for an hour, so that pictures needn't be loaded again with every list.
     const until = String(Math.min(latest, Math.ceil(Date.now() / HOUR_MS) * HOUR_MS + DAY_MS));
     const signature = vault.sign(signedText(id, until, reader));
-    return `${address()}/storage/${id}?${new URLSearchParams({ until, ...(reader && { reader }), signature })}`;
+    return `${address()}/storage/${id}?${new URLSearchParams({ until, reader, signature })}`;
   };
 
   return {
@@ -258,15 +264,13 @@ export function createFileStore({
         throw failure(409, "This file is still being checked. Try again in a moment.");
       }
       if (status !== "clean") throw failure(409, "This file didn't pass the safety check.");
-      return downloadUrl(id, { reader: account.id });
+      return downloadUrl(id, account.id);
     },
-    findSigned(id, { until = "", reader, signature = "" }) {
-      if (!vault.isSigned(signedText(id, until, reader), signature) || Number(until) <= Date.now())
-        return undefined;
-      if (reader === undefined) return findFile(db, id);
-      const account = findAccount(db, reader);
-      return account && findReadable(account, id);
+    findSigned(id, { until = "", reader = "", signature = "" }) {
+      const isValid = vault.isSigned(signedText(id, until, reader), signature) && Number(until) > Date.now();
+      return isValid && isOpenTo(id, reader) ? findFile(db, id) : undefined;
     },
+    isOpenTo,
     rename: (id, name) => renameFile(db, id, name),
     open: (id, piece) => createReadStream(pathOf(id), piece),
     preview: previews.read,
@@ -283,6 +287,5 @@ export function createFileStore({
   };
 }
 
-const signedText = (id: string, until: string, reader?: string) =>
-  `file ${id} until ${until}${reader === undefined ? "" : ` for ${reader}`}`;
+const signedText = (id: string, until: string, reader: string) => `file ${id} until ${until} for ${reader}`;
 const notFound = () => failure(404, "This file doesn't exist, or isn't shared with you.");

@@ -1,8 +1,9 @@
 import { cors } from "hono/cors";
 import { PREVIEW_SIDES, type PreviewSize } from "../../src/lib/filePreviews.ts";
 import { failure } from "../shared/errors.ts";
-import { fileReply } from "../shared/fileReply.ts";
+import { fileReply, type Piece } from "../shared/fileReply.ts";
 import type { App, Services } from "../shared/group.ts";
+import { watchRight } from "../shared/watchRight.ts";
 
 /**
  * Shown by the browser itself. Everything else is saved, so that no page of somebody else opens under this name. Of
@@ -43,10 +44,14 @@ export function mountStorage(app: App, { files }: Pick<Services, "files">): void
       const picture = await files.preview(id, preview);
       return c.body(new Uint8Array(picture), 200, { ...headers, "content-type": "image/webp" });
     }
-    return fileReply(c.req, file.sizeBytes, (piece) => files.open(id, piece), {
-      ...headers,
-      "content-type": file.contentType,
-    });
+    const open = (piece?: Piece) => {
+      const content = files.open(id, piece);
+      const isAllowed = () => files.isOpenTo(id, address.reader ?? "");
+      const end = () => content.destroy(new Error("This file isn't shared any more."));
+      const right = watchRight(isAllowed, end);
+      return content.once("close", right.stop);
+    };
+    return fileReply(c.req, file.sizeBytes, open, { ...headers, "content-type": file.contentType });
   });
 }
 

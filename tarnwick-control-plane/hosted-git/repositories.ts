@@ -1,6 +1,6 @@
 /** What is known about the hosted repositories. Their contents lie in folders, see `contents.ts`. */
 import type { CoreRepository, CoreVisibility } from "../../src/lib/hostedGit/records.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -69,6 +69,12 @@ export const listRepositories = (
     .map(toRepository);
 
 const notFound = () => failure(404, "This repository doesn't exist, or it isn't shared with you.");
+
+/** Right now, whatever was true when somebody's request began. */
+export function mayOpen(db: Database, accountId: string, id: string): boolean {
+  const account = findAccount(db, accountId);
+  return !!account && db.get(`${READABLE} AND r.id = ?3`, account.tenantId, account.id, id) !== undefined;
+}
 
 export function requireRepository(db: Database, account: Account, id: string): Repository {
   const row = db.get<Row>(`${READABLE} AND r.id = ?3`, account.tenantId, account.id, id);

@@ -23,8 +23,8 @@ export interface LiveHub {
   recheck(kind: string, itemId: string): void;
   /** The item was deleted. */
   end(kind: string, itemId: string): void;
-  /** Sends away whose sign-in has ended. */
-  recheckSignIns(): void;
+  /** The same everywhere, and for sign-ins that have ended. It also happens by itself, twice a minute. */
+  recheckAll(): void;
   /** The connection that belongs to a ticket. Fails for a used or old one, so that its owner fetches another. */
   open(ticket: string): WSEvents;
   close(): void;
@@ -50,18 +50,19 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
   const tickets = new Map<string, Ticket>();
   const roomOf = (kind: string, itemId: string) => rooms.get(`${kind} ${itemId}`);
 
-  const recheckSignIns = () => {
+  const recheckAll = () => {
     for (const room of rooms.values()) {
       for (const connection of room.connections) {
-        const { account, sessionId } = connection;
+        const { account, sessionId, itemId } = connection;
         if (!isSignedIn(db, account.id, sessionId)) room.leave(connection, SIGNED_OUT);
+        else if (!room.mayStay(account, itemId)) room.leave(connection, NO_ACCESS);
       }
     }
   };
 
   /** A computer that lost its network says nothing more; others would see it here for hours. */
   const look = () => {
-    recheckSignIns();
+    recheckAll();
     for (const room of rooms.values()) {
       for (const connection of room.connections) {
         if (!connection.isAlive) connection.socket.terminate();
@@ -90,7 +91,7 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
     recheck(kind, itemId) {
       const room = roomOf(kind, itemId);
       for (const connection of room?.connections ?? []) {
-        if (!kinds.get(kind)?.mayStay(connection.account, itemId)) room?.leave(connection, NO_ACCESS);
+        if (!room?.mayStay(connection.account, itemId)) room?.leave(connection, NO_ACCESS);
       }
     },
     end(kind, itemId) {
@@ -98,7 +99,7 @@ export function createLiveHub({ db, address }: Pick<Services, "db" | "address">)
       room?.send({ type: "closed" });
       for (const connection of room?.connections ?? []) room?.leave(connection, NO_ACCESS);
     },
-    recheckSignIns,
+    recheckAll,
     open(secret) {
       const ticket = tickets.get(secret);
       tickets.delete(secret);

@@ -34,7 +34,7 @@ export interface LiveKind {
   onEdit?(message: LiveMessage, from: Connection): void;
   /** Gets the messages of all other types. */
   onMessage?(message: LiveMessage, from: Connection): void;
-  /** Asked when a connection opens and at every `recheck`. */
+  /** Asked when a connection opens, and again and again while it lasts. */
   mayStay(account: Account, itemId: string): boolean;
 }
 
@@ -52,7 +52,7 @@ export interface Recipients {
 }
 
 /** All who have the same item open. */
-export interface Room {
+export interface Room extends Pick<LiveKind, "mayStay"> {
   connections: ReadonlySet<Connection>;
   people(): string[];
   join(newcomer: Omit<Connection, "id" | "isAlive">): Connection;
@@ -102,6 +102,7 @@ export function createRoom(rules: LiveKind): Room {
 
   return {
     connections,
+    mayStay: rules.mayStay,
     people,
     join(newcomer) {
       const connection = { ...newcomer, id: randomBytes(9).toString("base64url"), isAlive: true };

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { request } from "node:http";
+import { text } from "node:stream/consumers";
 import { expect, test, vi } from "vitest";
 import type { CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { uploadToDrive } from "../testing/drive.ts";
@@ -60,6 +63,18 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   };
   await ada.json("/v1/manage/observability/alerts", alert);
 
+  const notes = await uploadToDrive(ada, { name: "adas.txt", folder_id: folder.id }, "text");
+  const { url: bobsLink } = await bob.json<{ url: string }>(`/v1/drive/files/${notes.id}/links`, {});
+  const film = await uploadToDrive(ada, { name: "film", folder_id: folder.id }, "x".repeat(40 * 1024 * 1024));
+  const { url: filmUrl } = await bob.json<{ url: string }>(`/v1/files/${film.id}/download`);
+  const download = (await fetch(filmUrl)).body?.getReader();
+  await download?.read();
+  // A push that never comes to its end.
+  const headers = { authorization: `Bearer ${bob.apiToken}`, "transfer-encoding": "chunked" };
+  const push = request(`${repo_url}.git/git-receive-pack`, { method: "POST", headers });
+  push.flushHeaders();
+  const pushEnded = once(push, "response").then(([reply]) => text(reply));
+
   const person = { person: bob.account.id };
   expect((await bob.page("/dashboard/end-access", person)).status, "members end nobody's access").toBe(403);
   expect((await ada.page("/dashboard/end-access", { person: ada.account.id })).status).toBe(404);
@@ -67,6 +82,13 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
 
   expect(await live.closed).toBe(4401);
   expect(await steps, "nothing is told after that").not.toContain("This ended");
+  expect((await fetch(bobsLink)).status).toBe(404);
+  const readOn = async () => {
+    while (!(await download?.read())?.done);
+  };
+  expect(await pushEnded).toBe("");
+  push.destroy();
+  await expect(readOn()).rejects.toThrow();
   expect((await bob.request("/v1/spaces/channels")).status).toBe(401);
   expect((await submit(cloud.url, "/dashboard/revoke", {}, bob.cookie)).status).toBe(401);
   await expect(client.git("work", "fetch")).rejects.toThrow();
@@ -98,7 +120,9 @@ test("people change their own password, and set a new one by the owner's link", 
     eve.page("/auth/password", { password, new_password });
   expect((await change("wrong", "new password")).status).toBe(403);
   expect((await eve.request("/v1/modules")).status).toBe(200);
+  const live = await openLive((await eve.json<{ url: string }>("/v1/spaces/live/ticket", {})).url);
   expect((await change("correct horse", "new password")).status).toBe(302);
+  expect(await live.closed).toBe(4401);
   expect((await eve.request("/v1/modules")).status, "other sign-ins end").toBe(401);
   expect((await eve.page("/dashboard")).status).toBe(200);
   expect((await signIn("eve")).status).toBe(403);

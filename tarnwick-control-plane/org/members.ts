@@ -29,7 +29,7 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     setRoles(db, id, []);
     audit(db, owner, "ended", `the access of ${member.name}`);
   });
-  live.recheckSignIns();
+  live.recheckAll();
 }
 
 /** With their old password; roles are given anew. */

@@ -104,7 +104,7 @@ export const ownerPagesGroup: Group = {
 
     app.post("/dashboard/revoke", async (c) => {
       revokeGrant(db, c.var.account.id, String((await c.req.parseBody()).grant));
-      live.recheckSignIns();
+      live.recheckAll();
       return c.redirect("/dashboard");
     });
 

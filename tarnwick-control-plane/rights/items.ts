@@ -88,9 +88,6 @@ export const foldersUpFrom = (db: Database, id: string): string[] =>
     )
     .map((item) => item.id);
 
-export const ownerOf = (db: Database, id: string): string | undefined =>
-  db.get<{ owner_id: string }>("SELECT owner_id FROM items WHERE id = ?", id)?.owner_id;
-
 /** What the account may do with the item; null also when there is no such item. */
 export function levelOf(db: Database, account: Account, itemId: string): Level | null {
   const found = db.get<{ level: number | null }>(

@@ -6,7 +6,6 @@ import type { Account } from "../../accounts/accounts.ts";
 import { findSignIn } from "../../accounts/tokens.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Services } from "../../shared/group.ts";
-import type { Repository } from "../repositories.ts";
 import { openRunAccess } from "./runAccess.ts";
 import { requireTransfer, startTransfer, TRANSFERS, type Transfer } from "./transfer.ts";
 
@@ -18,20 +17,18 @@ const REPOSITORY = "/v1/core/git/:tenant/:repository";
  */
 export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" | "git">): void {
   const { db, git } = services;
-  const enter = (c: Context, transfer: Transfer): Repository => {
+  const start = (c: Context, transfer: Transfer, ...args: string[]) => {
     const { tenant = "", repository: name = "" } = c.req.param();
     const { account, repositoryId } = signIn(c, services);
     const repository = requireTransfer(db, account, [tenant, name], transfer);
     if (repositoryId && repositoryId !== repository.id) {
       throw failure(403, "This access is for another repository.");
     }
-    return repository;
-  };
-  const start = (c: Context, repository: Repository, transfer: Transfer, ...args: string[]) =>
-    startTransfer(db, git.folderOf(repository.id), repository, transfer, {
+    return startTransfer(db, account, git.folderOf(repository.id), repository, transfer, {
       args: ["--stateless-rpc", ...args],
       protocol: c.req.header("git-protocol"),
     });
+  };
   const reply = (c: Context, type: string, pieces: AsyncIterable<Uint8Array>) =>
     c.body(Readable.toWeb(Readable.from(pieces, { objectMode: false })) as ReadableStream, 200, {
       "content-type": `application/x-git-${type}`,
@@ -41,7 +38,7 @@ export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" 
   app.get(`${REPOSITORY}/info/refs`, (c) => {
     const transfer = TRANSFERS.find((name) => c.req.query("service") === `git-${name}`);
     if (!transfer) throw failure(403, "This git is too old to clone from here. Use version 1.6.6 or later.");
-    const { child } = start(c, enter(c, transfer), transfer, "--advertise-refs");
+    const { child } = start(c, transfer, "--advertise-refs");
     child.stdin.end();
     const head = `# service=git-${transfer}\n`;
     const length = (head.length + 4).toString(16).padStart(4, "0");
@@ -54,7 +51,7 @@ export function mountHttpDoor(app: App, services: Pick<Services, "db" | "vault" 
 
   for (const transfer of TRANSFERS) {
     app.post(`${REPOSITORY}/git-${transfer}`, (c) => {
-      const { child, ended } = start(c, enter(c, transfer), transfer);
+      const { child, ended } = start(c, transfer);
       const body = Readable.fromWeb(c.req.raw.body as never);
       const isPacked = c.req.header("content-encoding") === "gzip";
       // git says itself what it misses when a client breaks off, and may have its answer before the end.

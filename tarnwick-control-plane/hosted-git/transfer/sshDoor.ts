@@ -84,7 +84,8 @@ export async function openSshDoor(
       if (!transfer || !tenant || !name) throw new Error("Only repositories can be had here, by git.");
       const repository = requireTransfer(db, account, [tenant, name], transfer as Transfer);
       noteKeyUse(db, owner.id);
-      const { child, ended } = startTransfer(db, folderOf(repository.id), repository, transfer as Transfer, {
+      const folder = folderOf(repository.id);
+      const { child, ended } = startTransfer(db, account, folder, repository, transfer as Transfer, {
         protocol,
       });
       child.stdin.on("error", () => {});

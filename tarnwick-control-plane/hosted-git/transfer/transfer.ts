@@ -5,9 +5,10 @@ import type { Account } from "../../accounts/accounts.ts";
 import type { Database } from "../../shared/database.ts";
 import { roomIn } from "../../shared/disk.ts";
 import { failure } from "../../shared/errors.ts";
+import { watchRight } from "../../shared/watchRight.ts";
 import { noteChanges } from "../contents.ts";
 import { type Environment, startGit } from "../git.ts";
-import { type Repository, requireAddressed } from "../repositories.ts";
+import { mayOpen, type Repository, requireAddressed } from "../repositories.ts";
 
 export const TRANSFERS = ["upload-pack", "receive-pack"] as const;
 /** Named from the server's side: "receive-pack" is a push. */
@@ -42,6 +43,7 @@ export interface RunningTransfer {
 
 export function startTransfer(
   db: Database,
+  account: Account,
   folder: string,
   repository: Repository,
   transfer: Transfer,
@@ -55,6 +57,15 @@ export function startTransfer(
     `receive.maxInputSize=${roomIn(folder)}`,
   ].flatMap((setting) => ["-c", setting]);
   const child = startGit(folder, [...settings, transfer, ...args, "."], environment);
+  const right = watchRight(
+    () => mayOpen(db, account.id, repository.id),
+    () => {
+      child.kill();
+      // What it has started reads on otherwise.
+      child.stdin.destroy();
+    },
+  );
+  child.once("close", right.stop);
   const finish = async () => {
     const [code] = (await once(child, "close")) as [number | null];
     if (transfer === "receive-pack") await noteChanges(db, folder, repository);

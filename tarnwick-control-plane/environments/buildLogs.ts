@@ -1,3 +1,4 @@
+import type { EnvironmentBuild } from "../../src/lib/cloudRuns/environments.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
@@ -37,7 +38,7 @@ function mayReadLog(services: Services, account: Account, build: Build): boolean
 }
 
 /** As the application reads it. */
-export const toReply = (services: Services, account: Account, build: Build) => ({
+export const toReply = (services: Services, account: Account, build: Build): EnvironmentBuild => ({
   id: build.id,
   kind: build.kind,
   state: build.state,

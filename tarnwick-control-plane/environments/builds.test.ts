@@ -1,5 +1,6 @@
 /** Real builds of hosted repositories in a real sandbox. */
 import { expect, test, vi } from "vitest";
+import type { SetupAgentRun } from "../../src/lib/cloudRuns/environments.ts";
 import type { CloudEnvironment, CloudRunChanges, CloudRunRecord } from "../../src/lib/cloudRuns/records.ts";
 import { canClose } from "../sandbox/walls.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
@@ -7,7 +8,6 @@ import { startTeam } from "../testing/team.ts";
 import type { toReply } from "./buildLogs.ts";
 import { refreshBuilds } from "./builds.ts";
 import { environmentForRun } from "./forRun.ts";
-import type { SetupRun } from "./setupAgent.ts";
 
 /** Each clones, opens sandboxes and starts a dozen programs. */
 vi.setConfig({ testTimeout: 240_000 });
@@ -183,7 +183,7 @@ test.each([
   expect(await ada.json(setup)).toEqual({});
   await ada.json(setup, undefined, "POST");
   const { proposal } = await vi.waitFor(async () => {
-    const run = await ada.json<SetupRun>(setup);
+    const run = await ada.json<SetupAgentRun>(setup);
     expect(run.state).toMatch(/finished|failed/);
     return run;
   }, SOON);

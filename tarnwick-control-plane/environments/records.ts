@@ -1,4 +1,5 @@
 /** The environments of a workspace: everybody in it may use them. Each change of what they hold is a version. */
+import type { EnvironmentAuditEntry } from "../../src/lib/cloudRuns/environments.ts";
 import type {
   CloudEnvironment,
   EnvironmentSecret,
@@ -249,12 +250,6 @@ const listSecrets = (db: Database, id: string): EnvironmentSecret[] =>
     )
     .map(({ name, hint, build_only }) => ({ name, ...(hint && { hint }), build_only: build_only === 1 }));
 
-export interface ActivityEntry {
-  action: string;
-  actor: string;
-  at: string;
-}
-
 /** Null account: the control plane itself. What people do is on the owner's dashboard, too. */
 export function noteActivity(
   db: Database,
@@ -274,8 +269,8 @@ export function noteActivity(
 }
 
 /** Newest first. */
-export const listActivity = (db: Database, id: string): ActivityEntry[] =>
-  db.all<ActivityEntry>(
+export const listActivity = (db: Database, id: string): EnvironmentAuditEntry[] =>
+  db.all<EnvironmentAuditEntry>(
     "SELECT action, actor, at FROM environment_log WHERE environment_id = ? ORDER BY id DESC LIMIT 100",
     id,
   );

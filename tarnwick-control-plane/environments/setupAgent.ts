@@ -5,6 +5,7 @@
 import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
+import type { SetupAgentRun } from "../../src/lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
@@ -43,12 +44,7 @@ const proposal = z.object({
 });
 type Proposal = z.output<typeof proposal>;
 
-export interface SetupRun {
-  state?: string;
-  proposal?: Proposal & { verified: boolean };
-}
-
-export function readSetup({ db }: Pick<Services, "db">, environmentId: string): SetupRun {
+export function readSetup({ db }: Pick<Services, "db">, environmentId: string): SetupAgentRun {
   const row = db.get<{ state: string; proposal: string | null }>(
     "SELECT state, proposal FROM environment_setups WHERE environment_id = ?",
     environmentId,
@@ -56,7 +52,11 @@ export function readSetup({ db }: Pick<Services, "db">, environmentId: string): 
   return row ? { state: row.state, ...(row.proposal && { proposal: JSON.parse(row.proposal) }) } : {};
 }
 
-export function startSetup(services: Services, account: Account, environment: CloudEnvironment): SetupRun {
+export function startSetup(
+  services: Services,
+  account: Account,
+  environment: CloudEnvironment,
+): SetupAgentRun {
   const { db, jobs } = services;
   requireSandbox(services, account);
   requireSpendingLeft(db, account.tenantId);
@@ -75,7 +75,7 @@ const keep = (
   { db }: Pick<Services, "db">,
   id: string,
   state: string,
-  found: SetupRun["proposal"] | null = null,
+  found: SetupAgentRun["proposal"] | null = null,
 ) =>
   db.run(
     "INSERT OR REPLACE INTO environment_setups VALUES (?, ?, ?)",
@@ -124,7 +124,7 @@ async function findSetup(
   account: Account,
   id: string,
   signal: AbortSignal,
-): Promise<NonNullable<SetupRun["proposal"]>> {
+): Promise<NonNullable<SetupAgentRun["proposal"]>> {
   const environment = {
     ...requireEnvironment(services.db, account, id),
     secrets: openSecrets(services, id),

@@ -1,4 +1,5 @@
 /** What would keep an environment from working, found without preparing it. */
+import type { ValidationFinding } from "../../src/lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
@@ -11,19 +12,13 @@ import { folderName } from "../workplace/workspace.ts";
 import { keepsEnvironment } from "./rights.ts";
 import { openSecrets } from "./secrets.ts";
 
-export interface Finding {
-  level: "info" | "warning" | "error";
-  field: string;
-  message: string;
-}
-
 const LOOK_MS = 30_000;
 
 export async function findProblems(
   services: Services,
   account: Account,
   environment: CloudEnvironment,
-): Promise<Finding[]> {
+): Promise<ValidationFinding[]> {
   const isTheirs = keepsEnvironment(services.db, account, environment.id);
   const secrets = isTheirs ? openSecrets(services, environment.id) : [];
   const repositories = await Promise.all(
@@ -37,8 +32,8 @@ async function checkRepository(
   account: Account,
   { url, branch }: CloudEnvironment["spec"]["repos"][number],
   secrets: readonly RunSecret[],
-): Promise<Finding[]> {
-  const problem = (message: string): Finding[] => [{ level: "error", field: "repos", message }];
+): Promise<ValidationFinding[]> {
+  const problem = (message: string): ValidationFinding[] => [{ level: "error", field: "repos", message }];
   try {
     const source = await openSource(services, account, url, secrets);
     const commit = await newestCommit(source, branch, AbortSignal.timeout(LOOK_MS));
@@ -52,9 +47,9 @@ async function checkRepository(
   }
 }
 
-function checkSpec({ spec, secrets }: Pick<CloudEnvironment, "spec" | "secrets">): Finding[] {
-  const findings: Finding[] = [];
-  const add = (level: Finding["level"], field: string, message: string) =>
+function checkSpec({ spec, secrets }: Pick<CloudEnvironment, "spec" | "secrets">): ValidationFinding[] {
+  const findings: ValidationFinding[] = [];
+  const add = (level: ValidationFinding["level"], field: string, message: string) =>
     findings.push({ level, field, message });
   const { repos, setup_commands, test_command, start_command, preview_url, machine } = spec;
 

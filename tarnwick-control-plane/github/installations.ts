@@ -1,4 +1,5 @@
 /** Installations of the GitHub App that give a workspace's runs access to repositories. */
+import type { GitHubAppInstallation } from "../../src/lib/cloudRuns/environments.ts";
 import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { audit } from "../shared/audit.ts";
@@ -38,16 +39,6 @@ export function findInstallation(
   return row?.id ?? null;
 }
 
-/** As the application reads it. */
-export interface Installation {
-  installation_id: number;
-  account_login: string;
-  suspended: boolean;
-  repository_selection: string;
-  /** Names, when only some were selected. */
-  repositories: string[];
-}
-
 /** GitHub's own record, of what counts here. */
 interface AppInstallation {
   id: number;
@@ -85,7 +76,10 @@ async function readInstallation(settings: Services["settings"], id: number): Pro
   return (await reply.json()) as AppInstallation;
 }
 
-export async function listInstallations(services: Services, account: Account): Promise<Installation[]> {
+export async function listInstallations(
+  services: Services,
+  account: Account,
+): Promise<GitHubAppInstallation[]> {
   const { db, settings } = services;
   const linked = db.all<{ id: number }>(
     "SELECT installation_id AS id FROM github_installations WHERE tenant_id = ? ORDER BY account_login",

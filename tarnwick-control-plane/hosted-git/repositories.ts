@@ -1,5 +1,6 @@
 /** What is known about the hosted repositories. Their contents lie in folders, see `contents.ts`. */
-import type { CoreRepository, CoreVisibility } from "../../src/lib/hostedGit/records.ts";
+
+import type { CoreRepository, NewCoreRepository } from "../../src/lib/hostedGit/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -120,14 +121,7 @@ export function requireKeeper(repository: Repository, account: Account): void {
   throw failure(403, "Only the person who made this repository and the workspace's owner can change this.");
 }
 
-export interface NewRepository {
-  name: string;
-  description: string;
-  default_branch: string;
-  visibility: CoreVisibility;
-}
-
-export function addRepository(db: Database, account: Account, fields: NewRepository): Repository {
+export function addRepository(db: Database, account: Account, fields: NewCoreRepository): Repository {
   return db.transaction(() => {
     requireFreeName(db, account, fields.name);
     const id = newId("repo");
@@ -177,7 +171,7 @@ function freeSlug(db: Database, tenantId: string, name: string): string {
   }
 }
 
-export type RepositoryChanges = Partial<NewRepository & { archived: boolean }>;
+export type RepositoryChanges = Partial<NewCoreRepository & { archived: boolean }>;
 
 export function changeRepository(
   db: Database,

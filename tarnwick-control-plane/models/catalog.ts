@@ -1,28 +1,11 @@
+import type { CloudModel } from "../../src/lib/models/records.ts";
 import type { Settings } from "../settings.ts";
 import type { FoundServer } from "./findServer.ts";
 
-/** One model as the application's pickers read it. */
-export interface CatalogModel {
-  id: string;
-  label: string;
-  tier: "auto" | "fast" | "frontier";
-  provider: string;
-  model_class: string;
-  model_override?: string;
-  context: number;
-  /** What really answers when it is chosen; "": the model that its name says. */
-  served_by: string;
-  tools: boolean;
-  vision: boolean;
-  input_per_m: number;
-  output_per_m: number;
-  group: string;
-  recommended: boolean;
-}
-
-type Entry = Pick<CatalogModel, "id" | "label" | "tier" | "provider" | "model_class" | "group"> & {
-  model_override?: string;
-};
+type Entry = Pick<
+  CloudModel,
+  "id" | "label" | "tier" | "provider" | "model_class" | "group" | "model_override"
+>;
 
 /** Always there: the application's own choices route by class, whatever server is behind them. */
 const ROUTED: Entry[] = [
@@ -116,14 +99,14 @@ const PROVIDERS: [RegExp, string][] = [
 export function buildCatalog(
   settings: Settings,
   found: FoundServer,
-): { models: CatalogModel[]; groups: string[] } {
+): { models: CloudModel[]; groups: string[] } {
   const { server, models: offered, isPractice } = found;
   const price = (id: string) => settings.models.prices[id] ?? { input_per_m: 0, output_per_m: 0 };
   const defaultModel = pickModel(settings, found, "default").model;
   const defaultContext = offered.find(({ id }) => id === defaultModel)?.context || DEFAULT_CONTEXT;
   const isOffered = (id: string) => offered.some((model) => model.id === id) || id in settings.models.map;
   const servedBy = (model: string) => (isPractice ? "The practice model" : `${model} at ${server.name}`);
-  const entry = (known: Entry, recommended: boolean): CatalogModel => {
+  const entry = (known: Entry, recommended: boolean): CloudModel => {
     const { model } = pickModel(settings, found, known.model_override ?? known.id);
     return {
       ...known,
@@ -138,7 +121,7 @@ export function buildCatalog(
   const own = offered
     .filter(({ id }) => !KNOWN.some(({ model_override }) => model_override === id))
     .map(
-      (model): CatalogModel => ({
+      (model): CloudModel => ({
         id: model.id,
         label: isPractice ? server.name : model.id,
         tier: SMALL.test(model.id) ? "fast" : "frontier",

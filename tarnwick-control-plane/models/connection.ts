@@ -1,19 +1,11 @@
 /** The model server as whoever runs this control plane chooses it in the application. */
 import { readFile } from "node:fs/promises";
 import path from "node:path";
+import type { ModelServerChoice } from "../../src/lib/models/records.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
 import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { httpModelServer } from "./modelServer.ts";
-
-export interface ModelServerChoice {
-  /** "": whatever runs on this computer. */
-  url: string;
-  /** Left out: the key that is stored for the same address. */
-  key?: string | undefined;
-  /** Answers where the user names no other. "": the server's first. */
-  model: string;
-}
 
 /** A local model may have to be loaded first. */
 const TRY_MS = 60_000;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { ModelServer } from "../../src/lib/models/records.ts";
 import { requireHost } from "../accounts/accounts.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
@@ -23,7 +24,7 @@ export const modelsGroup: Group = {
       return c.json({ plan: "self-hosted", ...catalog, object: "list", data });
     });
 
-    const describe = async () => {
+    const describe = async (): Promise<ModelServer> => {
       const { server, models: offered, isPractice } = await models.current();
       const { url, key, map } = settings.models;
       return {

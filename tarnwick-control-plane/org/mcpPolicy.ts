@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { OrgMcpPolicy } from "../../src/lib/org/records.ts";
 import type { Group } from "../shared/group.ts";
 import { tenantSetting } from "./tenantSettings.ts";
 
@@ -13,7 +14,7 @@ export const mcpPolicy = z.object({
   default_on: catalogIds,
   allow_custom: z.boolean().default(true),
   managed: z.boolean().default(false),
-});
+}) satisfies z.ZodType<OrgMcpPolicy>;
 export const mcpPolicyOf = tenantSetting("mcp-policy", mcpPolicy);
 
 export const mcpPolicyGroup: Group = {

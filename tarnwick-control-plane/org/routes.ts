@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { OrgCloudSettings } from "../../src/lib/org/records.ts";
 import { requireOwner } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group } from "../shared/group.ts";
@@ -6,11 +7,10 @@ import { valid } from "../shared/validation.ts";
 import { tenantSetting, tenantSettingMigrations } from "./tenantSettings.ts";
 
 const cloudSettings = z.object({
-  /** Anyone in the workspace may send follow-ups to a teammate's run. */
   team_follow_ups: z.boolean().default(false),
   /** Null: not decided, the application asks before the first cloud run. */
   cloud_spend_limit_usd: z.number().min(0).nullable().default(null),
-});
+}) satisfies z.ZodType<OrgCloudSettings>;
 export const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
 
 export const orgGroup: Group = {

@@ -1,4 +1,11 @@
 import { z } from "zod";
+import type {
+  RemoteAgentSnapshot,
+  RemoteCommand,
+  RemoteDevice,
+  RemotePairing,
+  RemoteWork,
+} from "../../src/lib/phone/records.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newHumanCode, newId } from "../shared/ids.ts";
@@ -51,15 +58,14 @@ export const agentSnapshot = z.object({
   workspace: z.string().max(200),
   updated_at: z.string().max(40),
   lines: z.array(z.object({ kind: z.string().max(20), text: z.string().max(2000) })).max(60),
-});
-export type AgentSnapshot = z.output<typeof agentSnapshot>;
+}) satisfies z.ZodType<RemoteAgentSnapshot>;
 
 export const newDevice = z.object({
   device_key: z.string().regex(/^[0-9a-f]{48}$/),
   name: z.string().max(120),
   platform: z.string().max(20),
   app_version: z.string().max(40),
-});
+}) satisfies z.ZodType<RemoteDevice>;
 
 const PAIRING_MS = 10 * 60_000;
 /** What the phone said longer ago may no longer be wanted when the computer comes back. */
@@ -71,7 +77,7 @@ const unknownComputer = () => failure(404, "This computer isn't known.");
 
 export function createRemoteControl(db: Database) {
   /** Sent anew every few seconds and gone with the process: not worth the disk. */
-  const snapshots = new Map<string, { at: number; agents: AgentSnapshot[] }>();
+  const snapshots = new Map<string, { at: number; agents: RemoteAgentSnapshot[] }>();
 
   const requireDevice = (accountId: string, id: string) => {
     if (!db.get("SELECT 1 FROM remote_devices WHERE id = ? AND account_id = ?", id, accountId))
@@ -96,7 +102,7 @@ export function createRemoteControl(db: Database) {
 
   return {
     /** The device's key, which nobody else has, lets a computer that signed in anew go on as the same one. */
-    registerDevice(accountId: string, signInId: string, device: z.output<typeof newDevice>): string {
+    registerDevice(accountId: string, signInId: string, device: RemoteDevice): string {
       const row = db.get<{ id: string }>(
         `INSERT INTO remote_devices VALUES (?, ?, ?, ?, ?, ?, ?)
          ON CONFLICT (account_id, device_key) DO UPDATE SET
@@ -115,12 +121,12 @@ export function createRemoteControl(db: Database) {
     },
 
     /** Each command is handed out once: a computer that lost the reply must not run it later by surprise. */
-    exchange(signInId: string, deviceId: string, agents: AgentSnapshot[]) {
+    exchange(signInId: string, deviceId: string, agents: RemoteAgentSnapshot[]): RemoteWork {
       requireOwnDevice(signInId, deviceId);
       snapshots.set(deviceId, { at: Date.now(), agents });
       return db.transaction(() => {
         db.run("DELETE FROM remote_commands WHERE created_at < ?", Date.now() - COMMAND_MS);
-        const commands = db.all(
+        const commands = db.all<RemoteCommand>(
           `SELECT id, agent_id, kind, text FROM remote_commands WHERE device_id = ? AND state = 'queued' ORDER BY created_at, rowid`,
           deviceId,
         );
@@ -128,7 +134,7 @@ export function createRemoteControl(db: Database) {
           "UPDATE remote_commands SET state = 'delivered' WHERE device_id = ? AND state = 'queued'",
           deviceId,
         );
-        const pairings = db.all(
+        const pairings = db.all<RemotePairing>(
           "SELECT id, client_name, code FROM remote_pairings WHERE device_id = ? AND state = 'pending' AND created_at > ?",
           deviceId,
           Date.now() - PAIRING_MS,

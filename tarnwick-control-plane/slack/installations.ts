@@ -1,4 +1,5 @@
 /** Slack workspaces in which the owner's app is installed, each linked by somebody of a workspace here. */
+import type { SlackInstallation } from "../../src/lib/automations/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { isReachable } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
@@ -23,11 +24,6 @@ export const slackMigrations: Migrations = {
 };
 
 type SlackServices = Pick<Services, "db" | "settings" | "vault">;
-
-export interface SlackInstallation {
-  team_id: string;
-  team_name: string;
-}
 
 export const listInstallations = ({ db }: SlackServices, tenantId: string): SlackInstallation[] =>
   db.all<SlackInstallation>(

@@ -1,5 +1,5 @@
 /** The conversations of a workspace: public and private channels, and direct messages. */
-import type { SpacesChannel } from "../../src/lib/spaces/records.ts";
+import type { NewChannel, SpacesChannel } from "../../src/lib/spaces/records.ts";
 import { type Account, listMembers } from "../accounts/accounts.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Database, Migrations } from "../shared/database.ts";
@@ -77,14 +77,7 @@ export function requireChannel(db: Database, account: Account, id: string): Chan
   return toChannel(row);
 }
 
-interface NewChannel {
-  name: string;
-  private: boolean;
-  topic: string;
-  member_ids: string[];
-}
-
-export function createChannel(db: Database, account: Account, channel: NewChannel): Channel {
+export function createChannel(db: Database, account: Account, channel: Required<NewChannel>): Channel {
   const { name, topic } = channel;
   const isTaken = db.get(
     "SELECT 1 FROM spaces_channels WHERE tenant_id = ? AND kind = 'public' AND name = ? COLLATE NOCASE",

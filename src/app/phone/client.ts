@@ -1,33 +1,6 @@
 /** The cloud's side of remote control: this computer as a device that paired phones can reach. */
+import type { RemoteAgentSnapshot, RemoteDevice, RemoteWork } from "../../lib/phone/records.ts";
 import { type CloudRequest, cloudRequest } from "../../services/controlPlane/client.ts";
-import type { RemoteAgentSnapshot } from "./snapshot.ts";
-
-/** A phone that asks to be paired; both sides show the code. */
-export interface RemotePairing {
-  id: string;
-  client_name: string;
-  code: string;
-}
-
-export interface RemoteCommand {
-  id: string;
-  agent_id: string;
-  /** "stop" stops the agent; anything else sends `text` as a follow-up. */
-  kind: string;
-  text: string;
-}
-
-export interface RemoteWork {
-  pairings?: RemotePairing[];
-  commands?: RemoteCommand[];
-}
-
-export interface RemoteDevice {
-  device_key: string;
-  name: string;
-  platform: string;
-  app_version: string;
-}
 
 function remoteRequest<T>(path: string, method: CloudRequest["method"], body: unknown): Promise<T> {
   return cloudRequest<T>(`/v1/remote/devices${path}`, { method, body, operation: "remote control" });

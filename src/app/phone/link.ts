@@ -1,13 +1,13 @@
 /** The rounds of remote control: send what the agents do, take back what paired phones ask for. */
+
 import { messageOf } from "../../lib/messageOf.ts";
+import type { RemoteCommand, RemotePairing } from "../../lib/phone/records.ts";
 import { wait } from "../../lib/wait.ts";
 import { CloudError } from "../../services/controlPlane/client.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import {
   decideRemotePairing,
   putRemoteSnapshot,
-  type RemoteCommand,
-  type RemotePairing,
   registerRemoteDevice,
   reportRemoteCommand,
 } from "./client.ts";

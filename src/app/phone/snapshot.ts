@@ -1,5 +1,6 @@
 /** What a paired phone sees of the agents on this computer. */
 import { lastSegment } from "../../lib/paths.ts";
+import type { RemoteAgentSnapshot, RemoteLine } from "../../lib/phone/records.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 
 /** The members of a session that are sent, or that decide what is sent. */
@@ -15,22 +16,6 @@ export interface RemoteSession {
   archived?: boolean;
   events: readonly SessionEvent[];
   followUps?: readonly string[];
-}
-
-export interface RemoteLine {
-  kind: "you" | "agent" | "tool" | "info" | "error";
-  text: string;
-}
-
-export interface RemoteAgentSnapshot {
-  id: string;
-  title: string;
-  status: string;
-  /** Last segment of the workspace root. */
-  workspace: string;
-  /** ISO 8601. */
-  updated_at: string;
-  lines: RemoteLine[];
 }
 
 const MOST_SESSIONS = 30;

@@ -16,8 +16,9 @@ export function CoreNewRepoForm({ onCreated, onCancel }: CoreNewRepoFormProps) {
   const [branch, setBranch] = useState("main");
   const [visibility, setVisibility] = useState<CoreVisibility>("private");
   const create = async () => {
-    const fields = { name: name.trim(), default_branch: branch.trim() || "main", visibility };
-    onCreated(await createCoreRepo({ ...fields, description: description.trim() || undefined }));
+    const default_branch = branch.trim() || "main";
+    const fields = { name: name.trim(), description: description.trim(), default_branch, visibility };
+    onCreated(await createCoreRepo(fields));
   };
   return (
     <CoreForm

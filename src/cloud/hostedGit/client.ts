@@ -13,7 +13,7 @@ import type {
   CoreSearchResult,
   CoreSshKey,
   CoreTreeEntry,
-  CoreVisibility,
+  NewCoreRepository,
 } from "../../lib/hostedGit/records.ts";
 import {
   type CloudRequest,
@@ -47,17 +47,10 @@ export const listCoreRepos = (includeArchived = false) =>
 
 export const getCoreRepo = (id: string) => call<CoreRepository>(`/core/repos/${id}`, "read repository");
 
-export interface NewCoreRepo {
-  name: string;
-  description?: string | undefined;
-  default_branch: string;
-  visibility: CoreVisibility;
-}
-
-export const createCoreRepo = (body: NewCoreRepo) =>
+export const createCoreRepo = (body: NewCoreRepository) =>
   call<CoreRepository>("/core/repos", "create repository", { method: "POST", body });
 
-export const updateCoreRepo = (id: string, body: Partial<NewCoreRepo & { archived: boolean }>) =>
+export const updateCoreRepo = (id: string, body: Partial<NewCoreRepository & { archived: boolean }>) =>
   call<CoreRepository>(`/core/repos/${id}`, "update repository", { method: "PATCH", body });
 
 export const deleteCoreRepo = (id: string) =>

@@ -1,5 +1,7 @@
 /** The conversations of the workspace, which the cloud keeps. */
 import type {
+  NewChannel,
+  SlackImportJob,
   SpacesChannel,
   SpacesFile,
   SpacesMessage,
@@ -9,15 +11,15 @@ import type {
 import { moduleRequest, queryString } from "../../services/controlPlane/client.ts";
 import { describeFile, type UploadTicket, uploadToTicket } from "../../services/controlPlane/files.ts";
 
-export type { SpacesChannel, SpacesFile, SpacesMessage, SpacesUpdates, SpacesUpdatesCursor };
-
-export interface SlackImportJob {
-  id: string;
-  /** "done" and "failed" end it. */
-  status: string;
-  stats: { messages?: number; channels?: number; matched_people?: number };
-  error?: string | null;
-}
+export type {
+  NewChannel,
+  SlackImportJob,
+  SpacesChannel,
+  SpacesFile,
+  SpacesMessage,
+  SpacesUpdates,
+  SpacesUpdatesCursor,
+};
 
 export const spacesRequest = moduleRequest("/v1/spaces", {
   always: { 401: "Sign in again to use Spaces.", 404: "That conversation isn't available to you." },
@@ -28,12 +30,6 @@ const post = <T = void>(path: string, body?: unknown) => spacesRequest<T>(path, 
 export const listSpacesChannels = async (): Promise<SpacesChannel[]> =>
   (await spacesRequest<{ channels: SpacesChannel[] }>("/channels")).channels;
 
-export interface NewChannel {
-  name: string;
-  private: boolean;
-  topic?: string;
-  member_ids?: string[];
-}
 export const createChannel = ({ topic = "", member_ids = [], ...channel }: NewChannel) =>
   post<SpacesChannel>("/channels", { ...channel, topic, member_ids });
 export const joinChannel = (id: string) => post(`/channels/${part(id)}/join`);

@@ -1,22 +1,9 @@
 /** Which MCP servers the organisation lets its members run. */
+import type { OrgMcpPolicy } from "../../lib/org/records.ts";
 import { controlPlaneToken } from "../../services/account.ts";
 import { cloudRequest } from "../../services/controlPlane/index.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 
-interface OrgMcpPolicy {
-  mode: "open" | "allowlist";
-  /** Ids of catalog items, like the next three. */
-  allowed: string[];
-  blocked: string[];
-  /** Installed for everyone. */
-  required: string[];
-  /** Installed once for everyone, who may remove them. */
-  default_on: string[];
-  /** Whether servers outside the catalog may run. */
-  allow_custom: boolean;
-  /** Whether the application switches off and installs servers accordingly. */
-  managed: boolean;
-}
 export type McpPolicyVerdict = "allowed" | "blocked" | "required";
 
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : []);

@@ -1,4 +1,10 @@
-import type { Board, BoardSummary, BoardTemplate, Visibility } from "../../lib/design/records.ts";
+import type {
+  Board,
+  BoardSummary,
+  BoardTemplate,
+  BrandCheckResult,
+  Visibility,
+} from "../../lib/design/records.ts";
 import { queryString } from "../../services/controlPlane/client.ts";
 import { boardsRequest, designRequest } from "../client.ts";
 
@@ -13,22 +19,6 @@ export interface BoardVersion {
 export interface DesignAgent {
   id: string;
   name: string;
-}
-
-export interface BrandIssue {
-  /** Of the layer. */
-  name: string;
-  /** "font"; all else is about a colour. */
-  problem: string;
-  field?: string;
-  value?: string;
-  suggest: string;
-}
-
-export interface BrandCheckResult {
-  /** Name of the brand kit. */
-  kit: string;
-  issues: BrandIssue[];
 }
 
 export type BoardScope = "mine" | "workspace";

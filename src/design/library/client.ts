@@ -1,7 +1,7 @@
 /** What was made or uploaded, and the brand kits. */
-import type { BrandKit, DesignAsset, Visibility } from "../../lib/design/records.ts";
+import type { BrandKit, DesignAsset, StudioReply, Visibility } from "../../lib/design/records.ts";
 import { designRequest } from "../client.ts";
-import { assetsOf, type StudioReply } from "../studio/client.ts";
+import { assetsOf } from "../studio/client.ts";
 
 export type AssetScope = "mine" | "workspace";
 

@@ -1,29 +1,20 @@
 /** The studio's tools, its runs, and how they are waited for. */
-import type { DesignAsset, StudioCatalog, StudioRequest } from "../../lib/design/records.ts";
+import type {
+  DesignAsset,
+  StudioCatalog,
+  StudioJob,
+  StudioReply,
+  StudioRequest,
+} from "../../lib/design/records.ts";
 import { wait } from "../../lib/wait.ts";
 import { designRequest } from "../client.ts";
 
 export const getStudioCatalog = (): Promise<StudioCatalog> => designRequest("/studio");
 
-/** What takes long goes on as a job. */
-export interface StudioReply {
-  job?: string;
-  assets?: DesignAsset[];
-}
-
 /** Several pictures may take minutes, longer than the shell waits. */
 export const runStudioTool = (body: StudioRequest): Promise<StudioReply> =>
   designRequest("/studio/run", { method: "POST", body, transport: fetch });
 
-interface StudioJob {
-  /** "done", "failed", or anything else while it goes on. */
-  status: string;
-  asset?: DesignAsset;
-  /** All of them, where there are several. */
-  assets?: DesignAsset[];
-  /** Why it failed. */
-  error?: string;
-}
 const getStudioJob = (id: string): Promise<StudioJob> =>
   designRequest(`/studio/jobs/${encodeURIComponent(id)}`);
 

@@ -29,3 +29,8 @@ export interface CloudAutomationRequest {
   repo_url: string | null;
   filters: CloudAutomationFilters;
 }
+
+export interface SlackInstallation {
+  team_id: string;
+  team_name: string;
+}

@@ -187,3 +187,34 @@ export interface StudioRequest {
   n: number;
   params: Record<string, unknown>;
 }
+
+/** What takes long goes on as a job. */
+export interface StudioReply {
+  job?: string;
+  assets?: DesignAsset[];
+}
+
+export interface StudioJob {
+  /** "done", "failed", or anything else while it goes on. */
+  status: string;
+  asset?: DesignAsset;
+  /** All of them, where there are several. */
+  assets?: DesignAsset[];
+  /** Why it failed. */
+  error?: string;
+}
+
+export interface BrandIssue {
+  /** Of the layer. */
+  name: string;
+  problem: "font" | "color";
+  field?: "fill" | "stroke" | "background";
+  value: string;
+  suggest: string;
+}
+
+export interface BrandCheckResult {
+  /** Name of the brand kit. */
+  kit: string;
+  issues: BrandIssue[];
+}

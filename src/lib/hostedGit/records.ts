@@ -20,6 +20,11 @@ export interface CoreRepository {
   pushed_at: string | null;
 }
 
+export type NewCoreRepository = Pick<
+  CoreRepository,
+  "name" | "description" | "default_branch" | "visibility"
+>;
+
 export interface CoreBranch {
   name: string;
   is_default: boolean;

@@ -54,3 +54,18 @@ export interface SpacesUpdates extends SpacesUpdatesCursor {
   /** There was too much for one answer. */
   more: boolean;
 }
+
+export interface NewChannel {
+  name: string;
+  private: boolean;
+  topic?: string;
+  member_ids?: string[];
+}
+
+export interface SlackImportJob {
+  id: string;
+  /** "done" and "failed" end it. */
+  status: string;
+  stats: { messages: number; channels: number; matched_people: number };
+  error: string | null;
+}

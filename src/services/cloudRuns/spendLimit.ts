@@ -1,13 +1,7 @@
 /** The workspace's settings for cloud runs, and the question for a monthly limit before the first run. */
+import type { OrgCloudSettings } from "../../lib/org/records.ts";
 import { CloudError, type CloudRequest, cloudCall } from "../controlPlane/client.ts";
 import { writeStorage } from "../localStore.ts";
-
-export interface OrgCloudSettings {
-  /** Anybody in the workspace may send follow-ups to a teammate's run. */
-  team_follow_ups: boolean;
-  /** null: none was set. 0 is a limit. */
-  cloud_spend_limit_usd: number | null;
-}
 
 const settingsRequest = (operation: string, request?: CloudRequest) =>
   cloudCall<OrgCloudSettings>(operation, "/v1/org/cloud-settings", request);

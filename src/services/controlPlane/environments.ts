@@ -1,4 +1,13 @@
 /** The machines that cloud runs get, and which repositories on GitHub they reach. */
+import type {
+  CloudGitHubAccount,
+  EnvironmentAuditEntry,
+  EnvironmentBuild,
+  EnvironmentVersion,
+  GitHubAppStatus,
+  SetupAgentRun,
+  ValidationFinding,
+} from "../../lib/cloudRuns/environments.ts";
 import type { CloudEnvironment, EnvironmentSpec, MachineSize } from "../../lib/cloudRuns/records.ts";
 import { type CloudRequest, cloudCall, cloudRemoval, cloudRequest } from "./client.ts";
 
@@ -52,10 +61,6 @@ export const updateEnvironment = (id: string, body: EnvironmentPatch) =>
 
 export const archiveEnvironment = (id: string) => cloudRemoval("archive", pathOf(id));
 
-export interface EnvironmentVersion {
-  version: number;
-  note: string;
-}
 export const listEnvironmentVersions = (id: string, signal?: AbortSignal) =>
   recordCall<EnvironmentVersion[]>("list versions", pathOf(id, "/versions"), { signal });
 
@@ -71,75 +76,24 @@ export const saveEnvironmentSecret = (
 export const deleteEnvironmentSecret = (id: string, name: string) =>
   cloudRemoval("delete secret", pathOf(id, `/secrets/${encodeURIComponent(name)}`));
 
-export interface EnvironmentBuild {
-  id: string;
-  kind: "image" | "snapshot";
-  state: string;
-  environment_version: number;
-  commit_sha?: string;
-  finished_at?: string;
-  error?: string;
-  logs_url?: string;
-}
 export const startEnvironmentBuild = (id: string, kind: EnvironmentBuild["kind"] = "image") =>
   cloudCall("start build", pathOf(id, "/builds"), { method: "POST", body: { kind } });
 export const listEnvironmentBuilds = (id: string, signal?: AbortSignal) =>
   cloudCall<EnvironmentBuild[]>("list builds", pathOf(id, "/builds"), { signal });
 
-export interface ValidationFinding {
-  /** "info", "warning" or "error". */
-  level: string;
-  field: string;
-  message: string;
-}
 export const validateEnvironment = (id: string) =>
   cloudCall<{ findings: ValidationFinding[] }>("validate environment", pathOf(id, "/validate"), {
     method: "POST",
   });
 
-export interface EnvironmentAuditEntry {
-  action: string;
-  /** "" for the cloud itself. */
-  actor: string;
-  at: string;
-}
 export const readEnvironmentAudit = (id: string) =>
   cloudCall<EnvironmentAuditEntry[]>("read audit log", pathOf(id, "/audit"));
 
-export interface SetupAgentProposal {
-  setup_commands: string[];
-  test_command?: string;
-  start_command?: string;
-  preview_url?: string;
-  missing_secrets?: string[];
-  /** Setup and tests ran well. */
-  verified: boolean;
-  notes?: string;
-}
-export interface SetupAgentRun {
-  /** Absent: it never ran. */
-  state?: string;
-  proposal?: SetupAgentProposal;
-}
 export const setupAgentRun = (id: string, start = false) =>
   cloudCall<SetupAgentRun>(start ? "start setup agent" : "read setup agent", pathOf(id, "/setup-agent"), {
     method: start ? "POST" : "GET",
   });
 
-export interface GitHubAppInstallation {
-  installation_id: number;
-  account_login?: string;
-  suspended: boolean;
-  /** "all", or only `repositories`. */
-  repository_selection: string;
-  repositories: unknown[];
-}
-export interface GitHubAppStatus {
-  /** The cloud has a GitHub App. */
-  configured: boolean;
-  install_url: string;
-  installations: GitHubAppInstallation[];
-}
 export const getGitHubAppStatus = (signal?: AbortSignal) =>
   cloudCall<GitHubAppStatus>("read GitHub App status", "/v1/github", { signal });
 export const linkGitHubInstallation = (installation_id: number) =>
@@ -147,12 +101,6 @@ export const linkGitHubInstallation = (installation_id: number) =>
 export const unlinkGitHubInstallation = (id: number) =>
   cloudRemoval("unlink", `/v1/github/installations/${id}`);
 
-export interface CloudGitHubAccount {
-  /** The GitHub that the cloud works with. */
-  host: string;
-  /** null: the user gave the cloud no access of their own. */
-  login: string | null;
-}
 export const getCloudGitHubAccount = (signal?: AbortSignal) =>
   cloudCall<CloudGitHubAccount>("read GitHub account", "/v1/github/account", { signal });
 export const connectCloudGitHubAccount = (token: string) =>

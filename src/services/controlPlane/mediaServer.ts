@@ -1,33 +1,7 @@
 /** The server that makes pictures and reads aloud, as whoever runs the control plane sees and chooses it. */
 import { createListeners } from "../../lib/listeners.ts";
+import type { MediaServer, MediaServerChoice } from "../../lib/models/records.ts";
 import { cloudRequest } from "./client.ts";
-
-interface MediaNames {
-  /** "": the chat models' server, if it can do that. */
-  url: string;
-  /** "": what the server lists. */
-  image_model: string;
-  voice_model: string;
-  /** US dollars for a picture; null: nobody has said. */
-  image_price: number | null;
-  /** The same for a million characters. */
-  voice_price: number | null;
-}
-
-export interface MediaServer extends MediaNames {
-  has_key: boolean;
-  /** Null: it doesn't answer. */
-  name: string | null;
-  /** Nothing is connected. */
-  is_practice: boolean;
-  images: string[];
-  voice: string | null;
-}
-
-export interface MediaServerChoice extends MediaNames {
-  /** Left out: the stored one. */
-  key?: string | undefined;
-}
 
 const PATH = "/v1/models/media";
 

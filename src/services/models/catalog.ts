@@ -1,5 +1,5 @@
 /** Which models there are: the control plane's catalog, or the built-in one, and the user's own models. */
-import type { CloudModel, CloudModelCatalog } from "../controlPlane/models.ts";
+import type { CloudModel, CloudModelCatalog } from "../../lib/models/records.ts";
 import { createLocalStore } from "../localStore.ts";
 import { BUILTIN_MODEL_GROUPS, builtinModels } from "./builtinCatalog.ts";
 import { createListStore } from "./stores.ts";

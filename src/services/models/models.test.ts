@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
-import type { CloudModel } from "../controlPlane/models.ts";
+import type { CloudModel } from "../../lib/models/records.ts";
 
 let models: typeof import("./index.ts");
 beforeEach(async () => {

@@ -1,15 +1,17 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import type {
+  EnvironmentAuditEntry,
+  EnvironmentBuild,
+  ValidationFinding,
+} from "../../lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { formatDateTime } from "../../lib/format/time.ts";
 import {
-  type EnvironmentAuditEntry,
-  type EnvironmentBuild,
   listEnvironmentBuilds,
   readEnvironmentAudit,
   startEnvironmentBuild,
-  type ValidationFinding,
   validateEnvironment,
 } from "../../services/controlPlane/environments.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";

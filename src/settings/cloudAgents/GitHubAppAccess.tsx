@@ -3,8 +3,8 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import type { GitHubAppInstallation } from "../../lib/cloudRuns/environments.ts";
 import {
-  type GitHubAppInstallation,
   getGitHubAppStatus,
   linkGitHubInstallation,
   unlinkGitHubInstallation,

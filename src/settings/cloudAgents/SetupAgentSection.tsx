@@ -1,11 +1,7 @@
 import { Button } from "../../app/controls/Button.tsx";
+import type { SetupAgentProposal, SetupAgentRun } from "../../lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
-import {
-  type SetupAgentProposal,
-  type SetupAgentRun,
-  setupAgentRun,
-  updateEnvironment,
-} from "../../services/controlPlane/environments.ts";
+import { setupAgentRun, updateEnvironment } from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { LOOK_AGAIN_MS } from "./EnvironmentReadiness.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";

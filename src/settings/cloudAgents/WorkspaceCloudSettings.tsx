@@ -2,11 +2,8 @@ import { useEffect, useState } from "react";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { SavedField } from "../../app/controls/SavedField.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
-import {
-  getOrgCloudSettings,
-  type OrgCloudSettings,
-  saveOrgCloudSettings,
-} from "../../services/cloudRuns/index.ts";
+import type { OrgCloudSettings } from "../../lib/org/records.ts";
+import { getOrgCloudSettings, saveOrgCloudSettings } from "../../services/cloudRuns/index.ts";
 import { type CloudSectionProps, useAttempt } from "./sections.ts";
 
 /** Only for those who may see them. */

@@ -4,11 +4,8 @@ import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.ts
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import {
-  fetchMediaServer,
-  type MediaServer,
-  saveMediaServer,
-} from "../../services/controlPlane/mediaServer.ts";
+import type { MediaServer } from "../../lib/models/records.ts";
+import { fetchMediaServer, saveMediaServer } from "../../services/controlPlane/mediaServer.ts";
 
 const KEYWORDS =
   "image picture photo design studio speech voice dall-e flux stable diffusion tts api key price";

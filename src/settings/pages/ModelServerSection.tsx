@@ -4,9 +4,9 @@ import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.ts
 import { TextField } from "../../app/controls/TextField.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { messageOf } from "../../lib/messageOf.ts";
+import type { ModelServer } from "../../lib/models/records.ts";
 import {
   fetchModelServer,
-  type ModelServer,
   saveModelServer,
   testModelServer,
 } from "../../services/controlPlane/modelServer.ts";

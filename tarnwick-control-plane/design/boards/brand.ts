@@ -1,19 +1,10 @@
 /** Whether a board keeps to the brand kit, and what would bring it back. Black, white and greys go with every brand. */
 import { colorDistance, contrast, isColor, isNeutral } from "../../../src/lib/color.ts";
 import { labelOf } from "../../../src/lib/design/layers/index.ts";
-import type { BoardLayer, BrandKit } from "../../../src/lib/design/records.ts";
+import type { BoardLayer, BrandIssue, BrandKit } from "../../../src/lib/design/records.ts";
 import type { BoardContent } from "./boards.ts";
 import { groundOf, layerBehind } from "./layout/ground.ts";
 import { colorsOf, DARK } from "./templates/parts.ts";
-
-/** As the application reads it. */
-export interface BrandIssue {
-  name: string;
-  problem: "font" | "color";
-  field?: "fill" | "stroke" | "background";
-  value: string;
-  suggest: string;
-}
 
 const DEFAULT_FONT = "Inter";
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MAX_TITLE } from "../../../src/lib/design/layers/index.ts";
-import type { Board } from "../../../src/lib/design/records.ts";
+import type { Board, BrandCheckResult } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { mountComments } from "../../comments/routes.ts";
 import { documentMessages } from "../../live/room.ts";
@@ -179,7 +179,7 @@ export const boardsPart: Group = {
     app.get("/v1/design/boards/:id/brand-check", (c) => {
       const board = requireBoard(db, c.var.account, c.req.param("id"));
       const kit = requireKit(c.var.account);
-      return c.json({ kit: kit.name, issues: checkBrand(board, kit).issues });
+      return c.json({ kit: kit.name, issues: checkBrand(board, kit).issues } satisfies BrandCheckResult);
     });
     app.post("/v1/design/boards/:id/apply-kit", valid("json", z.object({ base_version })), (c) => {
       const { id } = requireBoard(db, c.var.account, c.req.param("id"));

@@ -1,5 +1,5 @@
 import { buffer } from "node:stream/consumers";
-import type { DesignAsset, StudioRequest } from "../../../src/lib/design/records.ts";
+import type { DesignAsset, StudioJob, StudioReply, StudioRequest } from "../../../src/lib/design/records.ts";
 import { slug } from "../../../src/lib/slug.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
 import type { Job } from "../../jobs/jobs.ts";
@@ -21,20 +21,8 @@ export interface StudioRun extends StudioRequest {
 
 export interface StudioRuns {
   /** Answers the assets, or the job's id when that takes longer than `patienceMs`. */
-  start(
-    account: Account,
-    run: StudioRun,
-    patienceMs?: number,
-  ): Promise<{ assets: DesignAsset[] } | { job: string }>;
-  find(
-    account: Account,
-    job: string,
-  ): {
-    status: string;
-    asset?: DesignAsset;
-    assets?: DesignAsset[];
-    error?: string;
-  };
+  start(account: Account, run: StudioRun, patienceMs?: number): Promise<StudioReply>;
+  find(account: Account, job: string): StudioJob;
 }
 
 /** What is done here doesn't wait for a slow server. */

@@ -1,5 +1,6 @@
 /** The server that makes pictures and reads aloud, as whoever runs this control plane chooses it. */
 import { z } from "zod";
+import type { MediaServer } from "../../../src/lib/models/records.ts";
 import { requireHost } from "../../accounts/accounts.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Services } from "../../shared/group.ts";
@@ -18,7 +19,7 @@ const mediaChoice = z.object({
 });
 
 export function mountMediaRoutes(app: App, { db, settings, media }: Services): void {
-  const describe = async () => {
+  const describe = async (): Promise<MediaServer> => {
     const { url, key, image_model, voice_model, prices } = settings.models.media;
     const found = await media.current().catch(() => null);
     return {
@@ -28,7 +29,6 @@ export function mountMediaRoutes(app: App, { db, settings, media }: Services): v
       voice_model,
       image_price: prices.image ?? null,
       voice_price: prices.voice ?? null,
-      /** Null: it doesn't answer. */
       name: found?.server.name ?? null,
       is_practice: found?.isPractice ?? false,
       images: found?.server.images.map(({ id }) => id) ?? [],

@@ -1,4 +1,5 @@
 import { setImmediate as breathe } from "node:timers/promises";
+import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
 import { type Account, listMembers } from "../../accounts/accounts.ts";
 import type { Job } from "../../jobs/jobs.ts";
 import type { Database } from "../../shared/database.ts";
@@ -17,11 +18,7 @@ import {
 } from "./records.ts";
 import { plainText, plainWords } from "./text.ts";
 
-export interface ImportStats {
-  messages: number;
-  channels: number;
-  matched_people: number;
-}
+export type ImportStats = SlackImportJob["stats"];
 
 /** Up to where everything is in the database. */
 export interface ImportState {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
 import type { JobRecord } from "../../jobs/jobs.ts";
 import { requireOwner } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
@@ -9,7 +10,7 @@ import { type ImportState, type ImportStats, importSlack, type SlackJob } from "
 
 const NOTHING_YET: ImportStats = { messages: 0, channels: 0, matched_people: 0 };
 
-const toImport = ({ id, status, error, result, state }: JobRecord) => ({
+const toImport = ({ id, status, error, result, state }: JobRecord): SlackImportJob => ({
   id,
   status,
   stats: (result as ImportStats | null) ?? (state as ImportState | null)?.stats ?? NOTHING_YET,

@@ -1,7 +1,11 @@
 /** Automations that the control plane starts by itself, and the Slack that they listen to. */
 export * from "../../../lib/automations/records.ts";
 
-import type { CloudAutomation, CloudAutomationRequest } from "../../../lib/automations/records.ts";
+import type {
+  CloudAutomation,
+  CloudAutomationRequest,
+  SlackInstallation,
+} from "../../../lib/automations/records.ts";
 import { cloudCall, cloudRemoval } from "../../../services/controlPlane/client.ts";
 
 const AUTOMATIONS = "/v1/automations";
@@ -16,11 +20,6 @@ export const runCloudAutomation = (id: string) =>
   cloudCall("run automation", `${AUTOMATIONS}/${id}/run`, { method: "POST" });
 export const deleteCloudAutomation = (id: string) =>
   cloudRemoval("delete automation", `${AUTOMATIONS}/${id}`);
-
-export interface SlackInstallation {
-  team_id: string;
-  team_name?: string;
-}
 
 export async function listSlackInstallations(): Promise<SlackInstallation[]> {
   const { installations = [] } = await cloudCall<{ installations?: SlackInstallation[] }>(

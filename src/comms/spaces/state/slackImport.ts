@@ -41,5 +41,5 @@ async function followImport(id: string): Promise<void> {
   }
 }
 
-const summary = ({ stats: { messages = 0, channels = 0, matched_people = 0 } }: SlackImportJob) =>
+const summary = ({ stats: { messages, channels, matched_people } }: SlackImportJob) =>
   `Imported ${messages} messages into ${channels} new channels; ${matched_people} people matched by email.`;

@@ -2,7 +2,8 @@ import { useState } from "react";
 import { Button } from "../../../../app/controls/Button.tsx";
 import { Modal } from "../../../../app/controls/Modal.tsx";
 import { useSelected } from "../../../../app/useSelected.ts";
-import { applyBrandKit, type BrandCheckResult, type BrandIssue, checkBoardBrand } from "../../client.ts";
+import type { BrandCheckResult, BrandIssue } from "../../../../lib/design/records.ts";
+import { applyBrandKit, checkBoardBrand } from "../../client.ts";
 import { useBoardSession } from "../SessionContext.ts";
 
 /** Colours and fonts that aren't those of the brand kit, and a way to mend all of them. */

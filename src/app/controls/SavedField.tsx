@@ -3,14 +3,12 @@ import { TextField, type TextFieldProps } from "./TextField.tsx";
 
 interface SavedFieldProps extends Omit<TextFieldProps, "value" | "onChange" | "onBlur" | "defaultValue"> {
   value: string;
-  /** Saving it was refused: it is saved anew when the field is left, also without a change. */
-  isRefused?: boolean;
   /** Runs when the user leaves a field that was changed, or presses Enter in it. */
   onSave(text: string): void;
 }
 
 /** A field without a button: what was typed counts when it is left. */
-export function SavedField({ value, isRefused = false, onSave, ...rest }: SavedFieldProps) {
+export function SavedField({ value, onSave, ...rest }: SavedFieldProps) {
   const [text, setText] = useState(value);
   useEffect(() => setText(value), [value]);
   return (
@@ -21,7 +19,7 @@ export function SavedField({ value, isRefused = false, onSave, ...rest }: SavedF
       onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
       onBlur={({ target }) => {
         // Half a date or number reads as an empty field.
-        if ((text !== value || isRefused) && !target.validity.badInput) onSave(text);
+        if (text !== value && !target.validity.badInput) onSave(text);
       }}
     />
   );

@@ -69,7 +69,7 @@ interface DashboardViewProps {
 }
 
 function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) {
-  const { editing, setEditing, setWidgets, rename, setReport, isTitleRefused } = dashboards;
+  const { editing, setEditing, setWidgets, rename, setReport, titleError } = dashboards;
   const { id, title, widgets, report } = board;
   const [showsHistory, setShowsHistory] = useState(false);
   const heading = useRef<HTMLHeadingElement>(null);
@@ -83,13 +83,13 @@ function DashboardView({ board, dashboards, days, onDays }: DashboardViewProps) 
   const data = answer.data?.days === days ? answer.data.widgets : {};
   return (
     <>
+      <SuiteError text={titleError} onSaveAgain={() => rename(board, title)} />
       <header className="dash-head">
         {editing ? (
           <SavedField
             aria-label="Dashboard title"
             maxLength={120}
             value={title}
-            isRefused={isTitleRefused}
             onSave={(text) => {
               const next = text.trim();
               if (next) rename(board, next);

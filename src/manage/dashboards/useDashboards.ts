@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import type { Dashboard, DashboardWidget } from "../../lib/manage/dashboards.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { conflictIn } from "../../services/controlPlane/client.ts";
 import { dashboardPlace } from "../places.ts";
 import {
@@ -17,6 +18,13 @@ import {
 
 export type Dashboards = ReturnType<typeof useDashboards>;
 
+interface RefusedTitle {
+  id: string;
+  title: string;
+  theirs: string;
+  error: string;
+}
+
 /**
  * The user's dashboards, the one looked at, and whether it is being edited. A change shows at once and is saved after
  * those before it, so that two quick ones both count.
@@ -28,7 +36,7 @@ export function useDashboards() {
   const [editing, setEditing] = useState(false);
   const [unsaved, setUnsaved] = useState<Record<string, Partial<Dashboard>>>({});
   /** A new title that somebody else's title stood against. */
-  const [refused, setRefused] = useState<{ id: string; title: string; theirs: string } | null>(null);
+  const [refused, setRefused] = useState<RefusedTitle | null>(null);
   const saving = useRef(Promise.resolve());
   const waiting = useRef(0);
 
@@ -76,7 +84,8 @@ export function useDashboards() {
       }
       return isMade;
     },
-    isTitleRefused: refused !== null && refused.id === selected?.id,
+    /** Why the title that is shown isn't saved. */
+    titleError: refused && refused.id === selected?.id ? refused.error : null,
     rename: ({ id, title: before }: Dashboard, title: string) =>
       change(id, { title }, async () => {
         try {
@@ -84,8 +93,8 @@ export function useDashboards() {
           setRefused(null);
         } catch (error) {
           const conflict = conflictIn<{ title: string }>(error);
-          if (conflict) setRefused({ id, title, theirs: conflict.now.title });
-          throw error;
+          if (!conflict) throw error;
+          setRefused({ id, title, theirs: conflict.now.title, error: messageOf(error) });
         }
       }),
     share: ({ id }: Dashboard, shared: boolean) =>

@@ -31,7 +31,8 @@ export function ServiceDeskPanel({ projectId, agents, onClose }: ServiceDeskPane
         People email the desk address; each message becomes a request here, and replies you mark for the
         requester go back by email.
       </p>
-      <SuiteError text={desk.error ?? loaded.error} />
+      <SuiteError text={loaded.error} />
+      <SuiteError text={desk.error} onSaveAgain={() => desk.change((now) => ({ ...now }))} />
       {!desk.record && !loaded.error && <p className="suite-hint">Loading…</p>}
       {desk.record && <DeskForm desk={desk.record} agents={agents} onChange={desk.change} />}
     </SuitePanel>

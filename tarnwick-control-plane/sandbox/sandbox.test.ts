@@ -103,6 +103,8 @@ test.runIf(canClose())(
     // With the proxy for this address, too, which programs otherwise take for their own computer.
     expect((await get(`--noproxy '' http://127.0.0.1:${port}`)).output).toBe("hello");
     expect((await get(`--noproxy '' -p http://127.0.0.1:${port}`)).output).toBe("hello");
+    const fetching = `fetch("http://127.0.0.1:${port}").then((reply) => reply.text()).then(console.log)`;
+    expect((await shell(sandbox, `no_proxy= NO_PROXY= node -e '${fetching}'`)).output).toBe("hello\n");
     expect((await get(`--noproxy '*' http://127.0.0.1:${port}`)).code).toBe(7);
     expect((await get("http://example.com")).output).toContain("example.com isn't among the hosts");
     expect((await get("https://example.com")).output).toContain("403");

@@ -54,6 +54,7 @@ export interface Sandbox {
 }
 
 const KEEPER = path.join(import.meta.dirname, "keeper.ts");
+const FETCH = path.join(import.meta.dirname, "fetchThroughProxy.cjs");
 const END_MS = 1000;
 const LOOK_AT_DISK_MS = 1000;
 const KEEP_FREE = 2 * 1024 ** 3;
@@ -171,7 +172,8 @@ export async function openSandbox(options: SandboxOptions): Promise<Sandbox> {
 function proxyVariables(proxy: string): Record<string, string> {
   const values = { http_proxy: proxy, https_proxy: proxy, no_proxy: "localhost,127.0.0.1,::1" };
   const capitals = Object.entries(values).map(([name, value]) => [name.toUpperCase(), value]);
-  return { ...values, ...Object.fromEntries(capitals), NODE_USE_ENV_PROXY: "1" };
+  const forNode = { NODE_USE_ENV_PROXY: "1", NODE_OPTIONS: `--require=${JSON.stringify(FETCH)}` };
+  return { ...values, ...Object.fromEntries(capitals), ...forNode };
 }
 
 async function failureOf(keeper: ChildProcess, ended: Promise<void>): Promise<never> {

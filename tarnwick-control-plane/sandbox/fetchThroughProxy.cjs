@@ -1,0 +1,16 @@
+/**
+ * Loaded by every Node.js inside a sandbox. Older ones know nothing of NODE_USE_ENV_PROXY, and their `fetch` would look
+ * for the network itself. Does its work only when `fetch` is used: most programs never do.
+ */
+const DISPATCHER = Symbol.for("undici.globalDispatcher.1");
+
+if (!process.allowedNodeEnvironmentFlags.has("--use-env-proxy"))
+  Object.defineProperty(globalThis, DISPATCHER, {
+    configurable: true,
+    get() {
+      delete globalThis[DISPATCHER];
+      const { EnvHttpProxyAgent, setGlobalDispatcher } = require("undici");
+      setGlobalDispatcher(new EnvHttpProxyAgent());
+      return globalThis[DISPATCHER];
+    },
+  });

@@ -1,6 +1,7 @@
 /** What a run and its agent say to each other. */
 import type { ContinueRequest, SessionSpec, TurnOptions } from "../../src/lib/orchestratorApi.ts";
 import type { Sandbox } from "../sandbox/sandbox.ts";
+import { OWN_FILES } from "../workplace/ground.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import { runAgentTurn } from "./agent.ts";
 import { createStepTeller, type Outcome } from "./agentSteps.ts";
@@ -11,7 +12,7 @@ import type { RunServices } from "./work.ts";
 const GO_ON = "You were interrupted while you worked on this. Look at what is already there, then go on.";
 
 const conflictText = (files: readonly string[]): string =>
-  `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks.`;
+  `Others have pushed changes where you have changed something, too. Both versions stand between conflict marks in these files: ${files.join(", ")}. Make one of them that keeps what both wanted, and remove the marks. A file without marks, such as a picture, holds one version only: yours is in \`git show ${OWN_FILES}:<file>\`.`;
 
 /** The prompt and whatever the user says behind it, until there is nothing more. */
 export async function converse(

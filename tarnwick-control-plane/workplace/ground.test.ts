@@ -4,7 +4,16 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { beginAt, carryOver, type Git, type Ground, moveTo, publicHead, readFiles } from "./ground.ts";
+import {
+  beginAt,
+  carryOver,
+  type Git,
+  type Ground,
+  moveTo,
+  OWN_FILES,
+  publicHead,
+  readFiles,
+} from "./ground.ts";
 
 let folder: string;
 const shell = (script: string) =>
@@ -132,6 +141,32 @@ test("what others have pushed comes in beneath; only where both have changed the
   const moved = await moveTo(git, ground, await git(["rev-parse", "theirs"]), "main");
   expect(moved.conflicts).toEqual(["list"]);
   expect(shell("cat package.json t s own; grep -c '^<<<<' list")).toBe('{"v":2}\nt\ns\nown\n1');
+  expect(await git(["show", `${OWN_FILES}:list`])).toBe("1\n2\n3\n4\nFIVE\n6\n7\n8\n9");
   shell("seq 3 > list; git add .; git commit -qm Mine");
   expect(await changesIn(moved.ground, await publicHead(git, moved.ground))).toEqual(["M list", "A own"]);
+});
+
+test.each([
+  {
+    name: "in a folder that the agent renames",
+    theirs: "echo n > src/n",
+    agent: "git mv src lib",
+    kept: /^src\/n$/m,
+  },
+  {
+    name: "where the agent makes a folder",
+    theirs: "echo n > n",
+    agent: "mkdir n; echo o > n/o",
+    kept: /^n~\w+$/m,
+  },
+])("a new file of others stays $name", async ({ theirs, agent, kept }) => {
+  shell("mkdir src; seq 9 > src/a; seq 20 29 > src/b; git add .; git commit -qm Start");
+  const known = await head();
+  shell(`git switch -qc theirs; ${theirs}; git add .; git commit -qm Theirs; git switch -q main`);
+  const ground = await beginAt(git, known);
+  shell(agent);
+  const moved = await moveTo(git, ground, await git(["rev-parse", "theirs"]), "main");
+  expect(shell("git add .; git ls-files")).toMatch(kept);
+  // Under a name of git's making somebody has to look at it.
+  expect(moved.conflicts.join("\n")).toMatch(kept.source.includes("~") ? kept : /^$/);
 });

@@ -69,7 +69,17 @@ async function mergeTrees(
   if (base === theirs) return { tree: ours, conflicts: [] };
   const common = await commitTree(git, base, []);
   const sides = [await commitTree(git, ours, [common]), await commitTree(git, theirs, [common])];
-  const merge = ["merge-tree", "--write-tree", "-z", "--name-only", "--no-messages", ...sides];
+  // A renamed folder would draw the files with it that others have put into it, as conflicts.
+  const merge = [
+    "-c",
+    "merge.directoryRenames=false",
+    "merge-tree",
+    "--write-tree",
+    "-z",
+    "--name-only",
+    "--no-messages",
+    ...sides,
+  ];
   const [tree = "", ...conflicts] = recordsIn(await git(merge, { answers: [0, 1] }));
   return { tree, conflicts };
 }
@@ -117,6 +127,9 @@ async function copyCommit(git: Git, commit: string, tree: string, parents: strin
   return commitTree(git, tree, parents, message.join("\n"), author);
 }
 
+/** The agent's files before the last step of others was taken in: pictures and deleted files get no conflict marks. */
+export const OWN_FILES = "refs/run/own";
+
 /**
  * Goes on from a commit of others, with what the agent and the setup have changed since the one that was known.
  * `conflicts`: files that the agent has changed where others have, too; both versions stand in them.
@@ -128,13 +141,17 @@ export async function moveTo(
   branch: string,
 ): Promise<{ ground: Ground; conflicts: string[] }> {
   const files = await readFiles(git);
+  await git(["update-ref", OWN_FILES, await commitTree(git, files, [])]);
   const merge = (theirs: string) => mergeTrees(git, { base: treeOf(known), ours: treeOf(target), theirs });
-  const own = new Set(recordsIn(await git(["diff-tree", "-r", "-z", "--name-only", treeOf(start), files])));
+  const changed = async (from: string, to: string) =>
+    new Set(recordsIn(await git(["diff-tree", "-r", "-z", "--name-only", from, to])));
+  const [own, ofSetup] = [await changed(treeOf(start), files), await changed(treeOf(known), treeOf(start))];
   const setup = await merge(treeOf(start));
   const all = await merge(files);
   // The setup does its part anew when it is needed; what others have written counts.
   const setupTree = await withFilesOf(git, setup.tree, treeOf(target), setup.conflicts);
-  const others = all.conflicts.filter((file) => !own.has(file));
+  const isForAgent = (file: string) => own.has(file) || !ofSetup.has(file);
+  const others = all.conflicts.filter((file) => !isForAgent(file));
   const tree = await withFilesOf(git, all.tree, treeOf(target), others);
   const isClean = setupTree === (await idOf(git, treeOf(target)));
   const next = isClean ? target : await commitTree(git, setupTree, [target]);
@@ -142,5 +159,5 @@ export async function moveTo(
   await git(["add", "--all"]);
   await git(["checkout", "--quiet", "--force", "-B", branch, await commitTree(git, tree, [next])]);
   await git(["reset", "--soft", next]);
-  return { ground: { known: target, start: next }, conflicts: all.conflicts.filter((file) => own.has(file)) };
+  return { ground: { known: target, start: next }, conflicts: all.conflicts.filter(isForAgent) };
 }

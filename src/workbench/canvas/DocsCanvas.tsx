@@ -15,7 +15,7 @@ import "./docsCanvas.css";
 
 const README_PATTERN = /^readme(?:\.(?:mdx?|txt))?$/i;
 const DOC_SOURCE_PATTERN = /\.(?:tsx?|jsx?|mjs|py)$/i;
-const DOC_FILE_LIMIT = 120;
+const DOC_FILE_LIMIT = 400;
 
 async function buildDocsModel(root: string): Promise<DocsModel> {
   const paths = await filesOf(root);

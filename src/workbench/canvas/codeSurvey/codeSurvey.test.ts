@@ -149,6 +149,13 @@ it("follows the names of the project's own packages", () => {
   ]);
 });
 
+it("tells the packages of a workspace apart", () => {
+  const files = [file("packages/web/src/index.ts", "@my/core"), file("packages/core/src/index.ts")];
+  const paths = files.map(({ path }) => path);
+  const names = packageNames([{ path: "packages/core/package.json", content: '{"name":"@my/core"}' }], paths);
+  expect(buildModuleGraph(paths, files, names).edges).toEqual([{ from: "web", to: "core", weight: 1 }]);
+});
+
 it("counts what crosses from one lane to another", () => {
   const files = [file("src/views/list.ts", "../store/list.ts"), file("src/store/list.ts")];
   const { lanes, edges } = surveyDataFlow(

@@ -5,7 +5,7 @@ import type { SourceFile } from "../../../lib/codeSymbols.ts";
 import { baseName } from "../../../lib/paths.ts";
 import { exportedSymbols } from "./exportedSymbols.ts";
 import { type LanguageBadge, languageBadge } from "./languageBadge.ts";
-import { moduleOfPath } from "./modules.ts";
+import { moduleNamer } from "./modules.ts";
 import { Tally } from "./tally.ts";
 
 export interface LanguageCount extends LanguageBadge {
@@ -44,7 +44,7 @@ export function surveyDocs(
   sources: readonly SourceFile[],
 ): DocsModel {
   const exported = new Map(sources.map(({ path, content }) => [path, exportedSymbols(content)]));
-  const modules = Array.from(Map.groupBy(paths, moduleOfPath), ([name, own]) => ({
+  const modules = Array.from(Map.groupBy(paths, moduleNamer(paths)), ([name, own]) => ({
     name,
     files: own.length,
     langs: languagesOf(own, MAX_MODULE_LANGUAGES),

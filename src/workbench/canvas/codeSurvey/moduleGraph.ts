@@ -1,7 +1,7 @@
 /** A project's modules and what each imports of the others, laid out from importers to imported. */
 import { languageBadge } from "./languageBadge.ts";
 import { countLinks, type FileImports, type Link } from "./links.ts";
-import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleOfPath } from "./modules.ts";
+import { DATA_FLOW_LANE_ORDER, type DataFlowLane, laneOfModule, moduleNamer } from "./modules.ts";
 import type { PackageName } from "./packages.ts";
 import { Tally } from "./tally.ts";
 
@@ -33,7 +33,8 @@ export function buildModuleGraph(
   files: readonly FileImports[],
   packages: readonly PackageName[] = [],
 ): Pick<ModuleGraph, "edges"> & { nodes: ModuleNode[] } {
-  const modules = Map.groupBy(paths, moduleOfPath);
+  const moduleOf = moduleNamer(paths);
+  const modules = Map.groupBy(paths, moduleOf);
   const nodes = Array.from(modules, ([id, own]) => {
     const languages = new Tally(own.map((path) => languageBadge(path).label));
     const lanes = new Tally(own.map(laneOfModule));
@@ -42,7 +43,7 @@ export function buildModuleGraph(
     );
     return { id, files: own.length, lang: languages.most()[0]?.[0] ?? "", lane };
   });
-  const edges = countLinks(files, packages, moduleOfPath).filter(({ to }) => modules.has(to));
+  const edges = countLinks(files, packages, moduleOf).filter(({ to }) => modules.has(to));
   return { nodes, edges };
 }
 

@@ -7,9 +7,18 @@ export function moduleOfPath(path: string): string {
   return rest.length > 0 ? module : "(root)";
 }
 
+const PACKAGE = /^packages\/([^/]+)\//;
+
+/** Where a project has several packages, each is a module: their sources are called alike, and would count as one. */
+export function moduleNamer(paths: readonly string[]): (path: string) => string {
+  const packages = new Set(paths.map((path) => PACKAGE.exec(path)?.[1]));
+  packages.delete(undefined);
+  return packages.size > 1 ? (path) => PACKAGE.exec(path)?.[1] ?? moduleOfPath(path) : moduleOfPath;
+}
+
 /** One file of each module, then a second one of each: whoever reads only the first ones still meets all modules. */
 export const inTurns = (paths: readonly string[]): string[] =>
-  [...Map.groupBy(paths, moduleOfPath).values()]
+  [...Map.groupBy(paths, moduleNamer(paths)).values()]
     .flatMap((own) => own.map((path, turn) => ({ path, turn })))
     .sort((a, b) => a.turn - b.turn)
     .map(({ path }) => path);

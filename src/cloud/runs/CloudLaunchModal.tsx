@@ -5,9 +5,9 @@ import { ChoiceField } from "../../app/controls/ChoiceField.tsx";
 import { LinkedText } from "../../app/controls/LinkedText.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useCloudQuery } from "../../app/useCloudQuery.ts";
 import { useDraft } from "../../app/useDraft.ts";
-import { messageOf } from "../../lib/messageOf.ts";
 import {
   getCloudRecordPref,
   getCloudSubscribePref,
@@ -34,23 +34,18 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
   const [task, setTask] = useDraft(`cloud run ${givenTask}`, givenTask);
   const [record, setRecord] = useState(getCloudRecordPref);
   const [subscribe, setSubscribe] = useState(getCloudSubscribePref);
-  const [isLaunching, setLaunching] = useState(false);
-  const [error, setError] = useState("");
+  const { busy: isLaunching, error, run } = useAction();
   const [prompt, repoUrl] = [task.trim(), repository.trim()];
 
   const launch = async () => {
-    setLaunching(true);
-    setError("");
-    try {
-      const id = await launchCloudSession({ prompt, repoUrl, environmentId: environment, record, subscribe });
-      setTask(givenTask);
-      onLaunched(id);
-      onClose();
-    } catch (reason) {
+    const asked = { prompt, repoUrl, environmentId: environment, record, subscribe };
+    const id = await launchCloudSession(asked).catch((reason: unknown) => {
       const isLimit = reason instanceof SpendLimitRequired;
-      setError(isLimit ? "Set a monthly cloud limit to start cloud runs." : messageOf(reason));
-      setLaunching(false);
-    }
+      throw isLimit ? new Error("Set a monthly cloud limit to start cloud runs.") : reason;
+    });
+    setTask(givenTask);
+    onLaunched(id);
+    onClose();
   };
   return (
     <Modal
@@ -65,7 +60,7 @@ export function CloudLaunchModal({ task: givenTask = "", onClose, onLaunched }: 
           icon="cloud"
           busy={isLaunching}
           disabled={!prompt || !repoUrl}
-          onClick={() => void launch()}
+          onClick={() => void run(launch)}
         >
           {isLaunching ? "Launching…" : "Launch cloud agent"}
         </Button>

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
 import {
   EMPTY_MCP_SUGGESTION,
@@ -12,23 +13,17 @@ import {
   suggestionIssueUrl,
 } from "./suggestion.ts";
 
-type Status = "idle" | "sending" | "sent" | "manual";
-
 export function McpSuggestForm({ onClose }: { onClose(): void }) {
   const [form, setForm] = useState(EMPTY_MCP_SUGGESTION);
-  const [status, setStatus] = useState<Status>("idle");
+  const [isSent, setSent] = useState(false);
+  const { busy, error, run } = useAction();
+  const hasFailed = error !== null;
   const field = (name: keyof McpSuggestion) => ({
     value: form[name],
     onChange: (event: { target: { value: string } }) => setForm({ ...form, [name]: event.target.value }),
   });
-  const send = async () => {
-    setStatus("sending");
-    await sendSuggestion(form).then(
-      () => setStatus("sent"),
-      () => setStatus("manual"),
-    );
-  };
-  if (status === "sent")
+  const send = async () => setSent(await run(() => sendSuggestion(form)));
+  if (isSent)
     return (
       <div className="market-suggest" role="status">
         <strong>
@@ -46,14 +41,14 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
       className="market-suggest"
       onSubmit={(event) => {
         event.preventDefault();
-        if (status === "idle" && isSendable(form)) void send();
+        if (!hasFailed && isSendable(form)) void send();
       }}
     >
       <div className="market-suggest-head">
         <strong>Recommend an MCP server</strong>
         <IconButton icon="x" label="Close" onClick={onClose} />
       </div>
-      {status === "manual" ? (
+      {hasFailed ? (
         <p role="alert">
           Couldn't reach Tarnwick — you may be signed out or offline. Your suggestion is kept below; open it
           as an issue instead.
@@ -85,11 +80,11 @@ export function McpSuggestForm({ onClose }: { onClose(): void }) {
         placeholder="Optional, but it helps us prioritise."
         {...field("reason")}
       />
-      {status === "manual" ? (
+      {hasFailed ? (
         <Button onClick={() => void openExternalUrl(suggestionIssueUrl(form))}>Open as an issue</Button>
       ) : (
-        <Button type="submit" variant="primary" busy={status === "sending"} disabled={!isSendable(form)}>
-          {status === "sending" ? "Sending…" : "Send suggestion"}
+        <Button type="submit" variant="primary" busy={busy} disabled={!isSendable(form)}>
+          {busy ? "Sending…" : "Send suggestion"}
         </Button>
       )}
     </form>

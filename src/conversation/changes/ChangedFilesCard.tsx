@@ -1,6 +1,6 @@
-import { useState } from "react";
 import type { AgentSession, FileMarkChanges } from "../../agents/types.ts";
 import { Button } from "../../app/controls/Button.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useStored } from "../../app/useStored.ts";
 import { loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { CommitChip } from "../commit/CommitChip.tsx";
@@ -33,16 +33,12 @@ export function ChangedFilesCard(props: Props) {
   const { files, root, session, onOpenFile, onOpenChanges, onSetReviewed, onSetReverted } = props;
   const { reviewedFiles, changesBar } = useStored(onSettingsChange, loadSettings);
   const [open, toggle] = useOpen("changed files", false);
-  const [isUndoing, setUndoing] = useState(false);
+  const { busy: isUndoing, run: runUndo } = useAction();
   const { live, pending, isReviewed } = reviewStateOf(files, session);
   if (live.length === 0 || (changesBar === "hide-when-reviewed" && pending.length === 0)) return null;
 
   const isLocal = root !== "" && !/^(cloud|github):/.test(root);
   const undo = isLocal && onSetReverted ? { session, root, setMarks: onSetReverted } : null;
-  const runUndo = (work: Promise<void>) => {
-    setUndoing(true);
-    void work.finally(() => setUndoing(false));
-  };
   const counted = reviewedFiles === "keep" ? live : pending;
   const reviewedCount = live.length - pending.length;
   return (
@@ -68,7 +64,7 @@ export function ChangedFilesCard(props: Props) {
               variant="quiet"
               disabled={isUndoing}
               data-tip="Undo every change still to review, restoring the files to how they were before this session"
-              onClick={() => runUndo(undoFiles(pending, undo))}
+              onClick={() => void runUndo(() => undoFiles(pending, undo))}
             >
               Undo
             </Button>
@@ -113,7 +109,7 @@ export function ChangedFilesCard(props: Props) {
           collapsesReviewed={reviewedFiles === "collapse"}
           busy={isUndoing}
           onOpenFile={onOpenFile}
-          onUndo={undo ? (file) => runUndo(undoFile(file, undo)) : undefined}
+          onUndo={undo ? (file) => void runUndo(() => undoFile(file, undo)) : undefined}
           onMark={
             onSetReviewed &&
             ((file) => onSetReviewed({ [file.path]: isReviewed(file) ? null : reviewMarkOf(file) }))

@@ -1,6 +1,6 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { TextField } from "../../app/controls/TextField.tsx";
+import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
 
 const LEAST = 5;
@@ -8,20 +8,18 @@ const LEAST = 5;
 /** A sentence from which the studio drafts a flow. Answers whether that worked; else the text stays. */
 export function DescribeFlow({ onBuild }: { onBuild(description: string): Promise<boolean> }) {
   const [text, setText] = useDraft("description of a flow", "");
-  const [isBuilding, setIsBuilding] = useState(false);
+  const { busy, run } = useAction();
   const description = text.trim();
-  const canBuild = !isBuilding && description.length >= LEAST;
+  const canBuild = description.length >= LEAST;
   const build = async () => {
-    setIsBuilding(true);
     if (await onBuild(description)) setText("");
-    setIsBuilding(false);
   };
   return (
     <form
       className="suite-add flow-describe"
       onSubmit={(event) => {
         event.preventDefault();
-        if (canBuild) void build();
+        if (canBuild) void run(build);
       }}
     >
       <TextField
@@ -33,8 +31,8 @@ export function DescribeFlow({ onBuild }: { onBuild(description: string): Promis
         value={text}
         onChange={({ target }) => setText(target.value)}
       />
-      <Button type="submit" busy={isBuilding} disabled={!canBuild}>
-        {isBuilding ? "Building…" : "Build it"}
+      <Button type="submit" busy={busy} disabled={!canBuild}>
+        {busy ? "Building…" : "Build it"}
       </Button>
     </form>
   );

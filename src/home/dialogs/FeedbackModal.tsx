@@ -4,6 +4,7 @@ import { Modal } from "../../app/controls/Modal.tsx";
 import { TextArea } from "../../app/controls/TextField.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useAction } from "../../app/useAction.ts";
 import { useDraft } from "../../app/useDraft.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { getAccount } from "../../services/account.ts";
@@ -15,31 +16,23 @@ const THANKS_MS = 2000;
 export function FeedbackModal({ onClose }: { onClose(): void }) {
   const form = useId();
   const [message, setMessage] = useDraft("feedback", "");
-  const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
-  const [problem, setProblem] = useState("");
-  const isSending = state === "sending";
+  const [isSent, setSent] = useState(false);
+  const { busy: isSending, error, run } = useAction();
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    const text = message.trim();
-    if (!text || isSending) return;
-    setState("sending");
-    setProblem("");
-    try {
-      await sendFeedback(text, {
-        app_version: buildSettings.version,
-        platform: navigator.platform || "unknown",
-        plan: getAccount()?.plan || "free",
-      });
-      setMessage("");
-      setState("sent");
-    } catch (error) {
-      const reason = error instanceof Error ? error.message : "";
-      setProblem(reason || "Could not send feedback. Please try again.");
-      setState("writing");
-    }
+  const send = async () => {
+    await sendFeedback(message.trim(), {
+      app_version: buildSettings.version,
+      platform: navigator.platform || "unknown",
+      plan: getAccount()?.plan || "free",
+    });
+    setMessage("");
+    setSent(true);
   };
-  if (state === "sent") return <Thanks onClose={onClose} />;
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (message.trim()) void run(send);
+  };
+  if (isSent) return <Thanks onClose={onClose} />;
   return (
     <Modal
       title="Send Feedback"
@@ -67,7 +60,7 @@ export function FeedbackModal({ onClose }: { onClose(): void }) {
           required
           disabled={isSending}
           value={message}
-          error={problem}
+          error={error === "" ? "Could not send feedback. Please try again." : error}
           onChange={(event) => setMessage(event.target.value)}
         />
       </form>

@@ -64,26 +64,28 @@ export function EnvironmentReadiness({
       <p>{describeReadiness(env)}</p>
       <div className="cloud-actions">
         <Button
-          disabled={running === "check"}
+          disabled={running !== null}
           onClick={() =>
             void attempt("check", async () => setFindings((await validateEnvironment(id)).findings))
           }
         >
           {running === "check" ? "Checking…" : "Check spec"}
         </Button>
-        <Button disabled={running === "build"} onClick={() => void build("image")}>
+        <Button disabled={running !== null} onClick={() => void build("image")}>
           {running === "build" ? "Starting…" : "Prepare environment"}
         </Button>
         {(spec.setup_commands?.length ?? 0) > 0 && (
           <Button
-            disabled={running === "build"}
+            disabled={running !== null}
             data-tip="Rerun setup in the background and save the workspace runs restore. A failed build keeps the previous one."
             onClick={() => void build("snapshot")}
           >
             Rebuild warm workspace
           </Button>
         )}
-        <Button onClick={() => void showActivity()}>Activity</Button>
+        <Button disabled={running !== null} onClick={() => void showActivity()}>
+          Activity
+        </Button>
       </div>
       {findings && <Findings findings={findings} />}
       {builds.length > 0 && (

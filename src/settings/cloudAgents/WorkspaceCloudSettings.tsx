@@ -30,6 +30,7 @@ export function WorkspaceCloudSettings({ onError }: CloudSectionProps) {
           aria-label="Monthly cloud limit ($)"
           placeholder="no limit"
           inputMode="decimal"
+          disabled={running !== null}
           value={limit === null ? "" : String(limit)}
           onSave={saveLimit}
         />

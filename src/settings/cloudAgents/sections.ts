@@ -1,5 +1,6 @@
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { useAction } from "../../app/useAction.ts";
 import { type CloudQuery, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 
@@ -30,19 +31,16 @@ export function useReportedQuery<T>(
 
 /** Runs one action at a time; what fails goes to the top of the page. Answers whether it worked. */
 export function useAttempt<Name extends string>(onError: CloudSectionProps["onError"]) {
-  const [running, setRunning] = useState<Name | null>(null);
+  const { doing, run } = useAction();
   const report = useLatest(onError);
-  const attempt = async (name: Name, work: () => Promise<unknown>): Promise<boolean> => {
-    setRunning(name);
-    try {
-      await work();
-      return true;
-    } catch (error) {
-      report.current(`Error: ${messageOf(error)}`);
-      return false;
-    } finally {
-      setRunning(null);
-    }
-  };
-  return { running, attempt };
+  const attempt = (name: Name, work: () => Promise<unknown>): Promise<boolean> =>
+    run(
+      () =>
+        work().catch((error: unknown) => {
+          report.current(`Error: ${messageOf(error)}`);
+          throw error;
+        }),
+      name,
+    );
+  return { running: doing as Name | null, attempt };
 }

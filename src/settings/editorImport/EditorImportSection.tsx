@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { SettingsRow, SettingsSection } from "../../app/controls/SettingsRows.tsx";
 import { showError } from "../../app/notices/notices.ts";
+import { useAction } from "../../app/useAction.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
 import {
   type EditorImportSummary,
@@ -13,18 +14,12 @@ import {
 const LISTED = 12;
 
 export function EditorImportSection() {
-  const [running, setRunning] = useState<ImportSource | null>(null);
+  const { doing, run } = useAction();
   const [result, setResult] = useState<{ name: string; summary: EditorImportSummary | null } | null>(null);
   const isDesktop = getDesktopBridge() !== null;
-  const run = async (source: ImportSource) => {
-    setRunning(source);
+  const bring = async (source: ImportSource) => {
     setResult(null);
-    try {
-      setResult({ name: IMPORT_SOURCES[source], summary: await importFromEditor(source) });
-    } catch (error) {
-      showError(error);
-    }
-    setRunning(null);
+    setResult({ name: IMPORT_SOURCES[source], summary: await importFromEditor(source) });
   };
   return (
     <SettingsSection title="Import From Another Editor">
@@ -40,11 +35,11 @@ export function EditorImportSection() {
         >
           <Button
             aria-label={`Import from ${IMPORT_SOURCES[source]}`}
-            busy={running === source}
-            disabled={!isDesktop || running !== null}
-            onClick={() => void run(source)}
+            busy={doing === source}
+            disabled={!isDesktop || doing !== null}
+            onClick={() => void run(() => bring(source).catch(showError), source)}
           >
-            {running === source ? "Importing…" : "Import"}
+            {doing === source ? "Importing…" : "Import"}
           </Button>
         </SettingsRow>
       ))}

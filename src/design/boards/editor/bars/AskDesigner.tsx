@@ -3,6 +3,7 @@ import { Button } from "../../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../../app/controls/options.ts";
 import { TextField } from "../../../../app/controls/TextField.tsx";
+import { useAction } from "../../../../app/useAction.ts";
 import { useDraft } from "../../../../app/useDraft.ts";
 import { askBoardDesigner } from "../../client.ts";
 import { useDesignAgents } from "../../useDesignAgents.ts";
@@ -15,18 +16,17 @@ export function AskDesigner() {
   const agents = useDesignAgents();
   const [text, setText] = useDraft(`question to the designer of ${id}`, "");
   const [role, setRole] = useState("designer");
-  const [isAsking, setAsking] = useState(false);
+  const { busy, run } = useAction();
   const instruction = text.trim();
 
   const ask = async () => {
     const { save } = saving.get();
-    if (!instruction || isAsking || save === "saving") return;
+    if (!instruction || save === "saving") return;
     if (save === "dirty") {
       notices.set({ error: "Wait a moment for your last change to save, then ask again." });
       return;
     }
     notices.set({ error: "" });
-    setAsking(true);
     const before = saving.stored();
     try {
       const { summary, ...board } = await replace((base_version) =>
@@ -37,14 +37,13 @@ export function AskDesigner() {
     } catch (error) {
       report(error);
     }
-    setAsking(false);
   };
   return (
     <form
       className="board-ask"
       onSubmit={(event) => {
         event.preventDefault();
-        void ask();
+        void run(ask);
       }}
     >
       <TextField
@@ -62,8 +61,8 @@ export function AskDesigner() {
         groups={toOptions(agents.map(({ id: agent, name }) => [agent, name]))}
         onChange={setRole}
       />
-      <Button type="submit" busy={isAsking} disabled={!instruction}>
-        {isAsking ? "Designing…" : "Ask"}
+      <Button type="submit" busy={busy} disabled={!instruction}>
+        {busy ? "Designing…" : "Ask"}
       </Button>
     </form>
   );

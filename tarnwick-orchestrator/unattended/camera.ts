@@ -34,7 +34,9 @@ async function openPage(page: Page, address: string): Promise<void> {
 
 /** Goes through the page from top to bottom. */
 async function filmPage(page: Page, prefix: string): Promise<Frame[]> {
-  const frames: Frame[] = [];
+  // A busy browser may send no frame of a page on which nothing moves.
+  const picture = await page.screenshot({ type: "jpeg", quality: 80, encoding: "base64" });
+  const frames: Frame[] = [{ picture, atMs: 0 }];
   const session = await page.createCDPSession();
   let first = 0;
   session.on("Page.screencastFrame", ({ data, metadata, sessionId }) => {

@@ -7,6 +7,7 @@ export interface SwitchProps {
   "aria-label"?: string;
   "aria-labelledby"?: string;
   "aria-describedby"?: string;
+  "data-tip"?: string;
 }
 
 export function Switch({ checked, onChange, ...rest }: SwitchProps) {

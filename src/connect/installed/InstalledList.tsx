@@ -148,6 +148,7 @@ function ItemRow({ item, root, onOpenFile }: ItemRowProps) {
       )}
       <Switch
         aria-label={`Enable ${label}`}
+        data-tip="Enable / disable"
         checked={isOn}
         onChange={(on) => setCustomizationEnabled(item, on, scope)}
       />
@@ -183,6 +184,7 @@ function ServerRow({ server, mcp, onEdit }: { server: McpServer; mcp: McpServers
       </Button>
       <Switch
         aria-label={`Enable ${name}`}
+        data-tip="Enable / disable"
         checked={isOn}
         disabled={busy}
         onChange={(on) => void run(() => turn(on))}

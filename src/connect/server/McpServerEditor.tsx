@@ -64,6 +64,7 @@ export function McpServerEditor({ server, root, onBack, onChanged }: McpServerEd
         </div>
         <Switch
           aria-label={`Enable ${name}`}
+          data-tip="Enable / disable"
           checked={status?.state !== "disabled"}
           disabled={busy}
           onChange={(on) => void attempt(() => switchMcpServer(name, on, root))}

@@ -8,6 +8,7 @@ import { loadSessionLoops } from "../../agents/sessionLoops.ts";
 import { startTestGateway, type TestGateway } from "../../agents/testing/gateway.ts";
 import { installTestShell, type TestShell } from "../../agents/testing/testShell.ts";
 import type { AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
+import { setRunLocation } from "../../services/cloudRuns/index.ts";
 import {
   createRepository,
   git,
@@ -157,6 +158,18 @@ describe("a new agent", () => {
     expect(field().value).toBe("Plan a new feature");
     fireEvent.keyDown(field(), { key: "ArrowUp" });
     expect(field().value).toBe("my own words");
+    type("");
+  });
+
+  test("keeps its place while it is open, and asks for another window's choice when it opens", () => {
+    const place = () => screen.getByRole("button", { name: /^Run: / }).getAttribute("aria-label");
+    localStorage.setItem("tarnwick.runLocation", "cloud");
+    type("fix it");
+    expect(place()).toBe("Run: Local");
+    cleanup();
+    render(<HomeComposer {...{ onLaunch, onSelect, onOpenToSide }} />);
+    expect(place()).toBe("Run: Cloud");
+    act(() => setRunLocation("local"));
     type("");
   });
 

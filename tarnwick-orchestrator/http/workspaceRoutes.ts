@@ -15,7 +15,14 @@ import {
 import { RequestError } from "../requestError.ts";
 import { CommandRun } from "../workspace/commandRun.ts";
 import { execCommand, needsNamedRoot } from "../workspace/exec.ts";
-import { listFolder, readBytes, readText, writeText } from "../workspace/files.ts";
+import {
+  aloneWith,
+  listFolder,
+  readBytes,
+  readText,
+  readTextIfThere,
+  writeText,
+} from "../workspace/files.ts";
 import { watchFolder } from "../workspace/folderWatch.ts";
 import { findGitPrograms } from "../workspace/gitPrograms.ts";
 import type { WorkspaceRoots } from "../workspace/roots.ts";
@@ -28,7 +35,13 @@ import { whileConnected } from "./whileConnected.ts";
 const MAX_SURVEYED_BYTES = 1024 * 1024;
 
 const rootBody = z.object({ root: z.string() });
-const writeBody = z.object({ path: z.string().min(1), content: z.string(), root: z.string().default("") });
+const writeBody = z.object({
+  path: z.string().min(1),
+  content: z.string(),
+  root: z.string().default(""),
+  /** Writes only where the file still holds this; null: where there is none. */
+  replaces: z.string().nullish(),
+});
 const manyFilesBody = z.object({
   paths: z.array(z.string().min(1)).max(MAX_FILES_AT_ONCE),
   root: z.string().default(""),
@@ -172,8 +185,13 @@ export function workspaceRoutes(roots: WorkspaceRoots): Hono {
   });
 
   routes.put("/file", async (context) => {
-    const { root, path, content } = await readBody(context, writeBody);
-    await writeText(roots.resolvePath(root, path), content, path);
+    const { root, path, content, replaces } = await readBody(context, writeBody);
+    const file = roots.resolvePath(root, path);
+    await aloneWith(file, async () => {
+      if (replaces !== undefined && (await readTextIfThere(file, path)) !== replaces)
+        throw new RequestError(409, `${path} has changed meanwhile.`);
+      await writeText(file, content, path);
+    });
     return context.body(null, 204);
   });
 

@@ -3,7 +3,7 @@ import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import type { MemoryFileEntry } from "../../src/lib/orchestratorApi.ts";
 import { RequestError } from "../requestError.ts";
-import { readText, writeText } from "../workspace/files.ts";
+import { aloneWith, readText, writeText } from "../workspace/files.ts";
 import { isInside, isReallyInside } from "../workspace/roots.ts";
 
 type Scope = MemoryFileEntry["scope"];
@@ -57,6 +57,13 @@ export class MemoryStore {
 
   async write(memoryPath: string, root: string, content: string): Promise<void> {
     return writeText(this.#locate(memoryPath, root), content, memoryPath);
+  }
+
+  /** Several agents may add to the same notes. */
+  async change(memoryPath: string, root: string, change: (text: string) => string): Promise<void> {
+    await aloneWith(this.#locate(memoryPath, root), async () =>
+      this.write(memoryPath, root, change(await this.read(memoryPath, root))),
+    );
   }
 
   async remove(memoryPath: string, root: string): Promise<void> {

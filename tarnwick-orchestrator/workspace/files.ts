@@ -3,6 +3,7 @@ import path from "node:path";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { TreeEntry } from "../../src/lib/orchestratorApi.ts";
 import { writeFileAtomic } from "../../system/atomicFile.ts";
+import { createSerial } from "../../system/serial.ts";
 import { RequestError } from "../requestError.ts";
 import { realPlace } from "./roots.ts";
 
@@ -77,6 +78,21 @@ export async function readText(file: string, shown: string, maxBytes = MAX_TEXT_
   const text = decodeText(await readBytes(file, shown));
   if (text === null) throw new RequestError(415, `${shown} isn't UTF-8 text.`);
   return text;
+}
+
+const changes = createSerial();
+/** For whoever makes a file's next text from the present one: nobody else here changes it meanwhile. */
+export const aloneWith = <T>(file: string, work: () => Promise<T>): Promise<T> =>
+  changes(realPlace(file), work);
+
+/** The text; null where there is no file. */
+export async function readTextIfThere(file: string, shown: string): Promise<string | null> {
+  try {
+    return await readText(file, shown);
+  } catch (error) {
+    if (error instanceof RequestError && error.status === 404) return null;
+    throw error;
+  }
 }
 
 /** Creates missing folders, keeps the file's mode and writes through links. */

@@ -124,8 +124,12 @@ test.each([
 });
 
 test("files are written with their folders, mode and links, and read back", async () => {
-  const write = (name: string, content: string) =>
-    client.send("/v1/workspace/file", { path: name, content, root: folders.root }, { method: "PUT" });
+  const write = (name: string, content: string, more?: { replaces: string | null }) =>
+    client.send(
+      "/v1/workspace/file",
+      { path: name, content, root: folders.root, ...more },
+      { method: "PUT" },
+    );
   const read = (name: string) => client.get(`/v1/workspace/file?path=${encodeURIComponent(name)}`);
   expect((await write("a/b/new.txt", "\uFEFFhällo\r\n")).status).toBe(204);
   expect(await (await read("a/b/new.txt")).json()).toEqual({
@@ -138,6 +142,12 @@ test("files are written with their folders, mode and links, and read back", asyn
   await write("link.sh", "new");
   expect(readFileSync(file("run.sh"), "utf8")).toBe("new");
   expect(statSync(file("run.sh")).mode & 0o777).toBe(0o750);
+
+  // What others have written since is not overwritten.
+  expect((await write("run.sh", "newer", { replaces: "old" })).status).toBe(409);
+  expect((await write("run.sh", "newer", { replaces: null })).status).toBe(409);
+  expect((await write("run.sh", "newer", { replaces: "new" })).status).toBe(204);
+  await write("run.sh", "new");
 
   writeFileSync(file("latin1.txt"), Buffer.from([0x66, 0xfc, 0x72]));
   symlinkSync("/etc", file("etc"));

@@ -41,5 +41,5 @@ export async function changeToCommit(
 /** For whoever has undone edits. What commands change is in no event. */
 export const whatStays = (events: readonly SessionEvent[]): string =>
   events.some(({ type }) => type === "terminal")
-    ? " What its commands did stays; where git is used, Checkpoints has the whole folder as it was."
+    ? " What its commands did stays; where git is used, Checkpoints in the Editor View has the whole folder as it was."
     : "";

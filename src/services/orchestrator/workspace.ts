@@ -133,6 +133,23 @@ export async function writeFile(
   notifyWorkspaceChanged();
 }
 
+/** Writes a text that was made from `before`. False: the file holds another one by now, and stays as it is. */
+export async function writeFileOver(
+  before: string | null,
+  path: string,
+  content: string,
+  root: string,
+): Promise<boolean> {
+  if (isVirtualRoot(root)) await writeFile(path, content, root);
+  else {
+    const reply = await sendToFolder("PUT", "file", { path, content, root, replaces: before });
+    if (reply.status === 409) return false;
+    expectOk("writeFile", reply);
+    notifyWorkspaceChanged();
+  }
+  return true;
+}
+
 export interface ExecOptions {
   /** Run as in a terminal. */
   tty?: boolean;

@@ -11,6 +11,7 @@ import {
   registerRoot,
   UnreachableError,
   writeFile,
+  writeFileOver,
 } from "../../services/orchestrator/index.ts";
 import { loadEditorSettings } from "../../services/settings/editorSettings.ts";
 import { type FilePlace, notifyFileSaved } from "../../services/workspace/index.ts";
@@ -195,8 +196,12 @@ export class TextDocument {
     try {
       const [text, version] = [this.text, this.model.getAlternativeVersionId()];
       const disk = overwrite ? this.#saved : await readFileIfExists(path, root);
-      if (disk === this.#saved || disk === text) {
-        await writeFile(path, text, root, overwrite ? this.#saved : undefined);
+      const write = async () => {
+        if (!overwrite) return writeFileOver(disk, path, text, root);
+        await writeFile(path, text, root, this.#saved);
+        return true;
+      };
+      if ((disk === this.#saved || disk === text) && (await write())) {
         this.#markSaved(text, version);
         notifyFileSaved(this.place);
         void this.#runHooks().catch(() => {});

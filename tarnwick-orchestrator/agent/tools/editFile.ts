@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { readText } from "../../workspace/files.ts";
+import { aloneWith, readText } from "../../workspace/files.ts";
 import { replaceText } from "../textEdit.ts";
 import { defineTool, ToolError } from "../tool.ts";
 import { changeFile } from "./changeFile.ts";
@@ -17,11 +17,13 @@ export const editFileTool = defineTool({
   }),
   async run({ path, old_text, new_text, replace_all }, context) {
     const place = await context.folders.open(path, "write", context.ask);
-    const before = await readText(place.absolute, place.shown);
-    const edit = replaceText(before, old_text, new_text, replace_all);
-    if (!edit.ok) throw new ToolError(edit.reason);
-    await changeFile(place, before, edit.text, context);
-    context.files.noteEdited(place.absolute, before, edit.text);
-    return edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
+    return aloneWith(place.absolute, async () => {
+      const before = await readText(place.absolute, place.shown);
+      const edit = replaceText(before, old_text, new_text, replace_all);
+      if (!edit.ok) throw new ToolError(edit.reason);
+      await changeFile(place, before, edit.text, context);
+      context.files.noteEdited(place.absolute, before, edit.text);
+      return edit.count === 1 ? `Edited ${place.shown}.` : `Replaced ${edit.count} places in ${place.shown}.`;
+    });
   },
 });

@@ -50,23 +50,20 @@ async function run(args: Arguments, { memory, folders: { root } }: ToolContext):
     case "create":
       await memory.write(path, root, need(args, "file_text"));
       return "Saved.";
-    case "str_replace": {
-      const edit = replaceText(
-        await memory.read(path, root),
-        need(args, "old_str"),
-        args.new_str ?? "",
-        false,
-      );
-      if (!edit.ok) throw new ToolError(edit.reason.replaceAll("old_text", "old_str"));
-      await memory.write(path, root, edit.text);
+    case "str_replace":
+      await memory.change(path, root, (text) => {
+        const edit = replaceText(text, need(args, "old_str"), args.new_str ?? "", false);
+        if (!edit.ok) throw new ToolError(edit.reason.replaceAll("old_text", "old_str"));
+        return edit.text;
+      });
       return "Saved.";
-    }
-    case "insert": {
-      const lines = (await memory.read(path, root)).split("\n");
-      lines.splice(args.insert_line ?? lines.length, 0, need(args, "insert_text").replace(/\n$/, ""));
-      await memory.write(path, root, lines.join("\n"));
+    case "insert":
+      await memory.change(path, root, (text) => {
+        const lines = text.split("\n");
+        lines.splice(args.insert_line ?? lines.length, 0, need(args, "insert_text").replace(/\n$/, ""));
+        return lines.join("\n");
+      });
       return "Saved.";
-    }
     case "delete":
       await memory.remove(path, root);
       return "Deleted.";

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type ScriptedModel, startScriptedModel } from "../../testing/scriptedModel.ts";
@@ -97,4 +97,18 @@ test("a command that takes long goes on in the background, is read on and stoppe
   expect(outputs[0]).toMatch(/^up\nStill running/);
   expect(outputs[1]).toMatch(/^late\nStill running/);
   expect(outputs[2]).toBe("Exit code 143");
+});
+
+test("agents that edit one file at the same moment keep each other's edits", async () => {
+  const numbers = Array.from({ length: 8 }, (_, number) => number);
+  const lines = (word: string) => numbers.map((number) => `${word} ${number};\n`).join("");
+  writeFileSync(path.join(folders.root, "shared.txt"), lines("old"));
+  let count = 0;
+  const edit = (answer: string | null): [string, object] | null => {
+    if (answer !== null) return null;
+    const number = count++;
+    return ["edit_file", { path: "shared.txt", old_text: `old ${number};`, new_text: `new ${number};` }];
+  };
+  await Promise.all(numbers.map(() => run(edit)));
+  expect(readFileSync(path.join(folders.root, "shared.txt"), "utf8")).toBe(lines("new"));
 });

@@ -1,17 +1,7 @@
 import { z } from "zod";
-import { RequestError } from "../../requestError.ts";
-import { readText } from "../../workspace/files.ts";
+import { aloneWith, readTextIfThere } from "../../workspace/files.ts";
 import { defineTool, ToolError } from "../tool.ts";
 import { changeFile } from "./changeFile.ts";
-
-async function readIfThere(file: string, shown: string): Promise<string | null> {
-  try {
-    return await readText(file, shown);
-  } catch (error) {
-    if (error instanceof RequestError && error.status === 404) return null;
-    throw error;
-  }
-}
 
 export const writeFileTool = defineTool({
   name: "write_file",
@@ -24,18 +14,20 @@ export const writeFileTool = defineTool({
   }),
   async run({ path, content }, context) {
     const place = await context.folders.open(path, "write", context.ask);
-    const before = await readIfThere(place.absolute, place.shown);
-    const state = before === null ? "current" : context.files.state(place.absolute, before);
-    if (state === "unknown") {
-      throw new ToolError(
-        "This file exists and you haven't read all of it. Read it first, or change passages with edit_file.",
-      );
-    }
-    if (state === "changed") {
-      throw new ToolError("The file was changed after you read it. Read it again and keep those changes.");
-    }
-    await changeFile(place, before, content, context);
-    context.files.noteWritten(place.absolute, content);
-    return before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
+    return aloneWith(place.absolute, async () => {
+      const before = await readTextIfThere(place.absolute, place.shown);
+      const state = before === null ? "current" : context.files.state(place.absolute, before);
+      if (state === "unknown") {
+        throw new ToolError(
+          "This file exists and you haven't read all of it. Read it first, or change passages with edit_file.",
+        );
+      }
+      if (state === "changed") {
+        throw new ToolError("The file was changed after you read it. Read it again and keep those changes.");
+      }
+      await changeFile(place, before, content, context);
+      context.files.noteWritten(place.absolute, content);
+      return before === null ? `Created ${place.shown}.` : `Replaced ${place.shown}.`;
+    });
   },
 });

@@ -1,6 +1,6 @@
 import { createTransport } from "nodemailer";
 import type { MailAccount } from "../../src/lib/bridgeTypes.ts";
-import { checkAddresses } from "../../system/mail/addresses.ts";
+import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { smtpTransport } from "../../system/mail/servers.ts";
 import type { MailLogin } from "./accounts.ts";
 import type { ConnectionPool } from "./connectionPool.ts";
@@ -43,11 +43,6 @@ async function compose(account: MailAccount, draft: Record<string, unknown>) {
     references: references.length ? references : undefined,
   });
   return { envelope, message: message as Buffer };
-}
-
-/** Receivers drop the second of two mails with one ID, as after a connection that broke at the very end. */
-function messageIdOf(id: string, sender: string): string | undefined {
-  return /^[\w-]{1,100}$/.test(id) ? `<${id}@${sender.split("@").at(-1)}>` : undefined;
 }
 
 /** Gmail keeps a copy of everything that goes out through it. */

@@ -26,3 +26,7 @@ export function checkAddresses(...lists: string[]): void {
     `“${wrong.address || wrong.name}” isn't an email address. The mail hasn't been sent to anybody.`,
   );
 }
+
+/** Receivers drop the second of two mails with one ID, as after a connection that broke at the very end. */
+export const messageIdOf = (id: string, sender: string): string | undefined =>
+  /^[\w-]{1,100}$/.test(id) ? `<${id}@${sender.split("@").at(-1)}>` : undefined;

@@ -236,6 +236,8 @@ export async function startSmtpServer({ key, cert }: Certificate) {
   const received: ReceivedMail[] = [];
   /** With these codes the next recipients are refused. */
   const refusals: number[] = [];
+  /** With these the next mails that it has taken all the same. */
+  const lateRefusals: number[] = [];
   const server = new SMTPServer({
     key,
     cert,
@@ -251,7 +253,8 @@ export async function startSmtpServer({ key, cert }: Certificate) {
       const raw = Buffer.concat(await stream.toArray());
       const from = envelope.mailFrom ? envelope.mailFrom.address : "";
       received.push({ from, to: envelope.rcptTo.map(({ address }) => address), raw });
-      done();
+      const responseCode = lateRefusals.shift();
+      done(responseCode ? Object.assign(new Error("not now"), { responseCode }) : null);
     },
   });
   server.on("error", () => {});
@@ -260,6 +263,7 @@ export async function startSmtpServer({ key, cert }: Certificate) {
     port,
     received,
     refusals,
+    lateRefusals,
     stop: () => new Promise<void>((resolve) => server.close(() => resolve())),
   };
 }

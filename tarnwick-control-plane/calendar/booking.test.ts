@@ -175,6 +175,16 @@ test("an invitation that was late doesn't follow the cancellation", async () => 
   ]);
 });
 
+test("an invitation that may have arrived is sent again as the same letter", async () => {
+  smtp.lateRefusals.push(451);
+  const times = { starts_at: "2030-05-06T09:00:00Z", ends_at: "2030-05-06T10:00:00Z", tz: "UTC" };
+  await ada.json("/v1/calendar/events", { ...times, title: "Plan", attendees: ["mona@visitor.example"] });
+  const letters = () => smtp.received.filter(({ to }) => to.includes("mona@visitor.example"));
+  await vi.waitFor(() => expect(letters()).toHaveLength(2), 10_000);
+  const [first, second] = await Promise.all(letters().map(({ raw }) => simpleParser(raw)));
+  expect(first?.messageId).toBe(second?.messageId);
+});
+
 test("an invitation that is refused for good is told to the host", async () => {
   const { id, url } = await createLink();
   smtp.refusals.push(550);

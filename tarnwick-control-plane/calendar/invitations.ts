@@ -33,10 +33,10 @@ export function createTellGuests({ db, jobs, mail }: Services): TellGuests {
   const isOutdated = ({ to, invitesTo }: Letter) =>
     invitesTo !== undefined &&
     !db.get("SELECT 1 FROM meeting_guests WHERE meeting_id = ? AND email = ?", invitesTo, to);
-  const send = async ({ input }: { input: Letter }) => {
+  const send = async ({ id, input }: { id: string; input: Letter }) => {
     if (isOutdated(input)) return;
     const { invitesTo: _meeting, ...letter } = input;
-    await mail.send(letter);
+    await mail.send({ ...letter, id });
   };
   jobs.define(MAIL, send, {
     retryAfter: RETRY_LETTER,

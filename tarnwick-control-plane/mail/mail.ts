@@ -1,5 +1,5 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
-import { checkAddresses } from "../../system/mail/addresses.ts";
+import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { type MailLogin, reasonOf, smtpTransport } from "../../system/mail/servers.ts";
 import type { MailSettings } from "../settings.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
@@ -18,6 +18,8 @@ export interface OutgoingMail {
   calendar?: { method: "request" | "cancel"; content: string };
   /** Id of the message that this answers: mail programs then show both as one conversation. */
   inReplyTo?: string;
+  /** The same each time that it is tried: the mail server may have taken it although its answer didn't come. */
+  id?: string;
 }
 
 /** Answers whether the message was meant for it. May see one again when it failed or the process died meanwhile. */
@@ -100,7 +102,7 @@ export function createMail(
     get ready() {
       return account() !== null;
     },
-    async send({ attachments = [], calendar, to, ...mail }) {
+    async send({ attachments = [], calendar, to, id = "", ...mail }) {
       const from = account();
       if (!from) {
         throw failure(
@@ -120,6 +122,7 @@ export function createMail(
           ...mail,
           to: recipients,
           from: { name: from.name, address: from.address },
+          messageId: messageIdOf(id, from.address),
           references: mail.inReplyTo,
           headers: { "auto-submitted": "auto-generated" },
           icalEvent: calendar && { filename: "invite.ics", ...calendar },

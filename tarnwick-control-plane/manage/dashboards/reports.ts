@@ -69,12 +69,13 @@ export function defineReports(services: Services): void {
   });
   jobs.define<Reader>(
     REPORT,
-    async ({ input }) => {
+    async ({ id, input }) => {
       const report = findReport(db, input);
       if (!report) return;
       const { account, dashboard, cadence } = report;
       const days = lastDays(SCHEDULES[cadence].days, Date.now() - DAY_MS);
       await mail.send({
+        id,
         to: account.email,
         subject: `${dashboard.title}: ${cadence === "daily" ? days[0] : `${days[0]} to ${days.at(-1)}`}`,
         text: reportText(db, account, dashboard, days),

@@ -12,10 +12,11 @@ import { addressOf, helpPageOf, readDesk } from "./settings.ts";
 import { threadOf } from "./threads.ts";
 
 /** Fails with a sentence when it can't be sent. An answer to it comes back to the issue. */
-async function mailRequester(services: Services, issue: Issue, text: string): Promise<void> {
+async function mailRequester(services: Services, issue: Issue, id: string, text: string): Promise<void> {
   const { db, mail } = services;
   const { token, last_message_id } = threadOf(db, issue.id);
   await mail.send({
+    id,
     to: issue.requester_email ?? "",
     replyTo: addressOf(services, readDesk(db, issue.project_id), token),
     subject: `Re: ${issue.title}`,
@@ -42,7 +43,7 @@ interface Answer {
 export async function sendComment(services: Services, issue: Issue, id: string, text: string) {
   const { db, jobs } = services;
   try {
-    await mailRequester(services, issue, text);
+    await mailRequester(services, issue, id, text);
     setEmailState(db, id, "sent");
   } catch (error) {
     console.error(`[control-plane] ${issue.key} wasn't answered:`, messageOf(error));
@@ -61,7 +62,7 @@ export function defineAnswers(services: Services): void {
   const send = async ({ input: { issueId, commentId, text } }: { input: Answer }) => {
     const issue = getIssue(db, issueId);
     if (!issue) return;
-    await mailRequester(services, issue, text);
+    await mailRequester(services, issue, commentId, text);
     setEmailState(db, commentId, "sent");
   };
   jobs.define(ANSWER, send, {
@@ -79,7 +80,7 @@ export function defineAnswers(services: Services): void {
 /** Tells that a request has arrived, with the articles that may answer it. */
 export function defineReceipts(services: Services): void {
   const { db, jobs } = services;
-  const sendReceipt = async ({ input }: { input: { issueId: string } }) => {
+  const sendReceipt = async ({ id, input }: { id: string; input: { issueId: string } }) => {
     const issue = getIssue(db, input.issueId);
     if (!issue) return;
     const page = helpPageOf(services, readDesk(db, issue.project_id));
@@ -91,7 +92,7 @@ export function defineReceipts(services: Services): void {
       `Your request has arrived as ${issue.key}. Answer this mail to add something.`,
       ...(help.length ? ["This may help until then:", ...help] : []),
     ].join("\n\n");
-    await mailRequester(services, issue, text);
+    await mailRequester(services, issue, id, text);
   };
   jobs.define("it-receipt", sendReceipt, {
     retryAfter: RETRY_LETTER,

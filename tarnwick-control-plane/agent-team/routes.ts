@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { REVIEW_DECISIONS } from "../../src/lib/agentTeam/records.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
@@ -57,7 +58,7 @@ const newTask = z.object({
     .max(20_000, "The instructions are too long."),
 });
 const review = z.object({
-  decision: z.enum(["approve", "changes", "reject"]),
+  decision: z.enum(REVIEW_DECISIONS),
   note: z.string().trim().max(4000, "The note is too long.").default(""),
 });
 const message = z.object({ message: z.string().trim().min(1, "Write something first.").max(20_000) });

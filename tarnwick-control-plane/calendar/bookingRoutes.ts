@@ -1,5 +1,9 @@
 import { z } from "zod";
-import type { Booking, BookingPage as BookingPageRecord } from "../../src/lib/calendar/records.ts";
+import {
+  BOOKING_DAYS,
+  type Booking,
+  type BookingPage as BookingPageRecord,
+} from "../../src/lib/calendar/records.ts";
 import type { App, Services } from "../shared/group.ts";
 import { timeOfDay, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
@@ -12,7 +16,6 @@ import {
   listBookings,
   setBookingPageActive,
 } from "./bookingPages.ts";
-import { BOOKING_DAYS } from "./slots.ts";
 
 const openHours = z
   .tuple([timeOfDay, timeOfDay])

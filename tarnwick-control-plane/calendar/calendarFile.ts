@@ -5,8 +5,9 @@ import ical, {
   type ICalEventRepeatingFreq,
   ICalEventStatus,
 } from "ical-generator";
+import type { EventResponse } from "../../src/lib/calendar/records.ts";
 import { timeZoneBlock, zoned } from "../shared/timeZones.ts";
-import type { Meeting, Response } from "./meetings.ts";
+import type { Meeting } from "./meetings.ts";
 import { regularStart } from "./occurrences.ts";
 
 /** "request" invites or brings up to date, "cancel" takes back; "publish" asks for nothing. */
@@ -15,7 +16,7 @@ export type Method = "publish" | "request" | "cancel";
 /** Headers of a reply. */
 export const CALENDAR_FILE = { "content-type": "text/calendar; charset=utf-8" };
 
-const STATUS: Record<Response, ICalAttendeeStatus> = {
+const STATUS: Record<EventResponse, ICalAttendeeStatus> = {
   accepted: ICalAttendeeStatus.ACCEPTED,
   tentative: ICalAttendeeStatus.TENTATIVE,
   declined: ICalAttendeeStatus.DECLINED,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { CalendarEvent } from "../../src/lib/calendar/records.ts";
+import { type CalendarEvent, FREQUENCIES, RESPONSES } from "../../src/lib/calendar/records.ts";
 import { findMember } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
@@ -17,11 +17,10 @@ import {
   findOwnMeeting,
   getMeeting,
   listMeetingTimes,
-  RESPONSES,
   respond,
   responseOf,
 } from "./meetings.ts";
-import { FREQUENCIES, type Period, regularPeriod, regularStart } from "./occurrences.ts";
+import { type Period, regularPeriod, regularStart } from "./occurrences.ts";
 
 const time = z.iso.datetime({ offset: true }).transform((text) => Date.parse(text));
 const END_FIRST = "The end must be after the start.";

@@ -1,3 +1,4 @@
+import type { EventResponse } from "../../src/lib/calendar/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -39,12 +40,9 @@ export const meetingMigrations: Migrations = {
   ],
 };
 
-export const RESPONSES = ["accepted", "tentative", "declined"] as const;
-export type Response = (typeof RESPONSES)[number];
-
 export interface Guest {
   email: string;
-  response: Response | null;
+  response: EventResponse | null;
 }
 
 export interface MeetingFields extends Omit<Series, "changes"> {
@@ -126,7 +124,7 @@ export function nextStart(meeting: Meeting): number {
   return starts.length > 0 ? Math.min(...starts) : meeting.startsAt;
 }
 
-export const responseOf = ({ guests }: Meeting, { email }: Pick<Account, "email">): Response | null =>
+export const responseOf = ({ guests }: Meeting, { email }: Pick<Account, "email">): EventResponse | null =>
   guests.find((guest) => guest.email.toLowerCase() === email.toLowerCase())?.response ?? null;
 
 /** Without titles, so that it can be told to others. */
@@ -190,7 +188,7 @@ export function findOwnMeeting(db: Database, account: Account, id: string): Meet
   return meeting;
 }
 
-export const respond = (db: Database, meeting: Meeting, { email }: Account, response: Response): void =>
+export const respond = (db: Database, meeting: Meeting, { email }: Account, response: EventResponse): void =>
   void db.run(
     "UPDATE meeting_guests SET response = ? WHERE meeting_id = ? AND email = ?",
     response,

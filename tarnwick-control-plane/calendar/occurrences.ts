@@ -1,16 +1,15 @@
 /** When a meeting takes place: once, or again and again at the same time of day in its time zone. */
 import { RRuleTemporal } from "rrule-temporal";
 import { Temporal } from "temporal-polyfill";
+import type { Recurrence } from "../../src/lib/calendar/records.ts";
 import { zoned } from "../shared/timeZones.ts";
-
-export const FREQUENCIES = ["daily", "weekly", "monthly"] as const;
 
 export interface Series {
   timeZone: string;
   /** Of the first time, in milliseconds as everywhere here. */
   startsAt: number;
   endsAt: number;
-  recurrence: { freq: (typeof FREQUENCIES)[number]; interval: number } | null;
+  recurrence: Recurrence | null;
   /** By the key of the occurrence; null: it is skipped. */
   changes: Record<string, Period | null>;
 }

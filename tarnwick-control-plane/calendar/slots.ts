@@ -1,14 +1,13 @@
 import { Temporal } from "temporal-polyfill";
+import { BOOKING_DAYS, type BookingDay } from "../../src/lib/calendar/records.ts";
 import { zoned } from "../shared/timeZones.ts";
 import { overlaps, type Period } from "./occurrences.ts";
-
-export const BOOKING_DAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"] as const;
 
 export interface Offer {
   /** Of the weekly hours. */
   timeZone: string;
   /** From and to, such as "09:00"; a day that is missing is closed. */
-  hours: Partial<Record<(typeof BOOKING_DAYS)[number], [string, string][]>>;
+  hours: Partial<Record<BookingDay, [string, string][]>>;
   durationMin: number;
   minNoticeMin: number;
 }

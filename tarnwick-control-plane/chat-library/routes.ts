@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { LibraryKind, StackDocument } from "../../src/lib/chatLibrary/records.ts";
+import { LIBRARY_KINDS, type LibraryKind, type StackDocument } from "../../src/lib/chatLibrary/records.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
@@ -28,7 +28,7 @@ const fields = z.object({
   data: z.record(z.string(), z.unknown()).default({}),
   shared: z.boolean().default(false),
 });
-const newItem = fields.extend({ kind: z.enum(["persona", "prompt", "stack"]) });
+const newItem = fields.extend({ kind: z.enum(LIBRARY_KINDS) });
 
 const stackIds = z.array(z.string().max(64)).max(10);
 const DATA = {

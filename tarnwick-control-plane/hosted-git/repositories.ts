@@ -1,5 +1,4 @@
 /** What is known about the hosted repositories. Their contents lie in folders, see `contents.ts`. */
-
 import type { CoreRepository, NewCoreRepository } from "../../src/lib/hostedGit/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";

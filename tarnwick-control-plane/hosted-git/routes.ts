@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
@@ -225,7 +226,7 @@ const pullIn =
 function mountPulls(app: App, services: Services): void {
   const { db } = services;
   const open = repositoryOf(services);
-  const pullsState = z.object({ state: z.enum(["open", "merged", "closed", "all"]).default("open") });
+  const pullsState = z.object({ state: z.enum(PULL_STATES).default("open") });
   const pullOf = pullIn(services);
 
   app.get("/v1/core/repos/:id/pulls", valid("query", pullsState), async (c) =>

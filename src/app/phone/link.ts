@@ -1,5 +1,4 @@
 /** The rounds of remote control: send what the agents do, take back what paired phones ask for. */
-
 import { messageOf } from "../../lib/messageOf.ts";
 import type { RemoteCommand, RemotePairing } from "../../lib/phone/records.ts";
 import { wait } from "../../lib/wait.ts";

@@ -180,11 +180,12 @@ interface StepBase {
 export type AgentStep = StepBase & { type: "agent"; agent_id: string; title: string; instructions: string };
 export type ApprovalStep = StepBase & { type: "approval"; message: string; timeout_hours: number };
 export type WaitStep = StepBase & { type: "wait"; minutes: number };
+export const CONDITION_OPERATORS = ["contains", "not_contains", "equals", "is_empty", "not_empty"] as const;
 export type ConditionStep = StepBase & {
   type: "condition";
   /** Id of the step whose result is looked at. */
   source: string;
-  op: "contains" | "not_contains" | "equals" | "is_empty" | "not_empty";
+  op: (typeof CONDITION_OPERATORS)[number];
   value: string;
   /** Id of a step, or "end". */
   then: string;
@@ -193,8 +194,9 @@ export type ConditionStep = StepBase & {
 export type WorkflowStep = AgentStep | ApprovalStep | WaitStep | ConditionStep;
 export type StepType = WorkflowStep["type"];
 
+export const WORKFLOW_TRIGGERS = ["manual", "schedule", "webhook"] as const;
 export interface WorkflowDefinition {
-  trigger: { kind: "manual" | "schedule" | "webhook"; cron?: string };
+  trigger: { kind: (typeof WORKFLOW_TRIGGERS)[number]; cron?: string };
   steps: WorkflowStep[];
 }
 
@@ -216,4 +218,5 @@ export interface NewConnector {
   allowed_senders: string[];
 }
 
-export type ReviewDecision = "approve" | "changes" | "reject";
+export const REVIEW_DECISIONS = ["approve", "changes", "reject"] as const;
+export type ReviewDecision = (typeof REVIEW_DECISIONS)[number];

@@ -19,12 +19,14 @@ export interface CalendarEvent {
   moved: boolean;
 }
 
+export const FREQUENCIES = ["daily", "weekly", "monthly"] as const;
 export interface Recurrence {
-  freq: "daily" | "weekly" | "monthly";
+  freq: (typeof FREQUENCIES)[number];
   interval: number;
 }
 
-export type EventResponse = "accepted" | "tentative" | "declined";
+export const RESPONSES = ["accepted", "tentative", "declined"] as const;
+export type EventResponse = (typeof RESPONSES)[number];
 
 export const BOOKING_DAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"] as const;
 export type BookingDay = (typeof BOOKING_DAYS)[number];

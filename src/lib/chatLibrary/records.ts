@@ -1,4 +1,5 @@
-export type LibraryKind = "persona" | "prompt" | "stack";
+export const LIBRARY_KINDS = ["persona", "prompt", "stack"] as const;
+export type LibraryKind = (typeof LIBRARY_KINDS)[number];
 
 export interface LibraryItem {
   id: string;

@@ -112,6 +112,8 @@ export interface Flow {
   heard?: object;
 }
 
+export const ASSET_LICENSES = ["internal", "commercial", "editorial", "restricted"] as const;
+
 export interface DesignAsset {
   id: string;
   kind?: "image" | "video" | "audio" | "model3d";
@@ -124,7 +126,7 @@ export interface DesignAsset {
   served_by: string;
   /** What it was made from. */
   parent_id: string | null;
-  license: "internal" | "commercial" | "editorial" | "restricted";
+  license: (typeof ASSET_LICENSES)[number];
   visibility: Visibility;
   /** "<width>x<height>" */
   size: string;

@@ -22,11 +22,13 @@ export interface AlertQuery {
   measure?: ServiceMeasure;
 }
 
+export const COMPARATORS = ["gt", "gte", "lt", "lte"] as const;
+
 export interface AlertRule {
   name: string;
   source: AlertSource;
   query: AlertQuery;
-  comparator: "gt" | "gte" | "lt" | "lte";
+  comparator: (typeof COMPARATORS)[number];
   threshold: number;
   window_minutes: number;
   severity: Severity;

@@ -1,4 +1,5 @@
 /** Finished work that a person looks at before it counts. */
+import type { ReviewDecision } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { notifyRole } from "../../notifications/notifications.ts";
 import { requireRole } from "../../rights/roles.ts";
@@ -63,7 +64,7 @@ function askForReview({ db, clock }: Services, task: Task, agent: Agent, result:
 }
 
 export interface Review {
-  decision: "approve" | "changes" | "reject";
+  decision: ReviewDecision;
   note: string;
 }
 

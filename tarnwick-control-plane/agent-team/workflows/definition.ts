@@ -1,7 +1,12 @@
 /** What a workflow consists of, and what keeps one from running. */
 
 import { z } from "zod";
-import type { WorkflowDefinition, WorkflowStep } from "../../../src/lib/agentTeam/records.ts";
+import {
+  CONDITION_OPERATORS,
+  WORKFLOW_TRIGGERS,
+  type WorkflowDefinition,
+  type WorkflowStep,
+} from "../../../src/lib/agentTeam/records.ts";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { nextTime } from "../../clock/clock.ts";
 import type { Database } from "../../shared/database.ts";
@@ -30,7 +35,7 @@ const step = z.discriminatedUnion("type", [
     ...base,
     type: z.literal("condition"),
     source: z.string(),
-    op: z.enum(["contains", "not_contains", "equals", "is_empty", "not_empty"]),
+    op: z.enum(CONDITION_OPERATORS),
     value: z.string().max(4000).default(""),
     // biome-ignore lint/suspicious/noThenProperty: the form of stored workflows
     then: z.string(),
@@ -41,7 +46,7 @@ const step = z.discriminatedUnion("type", [
 /** A draft may be incomplete. */
 export const workflowDefinition: z.ZodType<WorkflowDefinition> = z.object({
   trigger: z.object({
-    kind: z.enum(["manual", "schedule", "webhook"]),
+    kind: z.enum(WORKFLOW_TRIGGERS),
     cron: z.string().max(200).optional(),
   }),
   steps: z.array(step).max(100, "A workflow takes 100 steps at most."),

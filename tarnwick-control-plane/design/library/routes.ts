@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { ASSET_LICENSES } from "../../../src/lib/design/records.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
@@ -29,7 +30,7 @@ const kitFields = z.object({
 });
 const assetChange = z.object({
   visibility: z.enum(["private", "workspace"]).optional(),
-  license: z.enum(["internal", "commercial", "editorial", "restricted"]).optional(),
+  license: z.enum(ASSET_LICENSES).optional(),
 });
 const scope = z.object({ scope: z.enum(["mine", "workspace"]).default("mine") });
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { SERVICE_MEASURES } from "../../../src/lib/manage/alerts.ts";
+import { COMPARATORS, SERVICE_MEASURES } from "../../../src/lib/manage/alerts.ts";
 import {
   AGGREGATIONS,
   INCIDENT_FILTERS,
@@ -87,7 +87,7 @@ const newIncident = z.object({ title: name, severity: z.enum(SEVERITIES) });
 
 const ruleFields = {
   name,
-  comparator: z.enum(["gt", "gte", "lt", "lte"]),
+  comparator: z.enum(COMPARATORS),
   threshold: z.number("Enter a number as the threshold."),
   window_minutes: z
     .number()

@@ -1,10 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { submit } from "./testing/testControlPlane.ts";
+import { cookieOf, submit } from "./testing/testControlPlane.ts";
 
 const program = path.join(import.meta.dirname, "main.ts");
 let data: string;
@@ -106,3 +106,19 @@ test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
     expect(await exitCode(team.url, 65_534)).toBe(0);
   },
 );
+
+test("whoever runs the server can give an owner a new password, while it runs", async () => {
+  const { url } = await start();
+  const ada = { name: "Ada", email: "ada@example.com", password: "forgotten one" };
+  const cookie = cookieOf(await submit(url, "/auth/sign-up", ada));
+  const command = (email: string) =>
+    spawnSync(process.execPath, [path.join(import.meta.dirname, "accounts/newPassword.ts"), email], {
+      env: { ...process.env, TARNWICK_CLOUD_DATA: data },
+      encoding: "utf8",
+    });
+  const password = /password: (\S+)/.exec(command("Ada@example.com").stdout)?.[1] ?? "";
+  expect((await submit(url, "/auth/sign-in", ada)).status).toBe(403);
+  expect((await submit(url, "/auth/sign-in", { ...ada, password })).status).toBe(302);
+  expect((await fetch(`${url}/dashboard`, { headers: { cookie } })).status).toBe(401);
+  expect(command("eve@example.com")).toMatchObject({ status: 1, stderr: expect.stringContaining("Nobody") });
+});

@@ -47,7 +47,11 @@ export function passwordSignIn({ db, settings }: Pick<Services, "db" | "settings
     const key = `${visitorAddress(c, settings)} ${email}`;
     limit.attempt(key);
     const account = await checkPassword(db, email, password);
-    if (!account) throw failure(403, "The e-mail address or the password is wrong.");
+    if (!account)
+      throw failure(
+        403,
+        "The e-mail address or the password is wrong. If you forgot it, the owner of your workspace can make you a link for a new one.",
+      );
     limit.succeeded(key);
     return account;
   };

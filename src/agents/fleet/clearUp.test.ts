@@ -42,6 +42,18 @@ it("takes worktrees away with their sessions, and brings back what an agent had 
   await clearUp([one]);
   expect(readFileSync(path.join(worktree, "new.txt"), "utf8")).toBe("agent\n");
   expect(git(worktree, "status", "--short")).toBe(" M a.txt\n?? new.txt\n");
+
+  // As it is once the user has taken the agent's branch over.
+  git(worktree, "add", ".");
+  git(worktree, "commit", "-qm", "done");
+  git(worktree, "checkout", "-q", "--detach");
+  git(root, "checkout", "-q", "agent/one");
+  await clearUp([{ ...one, archived: true }]);
+  expect(existsSync(worktree)).toBe(false);
+  await clearUp([one]);
+  git(worktree, "commit", "-q", "--allow-empty", "-m", "on no branch");
+  await clearUp([{ ...one, archived: true }]);
+  expect(git(worktree, "log", "-2", "--format=%s")).toBe("on no branch\ndone\n");
 });
 
 it("keeps to the number of worktrees, but never takes work or a busy agent's folder", async () => {

@@ -48,6 +48,8 @@ if [ -n "$(git -C "$worktree" status --porcelain)" ]; then
   git -C "$worktree" add -A && git -C "$worktree" -c user.name=Tarnwick -c user.email=checkpoint@localhost \
     -c commit.gpgSign=false commit --no-verify -qm ${quoteShellArg(KEPT)} || exit 1
 fi
+# After its branch went to the user's checkout, further commits may be on none.
+[ -n "$(git for-each-ref --count=1 --contains "$(git -C "$worktree" rev-parse HEAD)" refs/heads)" ] || exit 1
 git worktree remove "$worktree" 2>&1 || exit 1
 git branch -d ${branchOf(path)} 2>&1 || :`,
     root,
@@ -59,7 +61,9 @@ export const unshelveWorktree = (path: string, root: string): Promise<GitActionR
     `worktree=${quoteShellArg(pathOnHost(path))}; branch=${branchOf(path)}
 [ -d "$worktree" ] && exit 0
 git worktree prune
-if git show-ref -q --verify "refs/heads/$branch"; then git worktree add "$worktree" "$branch" 2>&1
+if git show-ref -q --verify "refs/heads/$branch"; then
+  # The user may have it checked out.
+  git worktree add "$worktree" "$branch" 2>&1 || git worktree add --detach "$worktree" "$branch" 2>&1
 else git worktree add -b "$branch" "$worktree" 2>&1; fi || exit 1
 [ "$(git -C "$worktree" log -1 --format=%s)" != ${quoteShellArg(KEPT)} ] || git -C "$worktree" reset -q HEAD~1 2>&1`,
     root,

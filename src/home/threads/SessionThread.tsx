@@ -7,6 +7,7 @@ import { useLatest } from "../../app/popup/dismiss.ts";
 import { useAwayHost } from "../../app/useHost.ts";
 import { AgentThreadView } from "../../conversation/thread/AgentThreadView.tsx";
 import type { AgentThreadProps } from "../../conversation/thread/types.ts";
+import { baseName } from "../../lib/paths.ts";
 import { findIssues, keepCompared, splitQueuedMessages, startSideChat } from "../operations/childSessions.ts";
 import { exportChat } from "../operations/exportChat.ts";
 import type { HomeHost } from "../operations/homeHost.ts";
@@ -25,15 +26,18 @@ export interface WindowTools
   onMoveToCloud?: (session: AgentSession) => void;
 }
 
-/** What works in the session's folder, which isn't there while its computer isn't connected. */
-const NOT_FROM_AFAR = {
+/** In place of what works in the session's folder, which isn't there while its computer isn't connected. */
+const fromAfar = (host: string) => ({
   onRestore: undefined,
   onSetReverted: undefined,
-  onOpenFile: undefined,
+  onOpenFile: (path: string) => {
+    showToast(`${baseName(path)} is on ${host}. Connect to it to open the file.`);
+  },
   onOpenChanges: undefined,
+  onOpenTerminal: undefined,
   onFindIssues: undefined,
   onHandoff: undefined,
-};
+});
 
 interface SessionThreadProps {
   session: AgentSession;
@@ -99,7 +103,9 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
     } satisfies Partial<AgentThreadProps>;
   }, [host, id, latest]);
   const { worktree, workspaceRoot, archived } = session;
-  const isAway = useAwayHost(workspaceRoot) !== "";
+  const awayHost = useAwayHost(workspaceRoot);
+  const isAway = awayHost !== "";
+  const replaced = useMemo(() => (awayHost ? fromAfar(awayHost) : {}), [awayHost]);
   useEffect(() => {
     if (!archived && !isAway) bringBackWorktree({ worktree, workspaceRoot }).catch(showError);
   }, [worktree, workspaceRoot, archived, isAway]);
@@ -108,7 +114,7 @@ export const SessionThread = memo(function SessionThread(props: SessionThreadPro
       agent={session}
       {...tools}
       {...actions}
-      {...(isAway && NOT_FROM_AFAR)}
+      {...replaced}
       onKeepCompared={props.isCompared ? actions.onKeepCompared : undefined}
       tabs={tabs}
       activeTabId={id}

@@ -19,7 +19,7 @@ export interface TurnContext {
   /** Of the newest turn's answer. */
   usage: AgentSession["usage"];
   isNewest: boolean;
-  onRetry?: (() => void) | undefined;
+  onRetry?: ((turn: ThreadTurn) => void) | undefined;
   onRestore?: ((turn: number, eventCount: number) => void) | undefined;
   onForkAt?: ((turn: number, eventCount: number) => void) | undefined;
 }
@@ -107,7 +107,7 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
               text={text}
               tokens={isNewest ? usage?.total : undefined}
               servedBy={isNewest ? usage?.model : undefined}
-              onRetry={onRetry}
+              onRetry={onRetry && (() => onRetry(turn))}
             />
           )}
         </>
@@ -122,7 +122,9 @@ export const ThreadItemView = memo(({ item, forceOpen, foundRow, ...context }: P
           <p>
             <LinkedText text={failureText(turn, isNewest)} />
           </p>
-          {isNewest && !turn.live && !isAsked && onRetry && <Button onClick={onRetry}>Try again</Button>}
+          {isNewest && !turn.live && !isAsked && onRetry && (
+            <Button onClick={() => onRetry(turn)}>Try again</Button>
+          )}
         </div>
       );
     }

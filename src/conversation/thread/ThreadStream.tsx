@@ -21,7 +21,7 @@ import { StickyPrompt } from "./StickyPrompt.tsx";
 import { ThreadEntries } from "./ThreadEntries.tsx";
 import { ThreadItemView } from "./ThreadItemView.tsx";
 import { estimateItemHeight, holdsRow, threadItems } from "./threadItems.ts";
-import type { ThreadModel } from "./threadModel.ts";
+import type { ThreadModel, ThreadTurn } from "./threadModel.ts";
 import type { AgentThreadProps } from "./types.ts";
 import { useReveal } from "./useReveal.ts";
 import { useStickyPrompt } from "./useStickyPrompt.ts";
@@ -35,8 +35,6 @@ const RESTORE_QUESTION = {
   confirmLabel: "Restore",
   danger: true,
 };
-
-const RETRY = "Please try that again.";
 
 const isFindKey = (event: { key: string; metaKey: boolean; ctrlKey: boolean }) =>
   (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === "f";
@@ -161,7 +159,7 @@ function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
             if (isSure) onRestore(turn, eventCount);
           })),
       onForkAt,
-      onRetry: onFollowUp && (() => onFollowUp(RETRY)),
+      onRetry: onFollowUp && (({ retryPrompt }: ThreadTurn) => onFollowUp(retryPrompt)),
     }),
     [onRestore, onForkAt, onFollowUp],
   );

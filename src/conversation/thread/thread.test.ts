@@ -101,6 +101,21 @@ describe("a growing thread", () => {
     ]);
   });
 
+  it("asks for a message again that never arrived, not for the one before", () => {
+    const retryOf = (session_id: string) => {
+      const events = [
+        start("first"),
+        event("agent_completed"),
+        { ...start("second"), session_id },
+        { ...event("agent_failed", { error: "away" }), session_id: "" },
+      ];
+      const { turns } = createThreadModel()(session({ status: "failed", events, followUps: ["second"] }));
+      return turns[1]?.retryPrompt;
+    };
+    expect(retryOf("")).toBe("second");
+    expect(retryOf("s")).toBe("Please try that again.");
+  });
+
   it("says what it waits for", () => {
     const kinds = (fields: Partial<AgentSession>) =>
       threadItems(createThreadModel()(session(fields))).map((item) =>

@@ -23,6 +23,8 @@ export interface ThreadTurn {
   /** null for a turn without events. */
   digest: ThreadDigest | null;
   steps: StepItem[];
+  /** What asks for it once more. */
+  retryPrompt: string;
   /** The agent works on it now. */
   live: boolean;
   timing: PromptTiming;
@@ -80,6 +82,12 @@ function digestOf({ events, live, lost }: TurnFacts): ThreadDigest | null {
   return rows === digest.rows ? digest : { ...digest, rows };
 }
 
+const RETRY = "Please try that again.";
+
+/** A message that failed on its way is sent anew: the agent would take "that" for the one before. */
+const retryPromptOf = ({ events, prompt, eventCount }: TurnFacts) =>
+  eventCount > 0 && events.every(({ session_id }) => !session_id) ? prompt : RETRY;
+
 function buildTurn(facts: TurnFacts): ThreadTurn {
   const { events, live, prompt, images, eventCount } = facts;
   const digest = digestOf(facts);
@@ -88,6 +96,7 @@ function buildTurn(facts: TurnFacts): ThreadTurn {
     images: images ?? [],
     digest,
     steps: digest ? buildStepGroups(digest.rows, live) : [],
+    retryPrompt: retryPromptOf(facts),
     live,
     timing: timingOf(events),
     eventCount,

@@ -1,8 +1,16 @@
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { baseName, parentPath } from "../../lib/paths.ts";
 import type { FilePlace } from "../editor/textDocument.ts";
 
-/** The file's name; with its folder, or more of its path, where another open file has the same. */
-export function tabLabel({ path, root }: FilePlace, tabs: readonly FilePlace[]): string {
+/** The file's name, and its computer where the open files lie on several. */
+export function tabLabel(tab: FilePlace, tabs: readonly FilePlace[]): string {
+  const host = hostOfFolder(tab.root);
+  const isAlone = tabs.every(({ root }) => hostOfFolder(root) === host);
+  return host && !isAlone ? `${nameAmong(tab, tabs)} · ${host}` : nameAmong(tab, tabs);
+}
+
+/** With its folder, or more of its path, where another open file has the same name. */
+function nameAmong({ path, root }: FilePlace, tabs: readonly FilePlace[]): string {
   const name = baseName(path);
   if (tabs.filter((tab) => baseName(tab.path) === name).length < 2) return name;
   const folderOf = (tab: FilePlace) => baseName(parentPath(tab.path) || tab.root);

@@ -46,6 +46,11 @@ it("tells files apart that lie at the same place in two folders", () => {
   ]);
 });
 
+it("names the computer of files at the same place on two", () => {
+  const tabs = [at("a.ts", "/w/shop"), at("a.ts", "ssh://ada@devbox/w/shop")];
+  expect(tabs.map((tab) => tabLabel(tab, tabs))).toEqual(["a.ts — shop", "a.ts — shop · ada@devbox"]);
+});
+
 let workspace: TestWorkspace;
 beforeAll(async () => {
   workspace = await startTestWorkspace();

@@ -5,7 +5,8 @@ import { SideEntry, SideHead } from "../../app/suite/SideList.tsx";
 import type { SpacesChannel } from "./client.ts";
 import { SlackImport } from "./forms/SlackImport.tsx";
 import type { FormId, PaneId } from "./SpacesPage.tsx";
-import type { Spaces, SpacesState } from "./state/spaces.ts";
+import type { Spaces } from "./state/spaces.ts";
+import type { SpacesState } from "./state/spacesState.ts";
 
 const PANE_ENTRIES: Record<PaneId, { label: string; icon: IconName }> = {
   drive: { label: "Drive", icon: "folder" },

@@ -1,7 +1,8 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { Icon } from "../../../app/icons/Icon.tsx";
 import type { SpacesChannel } from "../client.ts";
-import type { Feed, Spaces, SpacesState } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { Feed, SpacesState } from "../state/spacesState.ts";
 import { typingText } from "../state/typing.ts";
 import { MessageList } from "./MessageList.tsx";
 import { SpacesComposer } from "./SpacesComposer.tsx";

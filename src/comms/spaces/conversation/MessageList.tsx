@@ -3,7 +3,8 @@ import { IconButton } from "../../../app/controls/Button.tsx";
 import { ThreadEntries } from "../../../conversation/thread/ThreadEntries.tsx";
 import { useThreadScroll } from "../../../conversation/thread/useThreadScroll.ts";
 import type { SpacesMessage } from "../client.ts";
-import type { Feed, Spaces } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { Feed } from "../state/spacesState.ts";
 import { SpacesMessageRow } from "./SpacesMessageRow.tsx";
 import "./messages.css";
 

@@ -1,7 +1,8 @@
 import { IconButton } from "../../../app/controls/Button.tsx";
 import { formatDateTime } from "../../../lib/format/time.ts";
 import type { SpacesMessage } from "../client.ts";
-import type { SidePanel, Spaces } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { SidePanel } from "../state/spacesState.ts";
 
 /** Pinned messages, or what a search has found. */
 export function SearchPanel({ spaces, panel }: { spaces: Spaces; panel: SidePanel }) {

@@ -8,7 +8,8 @@ import {
   onDraftsChange,
   sendDraft,
 } from "../state/drafts.ts";
-import type { Feed, Spaces } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { Feed } from "../state/spacesState.ts";
 import { useMentions } from "./useMentions.tsx";
 import "./composer.css";
 

@@ -1,6 +1,7 @@
 import { IconButton } from "../../../app/controls/Button.tsx";
 import type { SpacesChannel } from "../client.ts";
-import type { Feed, Spaces } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { Feed } from "../state/spacesState.ts";
 import { MessageList } from "./MessageList.tsx";
 import { SpacesComposer } from "./SpacesComposer.tsx";
 

@@ -1,7 +1,8 @@
 import { Button } from "../../../app/controls/Button.tsx";
 import { SideEntry } from "../../../app/suite/SideList.tsx";
 import { PresenceDot } from "../SpacesSidebar.tsx";
-import type { Spaces, SpacesState } from "../state/spaces.ts";
+import type { Spaces } from "../state/spaces.ts";
+import type { SpacesState } from "../state/spacesState.ts";
 
 interface NewMessageFormProps {
   spaces: Spaces;

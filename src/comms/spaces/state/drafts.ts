@@ -2,7 +2,7 @@
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import { type SpacesFile, uploadChannelFile } from "../client.ts";
-import type { Feed } from "./spaces.ts";
+import type { Feed } from "./spacesState.ts";
 
 export const MAX_MESSAGE_ATTACHMENTS = 10;
 

@@ -1,77 +1,32 @@
 /** The open page's conversations: what it shows, what the user does, and what arrives from others meanwhile. */
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
-import { listPeople, type WorkspacePerson } from "../../../services/controlPlane/people.ts";
+import { listPeople } from "../../../services/controlPlane/people.ts";
 import {
   createChannel,
   deleteSpacesMessage,
   joinChannel,
-  listChannelMessages,
-  listPinnedMessages,
   listSpacesChannels,
   markChannelRead,
   type NewChannel,
   openDirectMessage,
   postChannelMessage,
-  type SpacesChannel,
   type SpacesMessage,
   type SpacesUpdates,
-  searchSpacesMessages,
   setMessagePinned,
   toggleReaction,
 } from "../client.ts";
 import { channelPlace } from "../places.ts";
+import { createFeeds } from "./feeds.ts";
 import { connectSpacesLive, type SpacesLiveEvent } from "./live.ts";
-import { applyMessageChanges, mergeMessagesById, withNewestPage } from "./messageLists.ts";
+import { createSidePanel } from "./sidePanel.ts";
+import { type Feed, newFeed, type SpacesState } from "./spacesState.ts";
 import { createTypingTracker } from "./typing.ts";
 import { createUpdatesPoller } from "./updates.ts";
-
-type Messages = readonly SpacesMessage[];
-
-/** A conversation or a thread, from its end back to where the user has scrolled. */
-export interface Feed {
-  /** The channel, with "/" and the root for a thread. Also names what the user is writing there. */
-  key: string;
-  channelId: string;
-  rootId: number | null;
-  messages: Messages;
-  isLoaded: boolean;
-  /** There is nothing before the first message. */
-  isWhole: boolean;
-}
-
-export interface SidePanel {
-  title: string;
-  kind: "pins" | "search";
-  /** Null until they are there. */
-  messages: Messages | null;
-}
-
-export interface SpacesState {
-  /** Null until they are there. */
-  channels: readonly SpacesChannel[] | null;
-  people: readonly WorkspacePerson[];
-  online: ReadonlySet<string>;
-  conversation: Feed | null;
-  thread: Feed | null;
-  side: SidePanel | null;
-  /** Who is writing in the open conversation. */
-  typing: readonly string[];
-  error: string;
-}
 
 export type Spaces = ReturnType<typeof openSpaces>;
 
 const TYPING_CHECK_MS = 1500;
-
-const newFeed = (channelId: string, rootId: number | null = null): Feed => ({
-  key: rootId === null ? channelId : `${channelId}/${rootId}`,
-  channelId,
-  rootId,
-  messages: [],
-  isLoaded: false,
-  isWhole: false,
-});
 
 /** Lives as long as the page; `close` ends the connection and all timers. */
 export function openSpaces() {
@@ -86,6 +41,7 @@ export function openSpaces() {
     error: "",
   });
   const { get, set } = state;
+  const { addMessages, loadFeed, applyChanges, loadOlder } = createFeeds(state);
   const tracker = createTypingTracker();
   /** The conversation is on the screen, and the user is there. */
   let isWatched = false;
@@ -102,6 +58,8 @@ export function openSpaces() {
     }
   };
 
+  const side = createSidePanel(state, attempt);
+
   const me = () => get().people.find(({ you }) => you)?.id ?? "";
   const channelOf = (id: string) => get().channels?.find((channel) => channel.id === id);
 
@@ -109,24 +67,6 @@ export function openSpaces() {
     const turn = ++latestList;
     const channels = await listSpacesChannels();
     if (turn === latestList) set({ channels });
-  };
-
-  /** Changes a feed wherever it is open now; whatever arrives for another one is dropped. */
-  const changeFeed = (key: string, change: (feed: Feed) => Partial<Feed>) =>
-    set(({ conversation, thread }) => ({
-      conversation: conversation?.key === key ? { ...conversation, ...change(conversation) } : conversation,
-      thread: thread?.key === key ? { ...thread, ...change(thread) } : thread,
-    }));
-  const addMessages = (key: string, added: Messages) =>
-    changeFeed(key, ({ messages }) => ({ messages: mergeMessagesById(messages, added) }));
-
-  const loadFeed = async ({ key, channelId, rootId }: Feed) => {
-    const page = await listChannelMessages(channelId, { thread_id: rootId ?? undefined });
-    changeFeed(key, ({ messages }) => ({
-      messages: withNewestPage(messages, page),
-      isLoaded: true,
-      isWhole: page.length === 0,
-    }));
   };
 
   const markSeen = async () => {
@@ -148,23 +88,6 @@ export function openSpaces() {
     if (names.join("\n") !== typing.join("\n")) set({ typing: names });
   };
   const typingTimer = setInterval(showTyping, TYPING_CHECK_MS);
-
-  const applyChanges = (changed: Messages) =>
-    set(({ conversation, thread, side }) => {
-      const update = <T extends { messages: Messages | null }>(list: T | null): T | null => {
-        const messages = list?.messages && applyMessageChanges(list.messages, changed);
-        return messages && messages !== list.messages ? { ...list, messages } : list;
-      };
-      const changedSide = update(side);
-      const isPins = changedSide?.kind === "pins" && changedSide !== side;
-      return {
-        conversation: update(conversation),
-        thread: update(thread),
-        side: isPins
-          ? { ...changedSide, messages: changedSide.messages?.filter(({ pinned }) => pinned) ?? null }
-          : changedSide,
-      };
-    });
 
   const poller = createUpdatesPoller({
     async apply({ messages, changed }: SpacesUpdates) {
@@ -234,17 +157,6 @@ export function openSpaces() {
     set({ thread });
     void attempt(() => loadFeed(thread));
   };
-  /** The answer counts only while the panel that asked is still there. */
-  const showSide = async (side: SidePanel, load: () => Promise<Messages>) => {
-    set({ side, thread: null });
-    const isStill = () => get().side === side;
-    const isDone = await attempt(async () => {
-      const messages = await load();
-      if (isStill()) set({ side: { ...side, messages } });
-    });
-    if (!isDone && isStill()) set({ side: null });
-  };
-
   /** A link has led elsewhere, or the page comes back to where the user was. */
   const followPlace = async () => {
     const place = channelPlace.get();
@@ -281,15 +193,7 @@ export function openSpaces() {
     openConversation,
     openThread,
     closeThread: () => set({ thread: null }),
-    async loadOlder({ key, channelId, rootId, messages }: Feed) {
-      // A thread begins with what it replies to, however many replies lie between.
-      const [first] = rootId === null ? messages : messages.slice(1);
-      const page = first
-        ? await listChannelMessages(channelId, { thread_id: rootId ?? undefined, before_id: first.id })
-        : [];
-      addMessages(key, page);
-      if (page.length === 0) changeFeed(key, () => ({ isWhole: true }));
-    },
+    loadOlder,
     /** Fails when the message wasn't sent, after showing why. */
     async send({ key, channelId, rootId }: Feed, body: string, fileIds: string[], draftId: string) {
       set({ error: "" });
@@ -330,16 +234,7 @@ export function openSpaces() {
         void openConversation(id);
       }),
 
-    closeSide: () => set({ side: null }),
-    showPins(channelId: string) {
-      void showSide({ title: "Pinned", kind: "pins", messages: null }, () => listPinnedMessages(channelId));
-    },
-    search(text: string) {
-      const words = text.trim();
-      if (!words) return;
-      const panel: SidePanel = { title: `Results for “${words}”`, kind: "search", messages: null };
-      void showSide(panel, () => searchSpacesMessages(words));
-    },
+    ...side,
     async openMessage({ channel_id, thread_root_id, id }: SpacesMessage) {
       if (channelOf(channel_id) && (await openConversation(channel_id))) openThread(thread_root_id ?? id);
     },

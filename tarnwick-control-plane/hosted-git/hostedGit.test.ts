@@ -364,4 +364,23 @@ describe("pull requests", () => {
     expect(written).toMatchObject({ body: "Why?", path: "b.txt", line: 1, author_kind: "person" });
     expect(await repository.get("/pulls/1/comments")).toEqual([written]);
   });
+
+  test("tell those who have a part in them what others did, as long as they may see it", async () => {
+    const repository = await createWithPulls("told", { work: { "b.txt": "b\n" } });
+    const { number } = await repository.open("work");
+    const pull = `/v1/core/repos/${repository.id}/pulls/${number}`;
+    await repository.send("", { visibility: "internal" }, "PATCH");
+    await bob.json(`${pull}/comments`, { body: "Why?" });
+    await ada.json(`${pull}/comments`, { body: "It was missing." });
+    await bob.json(`${pull}/close`, {});
+    await repository.send("", { visibility: "private" }, "PATCH");
+    await ada.json(`${pull}/reopen`, {});
+
+    const noticesOf = async (who: TestAccount) =>
+      (await who.json<{ items: { title: string; link: string }[] }>("/v1/notifications")).items
+        .filter(({ link }) => link?.includes(repository.id))
+        .map(({ title }) => title);
+    expect(await noticesOf(ada)).toEqual(["Bob closed “From work”", "Bob commented on “From work”"]);
+    expect(await noticesOf(bob)).toEqual(["Ada commented on “From work”"]);
+  });
 });

@@ -52,6 +52,7 @@ export type PullState = CorePullRequest["state"];
 
 export interface Pull extends CorePullRequest {
   repository_id: string;
+  author_id: string;
   base_commit: string | null;
   target_commit: string | null;
 }

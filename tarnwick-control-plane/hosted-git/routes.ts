@@ -25,6 +25,7 @@ import {
   pullAgentStatus,
   stopPullAgent,
 } from "./pullAgent.ts";
+import { tellInvolved } from "./pullNotices.ts";
 import { mountPullPage } from "./pullPage.ts";
 import { addPullComment, listPullComments, pullMigrations, requirePull } from "./pulls.ts";
 import {
@@ -249,19 +250,31 @@ function mountPulls(app: App, services: Services): void {
     ]);
     return c.json({ ...patch, files, source_commit });
   });
-  app.post("/v1/core/repos/:id/pulls/:number/merge", valid("json", merge), async (c) =>
-    c.json(await mergePull(db, open(c), numberOf(c), c.var.account, c.req.valid("json"))),
-  );
-  app.post("/v1/core/repos/:id/pulls/:number/close", async (c) =>
-    c.json(await setPullState(db, open(c), numberOf(c), "closed")),
-  );
-  app.post("/v1/core/repos/:id/pulls/:number/reopen", async (c) =>
-    c.json(await setPullState(db, open(c), numberOf(c), "open")),
-  );
+  app.post("/v1/core/repos/:id/pulls/:number/merge", valid("json", merge), async (c) => {
+    const repository = open(c);
+    const pull = await mergePull(db, repository, numberOf(c), c.var.account, c.req.valid("json"));
+    tellInvolved(db, repository, pull, c.var.account, "merged");
+    return c.json(pull);
+  });
+  app.post("/v1/core/repos/:id/pulls/:number/close", async (c) => {
+    const repository = open(c);
+    const pull = await setPullState(db, repository, numberOf(c), "closed");
+    tellInvolved(db, repository, pull, c.var.account, "closed");
+    return c.json(pull);
+  });
+  app.post("/v1/core/repos/:id/pulls/:number/reopen", async (c) => {
+    const repository = open(c);
+    const pull = await setPullState(db, repository, numberOf(c), "open");
+    tellInvolved(db, repository, pull, c.var.account, "reopened");
+    return c.json(pull);
+  });
   app.get("/v1/core/repos/:id/pulls/:number/comments", (c) => c.json(listPullComments(db, pullOf(c))));
   app.post("/v1/core/repos/:id/pulls/:number/comments", valid("json", newComment), (c) => {
+    const pull = pullOf(c);
     const comment = { ...c.req.valid("json"), author_kind: "person" as const };
-    return c.json(addPullComment(db, pullOf(c), c.var.account, comment), 201);
+    const added = addPullComment(db, pull, c.var.account, comment);
+    tellInvolved(db, open(c), pull, c.var.account, "commented on", added.body);
+    return c.json(added, 201);
   });
 }
 

@@ -82,7 +82,7 @@ export function MarketplaceView({ filter, mcp }: MarketplaceViewProps) {
           )}
         </p>
       )}
-      <div ref={page}>
+      <div ref={page} hidden={!item}>
         {item && <PluginDetail key={item.id} item={item} installs={installs} mcp={mcp} onBack={close} />}
       </div>
       {/* Stays as it is while an item is looked at. */}

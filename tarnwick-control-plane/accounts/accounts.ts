@@ -54,6 +54,9 @@ export const findAccount = (db: Database, id: string) => db.get<Account>(`${MEMB
 export const listMembers = (db: Database, tenantId: string) =>
   db.all<Account>(`${MEMBER} AND a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
 
+export const findOwner = (db: Database, tenantId: string) =>
+  listMembers(db, tenantId).find(({ role }) => role === "owner");
+
 export const listFormerMembers = (db: Database, tenantId: string) =>
   db.all<Account>(`${ACCOUNT} WHERE a.ended_at IS NOT NULL AND a.tenant_id = ? ORDER BY a.name`, tenantId);
 

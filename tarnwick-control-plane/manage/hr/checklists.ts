@@ -5,8 +5,7 @@ import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
-import { createIssue } from "../it/issues.ts";
-import { listProjects } from "../it/projects.ts";
+import { fileItItems } from "../it/checklistItems.ts";
 import { readHolidays } from "./leave.ts";
 import { profileOf } from "./people.ts";
 import { addDays, nearestWorkingDay } from "./workingDays.ts";
@@ -104,26 +103,6 @@ export const startChecklist = (db: Database, account: Account, checklist: NewChe
     }
     return id;
   });
-
-/** Also those of checklists that were started before IT had a project. */
-export function fileItItems(db: Database, account: Account): void {
-  const project = listProjects(db, account).find(({ archived }) => !archived);
-  if (!project) return;
-  const waiting = db.all<{ id: string; title: string; subject_name: string; due_on: string | null }>(
-    `SELECT i.id, i.title, c.subject_name, i.due_on FROM hr_checklist_items i
-     JOIN hr_checklists c ON c.id = i.checklist_id
-     WHERE c.tenant_id = ? AND i.owner = 'it' AND i.it_issue_id IS NULL AND i.done = 0 ORDER BY i.rowid`,
-    account.tenantId,
-  );
-  for (const { id, title, subject_name, due_on } of waiting) {
-    const issueId = createIssue(db, project, {
-      title: `${title}: ${subject_name}`,
-      description: due_on ? `Due on ${due_on}.` : "",
-      creator: account,
-    });
-    db.run("UPDATE hr_checklist_items SET it_issue_id = ? WHERE id = ?", issueId, id);
-  }
-}
 
 /** Newest first. Open is what has something left to do. */
 export const listChecklists = (

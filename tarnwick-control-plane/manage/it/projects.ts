@@ -1,5 +1,5 @@
 import type { ItProject } from "../../../src/lib/manage/it.ts";
-import { type Account, listMembers } from "../../accounts/accounts.ts";
+import { type Account, findOwner } from "../../accounts/accounts.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
@@ -40,7 +40,7 @@ export function requireProject(db: Database, { tenantId }: Account, id: string):
 /** In whose name the control plane does what nobody in the workspace has asked for. */
 export function ownerOf(db: Database, projectId: string): Account {
   const project = db.get<{ tenant_id: string }>("SELECT tenant_id FROM it_projects WHERE id = ?", projectId);
-  return listMembers(db, project?.tenant_id ?? "").find(({ role }) => role === "owner") as Account;
+  return findOwner(db, project?.tenant_id ?? "") as Account;
 }
 
 export function createProject(db: Database, account: Account, key: string, name: string): ItProject {

@@ -1,7 +1,7 @@
 /** Fills the types from their sources, once when asked and every day by itself. */
 import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
-import { listMembers } from "../../../accounts/accounts.ts";
+import { findOwner } from "../../../accounts/accounts.ts";
 import { notifyRole } from "../../../notifications/notifications.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
@@ -79,7 +79,7 @@ export function defineSyncs(services: Services): void {
   );
   clock.define(SYNC_TIME, ({ key: id }) => {
     const source = db.get<{ tenant_id: string }>("SELECT tenant_id FROM data_sources WHERE id = ?", id);
-    const owner = source && listMembers(db, source.tenant_id).find(({ role }) => role === "owner");
+    const owner = source && findOwner(db, source.tenant_id);
     if (owner) jobs.start(SYNC_JOB, { accountId: owner.id, tenantId: owner.tenantId, input: { id } });
   });
 }

@@ -55,7 +55,7 @@ export const postChannelMessage = (
   body: string,
   thread_root_id: number | null = null,
   file_ids: string[] = [],
-  draft_id: string = crypto.randomUUID(),
+  draft_id?: string,
 ) => post<SpacesMessage>(`/channels/${part(id)}/messages`, { body, thread_root_id, file_ids, draft_id });
 export const deleteSpacesMessage = (id: number) => spacesRequest(`/messages/${id}`, { method: "DELETE" });
 export const toggleReaction = (id: number, emoji: string) =>

@@ -133,7 +133,7 @@ export async function sendCloudRequest(path: string, request: CloudRequest = {})
       body: content,
       signal,
     });
-  const isChange = method === "POST" && transport === cpFetch;
+  const isChange = method === "POST" && !isForm && !signal;
   const reply = await (isChange ? sendOnce(`${token} ${path} ${content}`, send) : send());
   if (reply.ok) return reply;
   if (reply.status === 401) noteSignInEnded(token);

@@ -6,6 +6,9 @@ import type { MailLogin } from "./accounts.ts";
 const REAPER_MS = 60_000;
 const IDLE_MS = 5 * 60_000;
 
+/** Whatever was asked for may have been done. */
+const BROKEN_OFF = "The connection to the mail server broke off. Refresh to see how things stand.";
+
 interface Connection {
   client: ImapFlow;
   ready: Promise<void>;
@@ -59,7 +62,10 @@ export function createConnectionPool(): ConnectionPool {
       connection.requests++;
       try {
         await connection.ready;
-        return await action(connection.client);
+        return await action(connection.client).catch((error: unknown) => {
+          if (connection.client.usable) throw error;
+          throw new Error(BROKEN_OFF, { cause: error });
+        });
       } finally {
         connection.requests--;
         connection.used = Date.now();

@@ -301,7 +301,7 @@ describe("the connection", () => {
     expect(imap.connections()).toBe(before + 1);
 
     imap.breakNextAnswer();
-    await expect(inbox()).rejects.toThrow();
+    await expect(inbox()).rejects.toThrow("The connection to the mail server broke off.");
     expect(await inbox({ limit: 3 })).toHaveLength(3);
     await inbox();
     expect(imap.connections()).toBe(before + 2);

@@ -124,11 +124,7 @@ export async function archiveMessage(client: ImapFlow, ref: MessageRef): Promise
     if (path === archive) return;
     const moved = await client.messageMove(ref.uid, archive, { uid: true });
     if (moved) return;
-    throw new Error(
-      client.usable
-        ? "The mail server refused to move that message."
-        : "The connection to the mail server broke off. Refresh to see whether the message was moved.",
-    );
+    throw new Error("The mail server refused to move that message.");
   });
 }
 

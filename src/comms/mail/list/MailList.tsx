@@ -53,8 +53,8 @@ export function MailList(props: MailListProps) {
           {error}
         </p>
       ))}
-      {messages.length === 0 && (
-        <p className="mail-hint mail-list-empty">
+      {messages.length === 0 && (isLoading || errors.length === 0) && (
+        <p className="mail-hint mail-list-note">
           {isLoading ? "Loading…" : query ? "No mail matches." : "Nothing here."}
         </p>
       )}
@@ -73,7 +73,9 @@ export function MailList(props: MailListProps) {
         })}
       </ul>
       {!query && messages.length >= NEWEST && (
-        <p className="mail-hint">These are the newest {NEWEST} of each box. Search finds older ones.</p>
+        <p className="mail-hint mail-list-note">
+          These are the newest {NEWEST} of each box. Search finds older ones.
+        </p>
       )}
     </section>
   );

@@ -142,6 +142,10 @@ it("takes the keys back to the model's edit when asked, and leaves them with who
   await soon(() => page.$eval(".composer textarea", (field) => (field as HTMLTextAreaElement).value)).toBe(
     "any news",
   );
+  // It waits while the user looks something up.
+  await goToFile("readme");
+  await inEditor();
+  await goToFile("lamp.ts");
   await press("Cancel Esc");
   expect(await lamp()).toBe(`// Lights the coast\n${LAMP}`);
   await fillIn(page, ".composer textarea", "");

@@ -10,6 +10,7 @@ import type { OpenFile } from "../language/openers.ts";
 import { MediaPreview } from "../preview/MediaPreview.tsx";
 import { CodeView } from "./CodeView.tsx";
 import { FileNotice } from "./FileNotice.tsx";
+import type { TextDocument } from "./textDocument.ts";
 import { useDiskChecks, useDocument, useDocumentState } from "./useDocument.ts";
 import type { OpenedFile } from "./useFileHistory.ts";
 import "./fileView.css";
@@ -67,7 +68,7 @@ function TextView(props: FileViewProps) {
     },
     [onWidget],
   );
-  const [edit, setEdit] = useState<{ range: IRange; of: typeof document } | null>(null);
+  const [edit, setEdit] = useState<{ range: IRange; of: TextDocument } | null>(null);
   const [isReviewing, setReviewing] = useState(false);
   useDiskChecks(document, shown);
 
@@ -116,10 +117,12 @@ function TextView(props: FileViewProps) {
         save: () => void save(),
       })}
       {document && !isReading && <FileNotice document={document} state={state} />}
-      {isEditing && (
+      {edit && (
+        // It goes on while the user looks at other files.
         <InlineEdit
-          key={document.place.path}
-          document={document}
+          key={edit.of.model.uri.toString()}
+          document={edit.of}
+          hidden={!isEditing}
           range={edit.range}
           onReview={setReviewing}
           onClose={endEdit}

@@ -16,13 +16,15 @@ interface InlineEditProps {
   document: TextDocument;
   /** What is to be rewritten; a new one takes the focus back to the bar. */
   range: IRange;
+  /** Another file is shown. */
+  hidden: boolean;
   /** The proposal takes the place of the text. */
   onReview(isShown: boolean): void;
   onClose(): void;
 }
 
 /** The user says what to change; the answer is shown while it is written, and decided on change by change. */
-export function InlineEdit({ document, range, onReview, onClose }: InlineEditProps) {
+export function InlineEdit({ document, range, hidden, onReview, onClose }: InlineEditProps) {
   const { path } = document.place;
   const [part, setPart] = useState(() => partOf(document.model, range));
   const field = useRef<HTMLInputElement>(null);
@@ -71,7 +73,7 @@ export function InlineEdit({ document, range, onReview, onClose }: InlineEditPro
     event.stopPropagation();
   };
   return (
-    <div className={`iedit ${proposal ? "is-review" : ""}`} onKeyDownCapture={onKey}>
+    <div className={`iedit ${proposal ? "is-review" : ""}`} hidden={hidden} onKeyDownCapture={onKey}>
       {proposal?.isWhole ? (
         <div className="iedit-bar">
           <span className="iedit-title">Reviewing change · {baseName(path)}</span>

@@ -1,15 +1,12 @@
 // @vitest-environment jsdom
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../services/testing/localService.ts";
+import { expect, test } from "vitest";
+import { writeFiles } from "../services/testing/localService.ts";
+import { openTestWorkspace } from "../services/testing/workspace.ts";
 import { addSavedTask, deleteSavedTask, listSavedTasks, runOnCreateTasks } from "./savedTasks.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const file = () => path.join(workspace.folder, ".tarnwick/tasks.json");
 const task = (name: string, command: string, scope: "workspace" | "user" = "workspace") => ({

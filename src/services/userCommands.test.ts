@@ -1,12 +1,8 @@
 // @vitest-environment jsdom
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { startTestWorkspace, type TestWorkspace } from "./testing/localService.ts";
+import { expect, test, vi } from "vitest";
+import { openTestWorkspace } from "./testing/workspace.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 /** As after a reload: the module knows nothing of what was started before. */
 async function freshPage() {

@@ -1,8 +1,8 @@
 import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import OpenAI from "openai";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { listen } from "../../system/testing/listen.ts";
 import { chunk, type ReceivedRequest, startModelServer, streamText } from "../testing/modelServer.ts";
 import {
   joinDeltas,
@@ -260,9 +260,8 @@ test("looking for models again keeps nobody waiting", async () => {
     if (isSlow) await pause(1500);
     reply.end(JSON.stringify({ data: [{ id: "m" }] }));
   });
-  await new Promise<void>((resolve) => slow.listen(0, "127.0.0.1", resolve));
-  const { port } = slow.address() as AddressInfo;
-  const alone = await startTestControlPlane({ models: { url: `http://127.0.0.1:${port}` } });
+  const { url, close } = await listen(slow);
+  const alone = await startTestControlPlane({ models: { url } });
   const bob = await alone.signUp("Bob");
   const ask = async () => (await bob.request("/v1/chat", { messages: hello })).text();
   await ask();
@@ -273,8 +272,7 @@ test("looking for models again keeps nobody waiting", async () => {
   expect(performance.now() - started).toBeLessThan(1000);
   vi.useRealTimers();
   await alone.close();
-  slow.closeAllConnections();
-  slow.close();
+  await close();
 });
 
 test("a model server that is gone is named", async () => {

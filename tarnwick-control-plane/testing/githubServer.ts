@@ -1,12 +1,13 @@
 /** A GitHub on this computer: the part of its API that is used here, and its repositories for git's own client. */
+
 import { spawn } from "node:child_process";
 import { createHash, createPublicKey, createVerify, generateKeyPairSync } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { text } from "node:stream/consumers";
+import { listen } from "../../system/testing/listen.ts";
 import { git } from "../hosted-git/git.ts";
 
 export interface GithubUser {
@@ -147,8 +148,8 @@ export async function startGithubServer(): Promise<GithubServer> {
     reply.writeHead(found === null ? 404 : isKnown ? 304 : 200, { "content-type": "application/json", etag });
     reply.end(isKnown ? undefined : body);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { url, close } = await listen(server);
+  const { host } = new URL(url);
   return {
     settings: { host, app: { id: "7", slug: "tarnwick-runs", private_key: keys.privateKey } },
     users,
@@ -161,8 +162,7 @@ export async function startGithubServer(): Promise<GithubServer> {
       return place;
     },
     async close() {
-      server.closeAllConnections();
-      await new Promise((resolve) => server.close(resolve));
+      await close();
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import sharp from "sharp";
+import { listen } from "../../system/testing/listen.ts";
 
 export interface ReceivedDrawing {
   path: string;
@@ -45,13 +45,5 @@ export async function startImageServer(
     const b64_json = (await picture.png().toBuffer()).toString("base64");
     json({ data: Array.from({ length: Number(drawing.fields.n) }, () => ({ b64_json })) });
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    requests,
-    close: () => {
-      server.closeAllConnections();
-      return new Promise((resolve) => server.close(resolve));
-    },
-  };
+  return { ...(await listen(server)), requests };
 }

@@ -1,6 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
+import { listen } from "../../system/testing/listen.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
 
 export interface ReceivedRequest {
@@ -27,15 +27,7 @@ export async function startModelServer(
     requests.push(received);
     await answer(received, reply);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    requests,
-    close: () => {
-      server.closeAllConnections();
-      return new Promise((resolve) => server.close(resolve));
-    },
-  };
+  return { ...(await listen(server)), requests };
 }
 
 export const chunk = (delta: object, rest: object = {}): string =>

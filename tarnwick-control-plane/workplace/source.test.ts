@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { listen } from "../../system/testing/listen.ts";
 import { commitFiles } from "../testing/commitFiles.ts";
 import {
   startTestControlPlane,
@@ -41,10 +41,9 @@ test("a server reaches its own repositories without its public name", async () =
 });
 
 test("a host that never answers isn't taken for one with nothing to give", async () => {
-  const silent = createServer(() => {});
-  await new Promise<void>((resolve) => silent.listen(0, "127.0.0.1", resolve));
-  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/a.git`;
-  await expect(transfer(tmpdir(), ["ls-remote", url], { timeoutMs: 500 })).rejects.toThrow("took too long");
-  silent.closeAllConnections();
-  silent.close();
+  const { url, close } = await listen(createServer(() => {}));
+  await expect(transfer(tmpdir(), ["ls-remote", `${url}/a.git`], { timeoutMs: 500 })).rejects.toThrow(
+    "took too long",
+  );
+  await close();
 });

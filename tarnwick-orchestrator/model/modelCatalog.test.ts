@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { listen } from "../../system/testing/listen.ts";
 import { ModelCatalog } from "./modelCatalog.ts";
 
 test("prices are asked for again after the gateway couldn't tell them, and then kept", async () => {
@@ -10,9 +10,9 @@ test("prices are asked for again after the gateway couldn't tell them, and then 
     if (requests === 1) response.writeHead(503).end("{}");
     else response.end(JSON.stringify({ models: [{ id: "big", input_per_m: 3 }] }));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  const catalog = new ModelCatalog(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, "");
+  const { url, close } = await listen(server);
+  onTestFinished(close);
+  const catalog = new ModelCatalog(url, "");
 
   expect((await catalog.facts(["big"])).inputPerM).toBe(0);
   expect((await catalog.facts(["big"])).inputPerM).toBe(3);

@@ -1,8 +1,8 @@
 import http from "node:http";
-import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterEach, expect, it } from "vitest";
 import { openGuardedPort } from "../../system/guardedPort.ts";
+import { listen } from "../../system/testing/listen.ts";
 import { HostLinks } from "./hostLinks.ts";
 
 const nowhere = { url: "http://127.0.0.1:1", token: "" };
@@ -17,9 +17,9 @@ async function startGateway() {
     seen.push(`${request.url} ${request.headers.authorization}`);
     reply.end("answer");
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  cleanups.push(() => server.close());
-  return { seen, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  const { url, close } = await listen(server);
+  cleanups.push(close);
+  return { seen, url };
 }
 
 it("lets another computer ask the models and fill the code index with this user's tokens, and nothing else", async () => {

@@ -1,7 +1,7 @@
 import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import type OpenAI from "openai";
+import { listen } from "../../system/testing/listen.ts";
 
 export interface ScriptedReply {
   thinking?: string;
@@ -90,16 +90,8 @@ export async function startScriptedModel(
     requests.push(body);
     await answer(response, body, script(body, requests.length - 1));
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    requests,
-    stop: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
-  };
+  const { url, close: stop } = await listen(server);
+  return { url, requests, stop };
 }
 
 /** Replies given one after the other. */

@@ -1,10 +1,11 @@
 /** An MCP server on the web that keeps a session for each client, for tests. */
+
 import { randomUUID } from "node:crypto";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import { listen } from "../../system/testing/listen.ts";
 
 export async function startSessionServer() {
   let sessions = new Map<string, StreamableHTTPServerTransport>();
@@ -33,16 +34,13 @@ export async function startSessionServer() {
       '{"jsonrpc":"2.0","error":{"code":-32000,"message":"Bad Request: No valid session ID"},"id":null}',
     );
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { url, close } = await listen(server);
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`,
+    url: `${url}/mcp`,
     /** As after a restart. */
     forget() {
       sessions = new Map();
     },
-    stop() {
-      server.close();
-      server.closeAllConnections();
-    },
+    stop: close,
   };
 }

@@ -1,9 +1,10 @@
 /** An MCP server on the web that wants a sign-in, together with the provider of that sign-in, for tests. */
+
 import { createHash, randomUUID } from "node:crypto";
 import { createServer, type IncomingMessage } from "node:http";
-import type { AddressInfo } from "node:net";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/streamableHttp.js";
+import { listen } from "../../system/testing/listen.ts";
 
 async function bodyOf(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
@@ -80,14 +81,11 @@ export async function startSignInProvider(canRegister: boolean): Promise<SignInP
       json({ access_token: token, token_type: "bearer", refresh_token: "again" });
     } else json({}, 404);
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { url, close: stop } = await listen(server);
+  base = url;
   return {
     url: `${base}/mcp`,
     revoke: () => tokens.clear(),
-    stop: () => {
-      server.close();
-      server.closeAllConnections();
-    },
+    stop,
   };
 }

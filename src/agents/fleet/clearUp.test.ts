@@ -1,25 +1,16 @@
 // @vitest-environment jsdom
 import { existsSync, readFileSync, utimesSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { createAgentWorktree } from "../../services/git/worktrees.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import type { AgentSession } from "../types.ts";
 import { bringBackWorktree, createClearUp } from "./clearUp.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 it("takes worktrees away with their sessions, and brings back what an agent had not committed", async () => {
   const root = createRepository(workspace, "shop", { "a.txt": "a\n" });

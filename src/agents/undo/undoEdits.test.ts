@@ -1,23 +1,15 @@
 // @vitest-environment jsdom
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import { questions } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
-import {
-  createRepository,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { undoEdits } from "./undoEdits.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 it("keeps what was written while the user was asked", async () => {
   const root = createRepository(workspace, "asked", { "a.txt": "first\n" });

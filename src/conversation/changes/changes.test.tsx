@@ -4,30 +4,24 @@ import path from "node:path";
 import { cleanup, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { useState } from "react";
-import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
+import { afterEach, beforeAll, expect, it } from "vitest";
 import { fileDiff } from "../../../tarnwick-orchestrator/agent/fileDiff.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { questions, toasts } from "../../app/notices/notices.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { createCheckpoint } from "../../services/git/checkpoints.ts";
 import { loadSettings, saveSettings } from "../../services/settings/appSettings.ts";
-import {
-  createRepository,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { buildThreadRows } from "../rows/buildThreadRows.ts";
 import { ThreadActionsContext } from "../thread/threadActions.ts";
 import { ChangedFilesCard } from "./ChangedFilesCard.tsx";
 import { changedFilesOfRows } from "./changedFiles.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
+const workspace = await openTestWorkspace();
+beforeAll(() => {
   questions.subscribe(() => questions.get()[0]?.answer(true));
 });
-afterAll(() => workspace.close());
 afterEach(cleanup);
 
 /** What the agent's tools report when they write files. */

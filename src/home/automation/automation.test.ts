@@ -1,18 +1,17 @@
 // @vitest-environment jsdom
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { loadSessionLoops, saveSessionLoops, startSessionLoop } from "../../agents/sessionLoops.ts";
 import type { AgentSession } from "../../agents/types.ts";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { event, session } from "../testing/sessions.ts";
 import { createGoalWatcher } from "./goalNudges.ts";
 import { sendDueLoops } from "./sessionLoopTicker.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
+const workspace = await openTestWorkspace();
+beforeAll(() => {
   writeFiles(workspace.folder, { ".tarnwick/goal.md": "- [x] done\n* [ ] open item\n" });
 });
-afterAll(() => workspace.close());
 beforeEach(() => saveSessionLoops([]));
 
 const followUp = vi.fn(async () => {});

@@ -1,15 +1,10 @@
 // @vitest-environment jsdom
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../../agents/types.ts";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { setWorkspaceRoot } from "../../services/workspace/index.ts";
 import { event, session } from "../testing/sessions.ts";
 import { searchSessions, sessionTranscriptText } from "../transcripts.ts";
@@ -19,14 +14,12 @@ import type { HomeHost } from "./homeHost.ts";
 import { openInstructions } from "./instructions.ts";
 import { resumeSession, usageStats } from "./sessionCommands.ts";
 
-let workspace: TestWorkspace;
+const workspace = await openTestWorkspace();
 let repo: string;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
+beforeAll(() => {
   repo = createRepository(workspace, "app", { "a.txt": "a\n" });
   setWorkspaceRoot(workspace.folder);
 });
-afterAll(() => workspace.close());
 
 const launch = vi.fn(async (_goal: string, _options?: AgentLaunchOptions) => "agent-new");
 const calls = {

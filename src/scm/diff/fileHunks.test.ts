@@ -1,21 +1,12 @@
 import { chmodSync, readFileSync, renameSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { expect, it } from "vitest";
 import { getFileDiff, getStagedFileDiff } from "../../services/git/diff.ts";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { applyHunk, splitDiffHunks } from "./fileHunks.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const lines = (changes: Record<number, string> = {}) =>
   Array.from({ length: 40 }, (_, i) => changes[i + 1] ?? `line ${i + 1}`).join("\n");

@@ -2,24 +2,15 @@
 
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { pushCurrentBranch } from "../../services/git/remotes.ts";
 import { stageAll } from "../../services/git/staging.ts";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { getRepository } from "./repository.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const WAIT = { timeout: 15_000 };
 

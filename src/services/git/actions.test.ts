@@ -1,13 +1,8 @@
 import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../testing/localService.ts";
+import { describe, expect, it, vi } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
 import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
@@ -21,11 +16,7 @@ import { listStashes, parseStashes, popStash, stashPush } from "./stashes.ts";
 import { getGitStatus } from "./status.ts";
 import { createTag, deleteTag, listTags } from "./tags.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const ok = expect.objectContaining({ ok: true });
 const changesOf = async (root: string) =>

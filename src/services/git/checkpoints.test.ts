@@ -1,23 +1,14 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../testing/localService.ts";
+import { describe, expect, it } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
 import { createCheckpoint, deleteCheckpoint, restoreCheckpoint } from "./checkpoints.ts";
 import { revertFileToSnapshot } from "./snapshots.ts";
 import { createAgentWorktree } from "./worktrees.ts";
 
-let workspace: TestWorkspace;
+const workspace = await openTestWorkspace();
 let count = 0;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
 
 const COMMITTED = { "a.txt": "a\n", "mein brief.md": "brief\n", "é's.txt": "e\n", "pkg/b.txt": "b\n" };
 const repository = (files: Record<string, string> = COMMITTED) =>

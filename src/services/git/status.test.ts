@@ -1,22 +1,13 @@
 import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../testing/localService.ts";
+import { describe, expect, it } from "vitest";
+import { createRepository, git, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
 import { trustRoot } from "../workspace/folderTrust.ts";
 import { getGitStatus, getNumstat, getPartCounts } from "./status.ts";
 import { parseStatus, parseStatusCode } from "./statusParser.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const counted = (additions: number, deletions = 0) => ({ additions, deletions });
 

@@ -1,5 +1,6 @@
-import { afterAll, beforeAll, expect, it, test } from "vitest";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../testing/localService.ts";
+import { beforeAll, expect, it, test } from "vitest";
+import { writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
 import { parseGlobField } from "./globs.ts";
 import { searchText } from "./textSearch.ts";
 
@@ -11,9 +12,8 @@ test.each([
   expect(parseGlobField(text)).toEqual(globs);
 });
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
+const workspace = await openTestWorkspace();
+beforeAll(() => {
   writeFiles(workspace.folder, {
     "src/a:1.ts": "const it's = 1;\nlet Lamp = 'x';\n",
     "src/b.ts": "lamp();\r\n",
@@ -22,7 +22,6 @@ beforeAll(async () => {
     "docs/long.md": `${"x".repeat(100_000)} lamp\n`,
   });
 });
-afterAll(() => workspace.close());
 
 const find = async (query: string, more = {}) => {
   const hits = await searchText({ query, ...more }, workspace.folder);

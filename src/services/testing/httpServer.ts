@@ -1,6 +1,7 @@
 /** A small real HTTP server for tests of the clients: answers by a function, remembers what was asked. */
+
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import { listen } from "../../../system/testing/listen.ts";
 
 export interface RecordedRequest {
   method: string;
@@ -43,16 +44,7 @@ export async function startTestServer(handler: TestHandler): Promise<TestServer>
       sendJson(response, 500, { detail: String(error) });
     }
   });
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    requests,
-    close: () =>
-      new Promise((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
-  };
+  return { ...(await listen(server)), requests };
 }
 
 export function sendJson(response: ServerResponse, status: number, body: unknown): undefined {

@@ -1,17 +1,9 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
-import {
-  createRepository,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../testing/localService.ts";
+import { expect, test } from "vitest";
+import { createRepository, writeFiles } from "../testing/localService.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
 import { listAllFiles } from "./files.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 test("lists what a person would look for: no build output, upper folders first, what git ignores last", async () => {
   const root = createRepository(workspace, "app", {

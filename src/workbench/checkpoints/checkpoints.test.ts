@@ -1,14 +1,9 @@
 // @vitest-environment jsdom
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it, test } from "vitest";
-import {
-  createRepository,
-  git,
-  startTestWorkspace,
-  type TestWorkspace,
-  writeFiles,
-} from "../../services/testing/localService.ts";
+import { expect, it, test } from "vitest";
+import { createRepository, git, writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import {
   allCheckpoints,
   type CheckpointFile,
@@ -18,11 +13,7 @@ import {
   saveCheckpoint,
 } from "./workspaceCheckpoints.ts";
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 const present = async (files: readonly CheckpointFile[]) =>
   files.map((file) => ({ ...file, content: readFileSync(path.join(file.root, file.path), "utf8") }));

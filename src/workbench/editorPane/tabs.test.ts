@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
 import { mkdirSync } from "node:fs";
 import path from "node:path";
-import { afterAll, beforeAll, expect, it, test } from "vitest";
+import { expect, it, test } from "vitest";
 import { selectRepo } from "../../services/repos/index.ts";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { addWorkspaceFolders } from "../../services/workspace/index.ts";
 import { keepUnsavedText } from "../editor/unsavedTexts.ts";
 import { closeEditorTab, followWorkspaceTabs, getEditorView, openEditorTab } from "./editorTabs.ts";
@@ -51,11 +52,7 @@ it("names the computer of files at the same place on two", () => {
   expect(tabs.map((tab) => tabLabel(tab, tabs))).toEqual(["a.ts — shop", "a.ts — shop · ada@devbox"]);
 });
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
-});
-afterAll(() => workspace.close());
+const workspace = await openTestWorkspace();
 
 it("keeps the tabs of each workspace, without files that went away", async () => {
   const [one = "", two = ""] = ["one", "two"].map((name) => path.join(workspace.folder, name));

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, it, test } from "vitest";
+import { beforeAll, expect, it, test } from "vitest";
 import { fuzzyPathScore, rankPaths } from "../../services/search/rankPaths.ts";
-import { startTestWorkspace, type TestWorkspace, writeFiles } from "../../services/testing/localService.ts";
+import { writeFiles } from "../../services/testing/localService.ts";
+import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { searchFileNames } from "./fileNames.ts";
 import { foundIn } from "./foundText.ts";
 
@@ -13,9 +14,8 @@ it("ranks the file that is meant first", () => {
   expect(rankPaths("app/set", paths, String)[0]).toBe("src/app/settings.ts");
 });
 
-let workspace: TestWorkspace;
-beforeAll(async () => {
-  workspace = await startTestWorkspace();
+const workspace = await openTestWorkspace();
+beforeAll(() => {
   writeFiles(workspace.folder, {
     "src/b.ts": "",
     "docs/lamp.md": "",
@@ -23,7 +23,6 @@ beforeAll(async () => {
     "my.pkg/Bulb.TS": "",
   });
 });
-afterAll(() => workspace.close());
 
 it("finds files by their names", async () => {
   const find = async (query: string, more = {}) => {

@@ -1,6 +1,6 @@
 import { createServer, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { listen } from "../../../system/testing/listen.ts";
 import { readAddress } from "../../shared/readAddress.ts";
 import { startImageServer } from "../../testing/imageServer.ts";
 import { startTestControlPlane } from "../../testing/testControlPlane.ts";
@@ -109,7 +109,7 @@ test("a server's answer can't lead to what only this computer reaches", async ()
 
 async function startServer(answer: (path: string, reply: ServerResponse) => void) {
   const server = createServer(({ url = "" }, reply) => answer(url, reply));
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => void server.close());
-  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+  const { url, close } = await listen(server);
+  onTestFinished(close);
+  return { url };
 }

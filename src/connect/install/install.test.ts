@@ -8,7 +8,7 @@ import {
 } from "../../../tarnwick-orchestrator/testing/testService.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { writeAccount } from "../../services/account.ts";
-import { fetchMcpServers } from "../../services/mcp/index.ts";
+import { fetchMcpServers, orgVerdictText } from "../../services/mcp/index.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/baseUrl.ts";
 import { startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
 import { memoryStorage } from "../../services/testing/memoryStorage.ts";
@@ -128,9 +128,19 @@ test("the organisation's policy is carried out, and starts no program unasked", 
   );
   vi.stubEnv("PATH", `${folders.base}:${process.env.PATH}`);
   writeFileSync(path.join(folders.base, "docker"), `#!/bin/sh\ntouch ${started}\n`, { mode: 0o755 });
-  policy = { managed: true, allow_custom: false, required: ["docker"], default_on: ["no-such", "linear"] };
+  policy = {
+    managed: true,
+    allow_custom: false,
+    required: ["docker", "auth0"],
+    default_on: ["no-such", "linear"],
+  };
   await refreshOrgMcpPolicy();
-  expect(await enforceOrgMcpPolicy(folders.root)).toEqual({ disabled: ["mine"], installed: ["docker"] });
+  const changes = { disabled: ["mine"], installed: ["docker", "auth0"] };
+  expect(await enforceOrgMcpPolicy(folders.root)).toEqual(changes);
+  expect(["mine", "docker", "auth0"].map((name) => orgVerdictText(name, false))).toEqual([
+    "blocked by your organization",
+    ...Array(2).fill("required by your organization"),
+  ]);
   const states = Object.fromEntries(
     (await fetchMcpServers(folders.root)).map(({ name, state }) => [name, state]),
   );

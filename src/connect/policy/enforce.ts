@@ -36,7 +36,7 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
   const changes: PolicyChanges = { disabled: [], installed: [] };
   if (!policy.managed) return changes;
   const servers = await fetchMcpServers(root);
-  const verdicts: Record<string, OrgVerdict> = {};
+  let verdicts: Record<string, OrgVerdict> = {};
   for (const { name, state } of servers) {
     const verdict = mcpPolicyVerdict(policy, marketplaceIdForMcpServer(name));
     if (verdict !== "allowed") verdicts[name] = verdict;
@@ -56,7 +56,10 @@ export async function enforceOrgMcpPolicy(root?: string): Promise<PolicyChanges>
     if (!(await succeeds(installItem(item, root, { agreed: false })))) return false;
     present.add(item.mcp.name);
     changes.installed.push(id);
-    if (policy.required.includes(id)) saveOrgVerdicts({ ...verdicts, [item.mcp.name]: "required" });
+    if (policy.required.includes(id)) {
+      verdicts = { ...verdicts, [item.mcp.name]: "required" };
+      saveOrgVerdicts(verdicts);
+    }
     return true;
   };
   for (const id of policy.required) await provide(id);

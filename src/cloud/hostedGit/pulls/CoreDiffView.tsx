@@ -31,7 +31,7 @@ export function CoreDiffView({ diff: { patch, truncated, files } }: { diff: Core
               onClick={() => goTo(index)}
             >
               <span className="core-row-text">{path}</span>
-              <ChangedLines additions={additions} deletions={deletions} />
+              {additions + deletions > 0 && <ChangedLines additions={additions} deletions={deletions} />}
             </button>
           </li>
         ))}

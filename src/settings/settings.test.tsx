@@ -10,13 +10,6 @@ import { loadSettings } from "../services/settings/appSettings.ts";
 import { loadEditorSettings } from "../services/settings/editorSettings.ts";
 import { LanguageModelsModal, SettingsWindow } from "./index.ts";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 vi.stubGlobal("fetch", () => Promise.reject(new Error("offline")));
 afterEach(cleanup);
 

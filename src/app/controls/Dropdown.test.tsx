@@ -7,13 +7,6 @@ import { Dropdown } from "./Dropdown.tsx";
 import { Modal } from "./Modal.tsx";
 import { vendorIconFor } from "./ModelPicker.tsx";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 afterEach(cleanup);
 
 const groups = [

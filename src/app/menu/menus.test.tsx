@@ -7,13 +7,6 @@ import { getSessionViewPrefs } from "../../services/sessionView.ts";
 import { ProfileMenu } from "./ProfileMenu.tsx";
 import { SessionFilterMenu } from "./SessionFilterMenu.tsx";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 afterEach(cleanup);
 
 test("the filter menu changes the list and stays open, by mouse and by keyboard", async () => {

@@ -23,13 +23,6 @@ import {
 
 // The clocks change on March 9 and November 2.
 vi.stubEnv("TZ", "America/New_York");
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 
 let cloud: TestControlPlane;
 let ada: TestAccount;

@@ -19,13 +19,6 @@ import { CommitChip } from "./CommitChip.tsx";
 import { PullRequestDialog } from "./PullRequestDialog.tsx";
 import { chooseBaseBranch } from "./pullRequestChoices.ts";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 let workspace: TestWorkspace;
 let gateway: TestGateway;
 beforeAll(async () => {

@@ -22,13 +22,6 @@ import { setWorkspaceRoot } from "../../services/workspace/root.ts";
 import { FollowUpComposer, type FollowUpComposerProps } from "./FollowUpComposer.tsx";
 import { HomeComposer } from "./HomeComposer.tsx";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 Element.prototype.scrollIntoView = () => {};
 let workspace: TestWorkspace;
 let shell: TestShell;

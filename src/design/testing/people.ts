@@ -1,10 +1,8 @@
 /** For tests of what two people edit together: their workspace, and connections that can be broken. */
 import { vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import {
-  startTestControlPlane,
-  type TestAccount,
-} from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { startTeam } from "../../../tarnwick-control-plane/testing/team.ts";
+import type { TestAccount } from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { accountFromLogin } from "../../services/account.ts";
 
@@ -21,10 +19,9 @@ class TestSocket extends NodeSocket {
   }
 }
 
+/** For a whole test file. */
 export async function startPeople() {
-  const cloud = await startTestControlPlane();
-  const ada = await cloud.signUp("Ada");
-  const bob = await cloud.signUp("Bob", ada);
+  const { cloud, ada, bob } = await startTeam("Ada", "Bob");
   buildSettings.controlPlaneBase = cloud.url;
   vi.stubGlobal("WebSocket", TestSocket);
   return { cloud, ada, bob };

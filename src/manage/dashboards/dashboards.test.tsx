@@ -5,14 +5,6 @@ import { expect, test, vi } from "vitest";
 import { AddWidgetForm } from "./DashboardEditPanel.tsx";
 import { WidgetCard } from "./WidgetCard.tsx";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
-
 const widget = { id: "1", title: "Spend", metric: "spend", kind: "breakdown", dimension: "model" } as const;
 
 test("a number that is withheld isn't drawn, even when it came along", () => {

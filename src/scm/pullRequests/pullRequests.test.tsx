@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, configure, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it } from "vitest";
 import { getActiveIssue } from "../../services/git/activeIssue.ts";
 import { type FakeGh, installFakeGh } from "../../services/testing/fakeGh.ts";
 import {
@@ -13,13 +13,6 @@ import {
 import { PullRequestsView } from "./PullRequestsView.tsx";
 import { latestReviewPerAuthor } from "./reviews.ts";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 configure({ asyncUtilTimeout: 10_000 });
 let workspace: TestWorkspace;
 let gh: FakeGh;

@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { handOffTo, hire, taskWith } from "../../../tarnwick-control-plane/testing/team.ts";
 import {
   startTestControlPlane,
@@ -13,13 +13,6 @@ import { buildSettings } from "../../lib/buildSettings.ts";
 import { accountFromLogin } from "../../services/account.ts";
 import { RunPage } from "./RunPage.tsx";
 
-vi.stubGlobal(
-  "ResizeObserver",
-  class {
-    observe() {}
-    disconnect() {}
-  },
-);
 Element.prototype.scrollIntoView = () => {};
 
 let cloud: TestControlPlane;

@@ -1,23 +1,14 @@
 // @vitest-environment jsdom
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import type {
-  TestAccount,
-  TestControlPlane,
-} from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import type { TestAccount } from "../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
 import type { DesignAsset, FlowGraph } from "../../../lib/design/records.ts";
 import { signIn, sockets, startPeople } from "../../testing/people.ts";
 import { listFlows } from "../client.ts";
 import { createFlowSession, type FlowSession, type FlowTools } from "./flowSession.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  ({ cloud, ada, bob } = await startPeople());
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startPeople();
 
 const sessions: FlowSession[] = [];
 afterEach(() => {

@@ -1,10 +1,7 @@
 // @vitest-environment jsdom
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import type {
-  TestAccount,
-  TestControlPlane,
-} from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import type { TestAccount } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import { createLayer, type Layers, moveLayers } from "../../../../lib/design/layers/index.ts";
 import { signIn, sockets, startPeople } from "../../../testing/people.ts";
 import {
@@ -16,13 +13,7 @@ import {
 } from "../../client.ts";
 import { type BoardSession, openBoardSession } from "./boardSession.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
-beforeAll(async () => {
-  ({ cloud, ada, bob } = await startPeople());
-});
-afterAll(() => cloud.close());
+const { ada, bob } = await startPeople();
 
 const sessions: BoardSession[] = [];
 afterEach(async () => {

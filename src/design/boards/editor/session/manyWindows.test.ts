@@ -1,23 +1,17 @@
 // @vitest-environment jsdom
 import { AsyncLocalStorage } from "node:async_hooks";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket as NodeSocket } from "ws";
-import type {
-  TestAccount,
-  TestControlPlane,
-} from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import type { TestAccount } from "../../../../../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Board, BoardLayer } from "../../../../lib/design/records.ts";
 import { sockets, startPeople } from "../../../testing/people.ts";
 import { getBoard, listBoardVersions, restoreBoardVersion } from "../../client.ts";
 import { type BoardSession, openBoardSession } from "./boardSession.ts";
 
-let cloud: TestControlPlane;
-let ada: TestAccount;
-let bob: TestAccount;
+const { ada, bob } = await startPeople();
 /** Who sits at the window whose code runs. */
 const user = new AsyncLocalStorage<TestAccount>();
-beforeAll(async () => {
-  ({ cloud, ada, bob } = await startPeople());
+beforeAll(() => {
   const send = fetch;
   vi.stubGlobal("fetch", (url: string, init: RequestInit) => {
     const who = user.getStore();
@@ -25,7 +19,6 @@ beforeAll(async () => {
     return send(url, { ...init, headers });
   });
 });
-afterAll(() => cloud.close());
 
 const windows: Window[] = [];
 afterEach(() => {

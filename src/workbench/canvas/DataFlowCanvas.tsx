@@ -69,26 +69,12 @@ const MIDDLE = 75;
 const SIDE = 70;
 /** Leaves room for an arrow between two lanes. */
 const MIN_STEP = 90;
-const LOWEST_BEND = 38;
-const BEND_STEP = 6;
+/** How far an edge to the next lane rises, and how much more for each lane that it passes: none runs through a circle
+ * or a name, and no number stands on another. */
+const LOWEST_RISE = 26;
+const RISE_STEP = 30;
 /** Between a lane's centre and the ends of its edges. */
 const GAP = 30;
-
-/** Parts of the way along an edge where its number may stand, the best first. */
-const NUMBER_PLACES = [0.5, 0.36, 0.64, 0.26, 0.74];
-
-/** On the edge itself, where no other number or name stands. */
-function numberPlace(x1: number, x2: number, bend: number, taken: { x: number; y: number }[]) {
-  const places = NUMBER_PLACES.map((t) => ({
-    x: x1 + (x2 - x1) * t,
-    y: MIDDLE + 2 * t * (1 - t) * (bend - MIDDLE) + 4,
-  }));
-  const isFree = (place: { x: number; y: number }) =>
-    taken.every(({ x, y }) => Math.abs(x - place.x) > 30 || Math.abs(y - place.y) > 12);
-  const place = places.find(isFree) ?? (places[0] as { x: number; y: number });
-  taken.push(place);
-  return place;
-}
 
 function LaneDrawing({ lanes, edges }: DataFlowModel) {
   const [area, size] = useElementSize<HTMLDivElement>();
@@ -97,29 +83,29 @@ function LaneDrawing({ lanes, edges }: DataFlowModel) {
   const step = (width - 2 * SIDE) / steps;
   const places = new Map(lanes.map(({ lane }, index) => [lane, SIDE + index * step]));
   const heaviest = Math.max(1, ...edges.map(({ weight }) => weight));
-  // Many edges reach beyond the drawing's own height.
-  const highestBend = LOWEST_BEND + BEND_STEP * edges.length;
-  const beyond = Math.max(0, highestBend + 14 - MIDDLE);
-  // The lanes' circles and their names.
-  const taken = [...places.values()].flatMap((x) => [-22, 0, 22, 40].map((y) => ({ x, y: MIDDLE + y })));
+  // Long edges reach beyond the drawing's own height.
+  const beyond = Math.max(0, LOWEST_RISE + RISE_STEP * (steps - 1) + 14 - MIDDLE);
   return (
     <div ref={area} className="cv-flow" style={{ paddingBlock: beyond }}>
       <svg width={width} height={HEIGHT} role="img" aria-label={describe(edges)}>
         <ArrowHead id="cv-flow-arrow" />
-        {edges.map(({ from, to, weight }, index) => {
+        {edges.map(({ from, to, weight }) => {
           const [x1, x2] = [places.get(from), places.get(to)];
           if (x1 === undefined || x2 === undefined) return null;
           const way = Math.sign(x2 - x1);
           const middle = (x1 + x2) / 2;
-          const bend = MIDDLE - way * (LOWEST_BEND + BEND_STEP * index);
+          const passed = Math.round(Math.abs(x2 - x1) / step) - 1;
+          const rise = way * (LOWEST_RISE + RISE_STEP * passed);
           return (
             <g key={`${from} ${to}`} className="cv-flow-edge">
               <path
-                d={`M${x1 + way * GAP} ${MIDDLE}Q${middle} ${bend} ${x2 - way * GAP} ${MIDDLE}`}
+                d={`M${x1 + way * GAP} ${MIDDLE}Q${middle} ${MIDDLE - 2 * rise} ${x2 - way * GAP} ${MIDDLE}`}
                 strokeWidth={Math.min(4, 1 + (3 * weight) / heaviest)}
                 markerEnd="url(#cv-flow-arrow)"
               />
-              <text {...numberPlace(x1 + way * GAP, x2 - way * GAP, bend, taken)}>{weight}</text>
+              <text x={middle} y={MIDDLE - rise + 4}>
+                {weight}
+              </text>
             </g>
           );
         })}

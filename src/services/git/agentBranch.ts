@@ -1,3 +1,4 @@
+import { lastSegment } from "../../lib/paths.ts";
 import { quoteShellArg, readGit, runScript } from "./run.ts";
 
 const MESSAGE_LENGTH = 120;
@@ -20,8 +21,9 @@ export async function checkoutAgentBranch(
   userRoot: string,
   title: string,
 ): Promise<BranchHandover> {
-  const branch = (await readGit("rev-parse --abbrev-ref HEAD", worktree))?.trim();
-  if (!branch || branch === "HEAD") return refuse("The agent's worktree is not on a branch.");
+  const current = await branchAt(worktree);
+  const branch = current === "HEAD" ? await branchHandedOver(worktree, userRoot) : current;
+  if (!branch) return refuse("The agent's worktree is not on a branch.");
   if (await readGit("status --porcelain --untracked-files=no", userRoot)) {
     return refuse("Your checkout has uncommitted changes. Commit or stash them first.");
   }
@@ -31,14 +33,38 @@ export async function checkoutAgentBranch(
     worktree,
   );
   if (committed.code !== 0) return refuse(`Could not commit the agent's work: ${tailOf(committed)}`);
+  const moved = await (current === "HEAD"
+    ? mergeWork(worktree, userRoot)
+    : moveBranch(branch, worktree, userRoot));
+  return moved.code === 0
+    ? { ok: true, note: `Checked out ${branch} in your workspace.`, branch }
+    : refuse(tailOf(moved));
+}
+
+const branchAt = async (root: string) => (await readGit("rev-parse --abbrev-ref HEAD", root))?.trim();
+
+/** The agent went on after its branch had come to the user, who still has it: "" when there is nothing new. */
+async function branchHandedOver(worktree: string, userRoot: string): Promise<string> {
+  const branch = `agent/${lastSegment(worktree)}`;
+  if ((await branchAt(userRoot)) !== branch) return "";
+  const unseen = await readGit(`log -1 --format=%h HEAD --not ${quoteShellArg(branch)}`, worktree);
+  return unseen || (await readGit("status --porcelain", worktree)) ? branch : "";
+}
+
+async function mergeWork(worktree: string, userRoot: string) {
+  const head = (await readGit("rev-parse HEAD", worktree))?.trim() ?? "";
+  return runScript(
+    `git merge -q --no-edit ${quoteShellArg(head)} || { git merge --abort; exit 1; }`,
+    userRoot,
+  );
+}
+
+async function moveBranch(branch: string, worktree: string, userRoot: string) {
   // A branch can be checked out in one place only.
   const detached = await runScript("git checkout -q --detach", worktree);
-  if (detached.code !== 0) return refuse(tailOf(detached));
+  if (detached.code !== 0) return detached;
   const checkout = `git checkout -q ${quoteShellArg(branch)}`;
   const moved = await runScript(checkout, userRoot);
-  if (moved.code !== 0) {
-    await runScript(checkout, worktree);
-    return refuse(tailOf(moved));
-  }
-  return { ok: true, note: `Checked out ${branch} in your workspace.`, branch };
+  if (moved.code !== 0) await runScript(checkout, worktree);
+  return moved;
 }

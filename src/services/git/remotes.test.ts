@@ -210,5 +210,18 @@ describe("agent worktrees", () => {
     expect(await checkoutAgentBranch(worktree, root, "again")).toMatchObject({
       note: "The agent's worktree is not on a branch.",
     });
+    // The agent went on, and so did the user.
+    writeFiles(worktree, { "later.txt": "1\n" });
+    git(root, "commit", "-q", "--allow-empty", "-m", "mine");
+    expect(await checkoutAgentBranch(worktree, root, "More")).toMatchObject({
+      ok: true,
+      branch: "agent/task",
+    });
+    expect(git(root, "ls-files")).toContain("later.txt");
+    writeFiles(worktree, { "later.txt": "agent\n" });
+    writeFiles(root, { "later.txt": "mine\n" });
+    git(root, "commit", "-qam", "mine");
+    expect(await checkoutAgentBranch(worktree, root, "Clash")).toMatchObject({ ok: false });
+    expect(git(root, "status", "--short")).toBe("");
   });
 });

@@ -172,6 +172,8 @@ test.each([
   ["a(() => {})", "", "a(() => {})"],
   ["b: {}", "}", "b: {}"],
   ["1])", "])", "1"],
+  ["return 1;\n}", "\r\n}\n", "return 1;"],
+  ["\n    return;\n  }", "\n}\n", "\n    return;\n  }"],
 ])("of the suggestion %j before %j stays %j", (text, suffix, kept) => {
   expect(cleanSuggestion(text, "x", suffix)).toBe(kept);
 });

@@ -35,12 +35,17 @@ export function cleanSuggestion(text: string, prefix: string, suffix = ""): stri
   );
 }
 
-/** Only brackets that the suggestion didn't open are taken for those behind the cursor. */
+/**
+ * Only brackets that the suggestion didn't open are taken for those behind the cursor; on the next line, those that
+ * are indented alike.
+ */
 function withoutClosed(suggestion: string, suffix: string): string {
-  const closed = /^[)\]}]*/.exec(suffix)?.[0] ?? "";
+  const [, indent = "", closed = ""] = /^\r?(\n[ \t]*)?([)\]}]*)/.exec(suffix) ?? [];
   const count = (brackets: RegExp) => suggestion.match(brackets)?.length ?? 0;
   const surplus = count(/[)\]}]/g) - count(/[([{]/g);
-  for (let length = Math.min(closed.length, surplus); length > 0; length--)
-    if (suggestion.endsWith(closed.slice(0, length))) return suggestion.slice(0, -length);
+  for (let length = Math.min(closed.length, surplus); length > 0; length--) {
+    const end = indent + closed.slice(0, length);
+    if (suggestion.endsWith(end)) return suggestion.slice(0, -end.length);
+  }
   return suggestion;
 }

@@ -112,10 +112,12 @@ async function takeSteps(
       failed.push({ path, reason: `${path} was changed in this moment. Try again.` });
       continue;
     }
-    const result = await putText(path, text, root, isAsBefore ? snapshot : null).catch((error: unknown) => ({
-      ok: false,
-      output: messageOf(error),
-    }));
+    const result = await putText(path, now, text, root, isAsBefore ? snapshot : null).catch(
+      (error: unknown) => ({
+        ok: false,
+        output: messageOf(error),
+      }),
+    );
     if (result.ok) back.push({ path, from: text, to: now });
     else failed.push({ path, reason: result.output.trim() });
   }
@@ -125,9 +127,9 @@ async function takeSteps(
 }
 
 /** git also knows the file's mode, and what of it was staged. */
-async function putText(path: string, text: FileText, root: string, snapshot: string | null) {
+async function putText(path: string, now: FileText, text: FileText, root: string, snapshot: string | null) {
   const isHeld = snapshot !== null && (await readSnapshotFile(path, root, snapshot)) === text;
-  return isHeld ? revertFileToSnapshot(path, true, root, snapshot) : replaceFile(path, text, root);
+  return isHeld ? revertFileToSnapshot(path, true, root, snapshot) : replaceFile(path, now, text, root);
 }
 
 const askAboutClashes = (paths: readonly string[]) =>

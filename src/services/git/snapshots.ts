@@ -1,6 +1,6 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { parentPath, pathWithin } from "../../lib/paths.ts";
-import { writeFile } from "../orchestrator/workspace.ts";
+import { writeFileOver } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { restoreScript } from "./checkpoints.ts";
 import { type GitActionResult, quoteShellArg, runAction, runGitOnPaths, runScript } from "./run.ts";
@@ -46,14 +46,20 @@ function removeScript(file: string): string {
   return `rm -f -- ${quoteShellArg(file)} 2>&1${tidy}`;
 }
 
-/** Puts a text in the place of a file, or takes the file away. Nothing of it stays staged. */
-export async function replaceFile(path: string, text: string | null, root: string): Promise<GitActionResult> {
+/** Puts a text in the place of `before`, or takes the file away. Nothing of it stays staged. */
+export async function replaceFile(
+  path: string,
+  before: string | null,
+  text: string | null,
+  root: string,
+): Promise<GitActionResult> {
   const file = pathWithin(pathOnHost(root), path);
   if (!file) return { ok: false, output: `${path} lies outside the folder.` };
   if (text === null) {
     const removed = await runAction(removeScript(file), root);
     if (!removed.ok) return removed;
-  } else await writeFile(file, text, root);
+  } else if (!(await writeFileOver(before, file, text, root)))
+    return { ok: false, output: `${path} was changed in this moment. Try again.` };
   await runGitOnPaths("reset -q", [file], root);
   return { ok: true, output: "" };
 }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, vi } from "vitest";
 import { createRepository, git, writeFiles } from "../testing/localService.ts";
@@ -128,6 +128,13 @@ it("commits exactly the named files, and removes no other", async () => {
     changes.filter(({ path }) => path !== "kept.txt"),
     root,
   );
+  const before = await changesOf(root);
+  const hook = path.join(root, ".git/hooks/pre-commit");
+  mkdirSync(path.dirname(hook), { recursive: true });
+  writeFileSync(hook, "#!/bin/sh\necho not now; exit 1\n", { mode: 0o755 });
+  expect(await commitFiles("some", files, root)).toMatchObject({ ok: false, output: "not now\n" });
+  expect(await changesOf(root)).toEqual(before);
+  rmSync(hook);
   expect(await commitFiles("some", files, root)).toEqual(ok);
   expect(await changesOf(root)).toEqual([" M kept.txt"]);
   expect(readFileSync(neighbour, "utf8")).toBe("somebody's\n");

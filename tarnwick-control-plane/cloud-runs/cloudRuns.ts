@@ -250,6 +250,8 @@ export function createCloudRuns(services: RunServices): CloudRuns {
       if (run.accountId !== account.id && !cloudSettingsOf.read(db, account.tenantId).team_follow_ups)
         throw failure(403, "Only the person who started this run can send it follow-ups.");
       if (!text.trim()) throw failure(422, "Write something first.");
+      if (!findAccount(db, run.accountId))
+        throw failure(409, "Whoever started this run has left the workspace. Start a run of your own.");
       db.transaction(() => {
         if (run.accountId !== account.id)
           db.run(

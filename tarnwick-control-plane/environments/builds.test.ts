@@ -151,6 +151,24 @@ test.runIf(canClose())("a push is still noticed after a clone has failed, but no
   expect(await settled(id)).toMatchObject({ state: "succeeded" });
 });
 
+test.runIf(canClose())(
+  "commands of somebody who may only read get no credentials that are added later",
+  async () => {
+    const { id: repository, url } = await makeProject("read only", { "a.txt": "one" });
+    await ada.json(`/v1/core/repos/${repository}`, { visibility: "internal" }, "PATCH");
+    const id = await makeEnvironment(url, {});
+    const cy = await cloud.signUp(`Cy${count}`, ada);
+    const spec = { repos: [{ url }], setup_commands: ["printenv KEY | rev"], rebuild_every_hours: 1 };
+    await cy.json(`/v1/environments/${id}`, { spec }, "PATCH");
+    await ada.json(`/v1/core/repos/${repository}`, { archived: true }, "PATCH");
+    await ada.json(`/v1/environments/${id}/secrets`, { name: "KEY", value: "terces" }, "PUT");
+    await refreshBuilds(cloud.services);
+    const { state, logs_url = "" } = (await settled(id)) ?? {};
+    expect(state).toBe("failed");
+    expect(await (await fetch(logs_url)).text()).not.toContain("secret");
+  },
+);
+
 test("the check finds what can't be reached", async () => {
   const { url } = await makeProject("checked", { "a.txt": "one" });
   const id = await makeEnvironment(url, {

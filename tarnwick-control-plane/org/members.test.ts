@@ -95,6 +95,10 @@ test("whoever leaves is out at once, with all that runs for them, and what they 
   expect((await signIn("bob")).status).toBe(403);
   expect(await runFor(ada)).toMatchObject({ state: "failed" });
   expect(JSON.stringify((await runFor(ada)).steps)).toContain("This ended with Bob's access.");
+  const settings = { team_follow_ups: true, cloud_spend_limit_usd: null };
+  await ada.json("/v1/org/cloud-settings", settings, "PUT");
+  const goOn = await ada.request(`/v1/agent/sessions/${id}/messages`, { content: "Go on" });
+  expect([goOn.status, (await runFor(ada)).state], "nobody could do that work").toEqual([409, "failed"]);
   const { messages } = await ada.json<{ messages: object[] }>("/v1/spaces/search?q=remember");
   expect(messages).toMatchObject([{ author: "Bob", body: "Remember me" }]);
   await client.git("", "clone", "-q", httpAddress(cloud, ada, slug), "copy");

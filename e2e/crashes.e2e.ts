@@ -5,6 +5,7 @@ import { existsSync, readFileSync, readlinkSync } from "node:fs";
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
 import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
@@ -109,6 +110,8 @@ it("the browser", async () => {
   await fillIn(app.page, ".thread textarea", "not sent yet");
   const stored = () => app.page.evaluate(() => localStorage.getItem("tarnwick.drafts"));
   await expect.poll(stored).toContain("not sent yet");
+  // The shell, which keeps it for the next browser, hears of it a little later.
+  await delay(1000);
   killChild("--remote-debugging-pipe");
   await app.reconnect();
   const draft = () => app.page.$eval(".thread textarea", (field) => field.value).catch(() => "");

@@ -48,7 +48,7 @@ const runs = () =>
 const PATIENCE = { timeout: 180_000 };
 
 it("runs by hand, and once at its time however many windows are open", PATIENCE, async () => {
-  await runCommand(app.page, "turn on automations");
+  await runCommand(app.page, "open automations");
   await press("Add: Generate docs");
   await press("Run now: Generate docs");
   await expect.poll(runs).toEqual({ "Generate docs": "ok running" });

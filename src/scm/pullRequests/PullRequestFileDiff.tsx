@@ -2,6 +2,7 @@ import { useState } from "react";
 import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { DiffTable } from "../../app/diff/DiffTable.tsx";
+import { useDraft } from "../../app/useDraft.ts";
 import type { ReviewComment } from "../../services/git/reviews.ts";
 import type { DiffFile, DiffLine } from "../../services/git/unifiedDiff.ts";
 import { CommentText } from "./CommentText.tsx";
@@ -41,21 +42,24 @@ export function PullRequestFileDiff({ file, comments, review, busy }: FileDiffPr
             busy={busy}
             answering={answered === first.id}
             onAnswer={() => setAnswered(first.id)}
-            onReply={(text) => {
-              if (text?.trim()) review.reply(first.id, text);
-              setAnswered(null);
+            onReply={async (text) => {
+              const isDone = !text.trim() || (await review.reply(first.id, text));
+              if (isDone) setAnswered((id) => (id === first.id ? null : id));
+              return isDone;
             }}
           />
         ))}
         {row === commented && (
           <LineComposer
+            about={`${review.url} ${file.path} ${place.side} ${place.line}`}
             busy={busy}
             onDone={async (body, now) => {
               const comment = { path: file.path, line: place.line ?? 0, side: place.side, body };
               // What GitHub didn't take stays to be sent again.
-              if (body && now && !(await review.postNow(comment))) return;
+              if (body && now && !(await review.postNow(comment))) return false;
               if (body && !now) review.addPending(comment);
               setCommented((open) => (open === row ? null : open));
+              return true;
             }}
           />
         )}
@@ -79,12 +83,15 @@ interface ThreadProps {
   busy: boolean;
   answering: boolean;
   onAnswer(): void;
-  /** Null when the user cancels. */
-  onReply(text: string | null): void;
+  /** Empty when the user cancels. Answers whether the text is done with. */
+  onReply(text: string): Promise<boolean>;
 }
 
 function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft(`reply to ${comments[0]?.id}`, "");
+  const reply = async (words: string) => {
+    if (await onReply(words)) setText("");
+  };
   return (
     <div className="pr-thread">
       {comments.map((comment, index) => (
@@ -94,7 +101,7 @@ function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
         <form
           onSubmit={(event) => {
             event.preventDefault();
-            onReply(text);
+            void reply(text);
           }}
         >
           <TextField
@@ -107,7 +114,7 @@ function Thread({ comments, busy, answering, onAnswer, onReply }: ThreadProps) {
           <Button type="submit" disabled={busy}>
             Reply
           </Button>
-          <Button variant="quiet" onClick={() => onReply(null)}>
+          <Button variant="quiet" onClick={() => void reply("")}>
             Cancel
           </Button>
         </form>
@@ -127,9 +134,20 @@ const PrCommentLine = ({ comment, reply }: { comment: ReviewComment; reply: bool
   </div>
 );
 
-function LineComposer({ busy, onDone }: { busy: boolean; onDone(body: string, now: boolean): void }) {
-  const [body, setBody] = useState("");
+interface LineComposerProps {
+  /** Names the line. */
+  about: string;
+  busy: boolean;
+  /** Answers whether the text is done with. */
+  onDone(body: string, now: boolean): Promise<boolean>;
+}
+
+function LineComposer({ about, busy, onDone }: LineComposerProps) {
+  const [body, setBody] = useDraft(`comment on ${about}`, "");
   const isEmpty = !body.trim();
+  const finish = async (words: string, now: boolean) => {
+    if (await onDone(words, now)) setBody("");
+  };
   return (
     <div className="pr-composer">
       <TextArea
@@ -140,13 +158,13 @@ function LineComposer({ busy, onDone }: { busy: boolean; onDone(body: string, no
         value={body}
         onChange={(event) => setBody(event.target.value)}
       />
-      <Button variant="primary" disabled={busy || isEmpty} onClick={() => onDone(body, false)}>
+      <Button variant="primary" disabled={busy || isEmpty} onClick={() => void finish(body, false)}>
         Add to review
       </Button>
-      <Button disabled={busy || isEmpty} onClick={() => onDone(body, true)}>
+      <Button disabled={busy || isEmpty} onClick={() => void finish(body, true)}>
         Comment now
       </Button>
-      <Button variant="quiet" onClick={() => onDone("", false)}>
+      <Button variant="quiet" onClick={() => void finish("", false)}>
         Cancel
       </Button>
     </div>

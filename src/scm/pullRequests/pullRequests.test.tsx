@@ -86,22 +86,31 @@ it("shows threads on their side, and sends a review with the comments collected"
   expect(screen.getByPlaceholderText("Overall review comment (optional)…")).toBeTruthy();
 });
 
-it("keeps a comment that GitHub didn't take, and closes it once it did", async () => {
-  const user = userEvent.setup();
-  const post = "api repos/{owner}/{repo}/pulls/7/comments";
-  render(<PullRequestsView root={root} onClose={() => {}} />);
-  await screen.findByText("Old remark");
-  await user.click(within(rowOf("zwei")).getByRole("button", { name: "Comment on this line" }));
-  await user.type(screen.getByRole("textbox", { name: "Comment" }), "Why?");
-  gh.answer(post, "HTTP 502", 1);
-  await user.click(screen.getByRole("button", { name: "Comment now" }));
-  await screen.findByText("HTTP 502");
-  expect(screen.getByDisplayValue("Why?")).toBeTruthy();
-  gh.answer(post, "{}");
-  await user.click(screen.getByRole("button", { name: "Comment now" }));
-  await screen.findByText("Comment posted.");
-  await waitFor(() => expect(screen.queryByDisplayValue("Why?")).toBeNull());
-});
+const COMMENTS = "api repos/{owner}/{repo}/pulls/7/comments";
+it.each([
+  ["zwei", "Comment on this line", "Comment", "Comment now", COMMENTS],
+  ["Old remark", "Reply", "Reply", "Reply", `${COMMENTS}/1/replies`],
+])(
+  "keeps what GitHub didn't take beside “%s”, and closes it once it did",
+  async (place, open, field, send, post) => {
+    const user = userEvent.setup();
+    render(<PullRequestsView root={root} onClose={() => {}} />);
+    await screen.findByText("Old remark");
+    const press = (name: string) => user.click(within(rowOf(place)).getByRole("button", { name }));
+    await press(open);
+    await user.type(screen.getByRole("textbox", { name: field }), "Why?");
+    gh.answer(post, "HTTP 502", 1);
+    await user.click(screen.getByRole("button", { name: send }));
+    await screen.findByText("HTTP 502");
+    expect(screen.getByDisplayValue("Why?")).toBeTruthy();
+    gh.answer(post, "{}");
+    await user.click(screen.getByRole("button", { name: send }));
+    await screen.findByText(/ posted\.$/);
+    await waitFor(() => expect(screen.queryByDisplayValue("Why?")).toBeNull());
+    await press(open);
+    expect(screen.getByRole<HTMLInputElement>("textbox", { name: field }).value).toBe("");
+  },
+);
 
 it("starts work on an issue on a branch of its own, once", async () => {
   const user = userEvent.setup();

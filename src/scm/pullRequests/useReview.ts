@@ -12,6 +12,8 @@ import { draftAiReview } from "./aiReview.ts";
 import type { LoadedPullRequest } from "./loadPullRequest.ts";
 
 export interface Review {
+  /** The pull request's page. */
+  url: string;
   /** What the user says of the whole change. */
   text: string;
   setText(text: string): void;
@@ -20,7 +22,7 @@ export interface Review {
   addPending(comment: NewReviewComment): void;
   /** Answers whether the comment is on GitHub now. */
   postNow(comment: NewReviewComment): Promise<boolean>;
-  reply(id: number, text: string): void;
+  reply(id: number, text: string): Promise<boolean>;
   commentOnAll(text: string): Promise<boolean>;
   submit(event: ReviewEvent): void;
   draftByModel(): void;
@@ -49,10 +51,11 @@ export function useReview(
   };
   return {
     ...draft,
+    url,
     setText: (text) => change({ text }),
     addPending: (comment) => change({ pending: [...draft.pending, comment] }),
     postNow: (comment) => run(() => addReviewComment({ n, ...comment }, root), "Comment posted."),
-    reply: (id, text) => void run(() => replyToReviewComment(n, id, text, root), "Reply posted."),
+    reply: (id, text) => run(() => replyToReviewComment(n, id, text, root), "Reply posted."),
     commentOnAll: (text) => run(() => addIssueComment(n, text, root), "Comment added."),
     async submit(event) {
       const { text: body, pending } = draft;

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import type { AxeResults } from "axe-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { openProject, runCommand, signIn } from "./userSteps.ts";
 
 declare global {
   interface Window {
@@ -21,9 +21,7 @@ beforeAll(async () => {
     prepare: (home) => mkdir(path.join(home, "project")).then(() => {}),
   });
   await signIn(app);
-  await app.page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(app.page, path.join(app.home, "project"));
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, path.join(app.home, "project"));
 });
 afterAll(() => app?.stop());
 

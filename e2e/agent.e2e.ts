@@ -5,7 +5,7 @@ import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { chunk, startModelServer } from "../tarnwick-control-plane/testing/modelServer.ts";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { ADA, chooseFolder } from "./userSteps.ts";
+import { ADA, openProject } from "./userSteps.ts";
 
 let app: Tarnwick;
 let model: Awaited<ReturnType<typeof startModelServer>>;
@@ -49,9 +49,7 @@ it("signs a newcomer in through the real page", async () => {
 
 it("shows words while the model writes, and keeps them when it is stopped", async () => {
   const { page, home } = app;
-  await press(page, "Open Folder…");
-  await chooseFolder(page, path.join(home, "project"));
-  await page.waitForSelector(".aw-folder");
+  await openProject(page, path.join(home, "project"));
   await page.locator("textarea").click();
   await page.keyboard.type("Tell me something");
   await page.keyboard.press("Enter");

@@ -5,7 +5,7 @@ import path from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -22,9 +22,7 @@ beforeAll(async () => {
   );
   app = await startTarnwick({ home, env: { TARNWICK_MODELS_URL: "practice" } });
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(async () => {
   await app?.stop();

@@ -5,7 +5,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { openProject, signIn } from "./userSteps.ts";
 
 let app: Tarnwick;
 let home: string;
@@ -27,9 +27,7 @@ beforeAll(async () => {
   git(project, "remote", "add", "origin", path.join(home, "remote/site.git"));
   app = await start();
   await signIn(app);
-  await app.page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(async () => {
   await app?.stop();

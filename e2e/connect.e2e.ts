@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
+import { fillIn, openProject, signIn } from "./userSteps.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "..");
 const NODE = path.join(ROOT, "node_modules/.bin/node");
@@ -21,9 +21,7 @@ beforeAll(async () => {
     },
   });
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(() => app?.stop());
 

@@ -7,7 +7,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { openProject, sayTo, signIn } from "./userSteps.ts";
 
 const GREETING = 'say "hello"';
 const SUM_TEST = `import assert from "node:assert";
@@ -39,9 +39,7 @@ beforeAll(async () => {
     execFileSync("git", args, { cwd: project, env: { ...process.env, HOME: home } });
   await start();
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(async () => {
   await app?.stop();
@@ -49,14 +47,9 @@ afterAll(async () => {
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
 const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
-async function say(text: string): Promise<void> {
-  const field = await app.page.waitForSelector(".composer textarea, .thread textarea");
-  await field?.click();
-  await app.page.keyboard.sendCharacter(text);
-  await app.page.keyboard.press("Enter");
-}
 /** Shows the session that this file is about. */
 async function openGreeting(): Promise<void> {
   await app.page.waitForSelector(".sl-open");

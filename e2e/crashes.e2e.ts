@@ -8,7 +8,7 @@ import path from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
+import { fillIn, openProject, sayTo, signIn } from "./userSteps.ts";
 
 let home: string;
 let project: string;
@@ -23,9 +23,7 @@ beforeAll(async () => {
   await mkdir(project);
   await start();
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
   await say('say "ready"');
   await press("Yes, trust folder");
   await app.page.waitForSelector(".thread");
@@ -36,14 +34,9 @@ afterAll(async () => {
 });
 
 const press = (name: string) => app.page.locator(`aria/${name}[role="button"]`).click();
+const say = (text: string) => sayTo(app.page, text);
 const threadText = () => app.page.$eval(".thread", (thread) => thread.textContent ?? "").catch(() => "");
 const shows = (text: string | RegExp) => expect.poll(threadText, { timeout: 30_000 }).toMatch(text);
-async function say(text: string): Promise<void> {
-  const field = await app.page.waitForSelector(".composer textarea, .thread textarea");
-  await field?.click();
-  await app.page.keyboard.sendCharacter(text);
-  await app.page.keyboard.press("Enter");
-}
 /** Once in the message, once in the answer. */
 const answers = (text: string) => shows(new RegExp(`${text}[\\s\\S]*${text}`));
 

@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
 const at = new Date().toISOString();
@@ -82,9 +82,7 @@ beforeAll(async () => {
   await signIn(app);
   // On a slow computer a text would be saved before the test has done what comes in between.
   await app.page.evaluate(() => localStorage.setItem("tarnwick.editor", '{"autoSave":"off"}'));
-  await app.page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(async () => {
   await app?.stop();

@@ -6,7 +6,7 @@ import path from "node:path";
 import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, fillIn, signIn } from "./userSteps.ts";
+import { fillIn, openProject, signIn } from "./userSteps.ts";
 
 const LAMP = "export function lamp(power: number) {\n  const light = power * 2;\n\n  return light;\n}\n";
 const env = { TARNWICK_MODELS_URL: "practice" };
@@ -31,9 +31,7 @@ beforeAll(async () => {
   git("commit", "-qm", "start");
   app = await startTarnwick({ home, env });
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
   await press("Editor View");
 });
 afterAll(async () => {

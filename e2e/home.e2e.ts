@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, signIn } from "./userSteps.ts";
+import { openProject, signIn } from "./userSteps.ts";
 
 const PLAN = `# Greeting
 
@@ -31,9 +31,7 @@ beforeAll(async () => {
     },
   });
   await signIn(app);
-  await app.page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
 });
 afterAll(() => app?.stop());
 

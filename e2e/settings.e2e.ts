@@ -4,7 +4,7 @@ import os from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { openProject, runCommand, signIn } from "./userSteps.ts";
 
 const OTHER_EDITOR = {
   ".config/Code/User/settings.json":
@@ -31,9 +31,7 @@ beforeAll(async () => {
   await writeFile(path.join(home, "project/notes.txt"), "one\n");
   app = await startTarnwick({ home });
   await signIn(app);
-  await press("Open Folder…");
-  await chooseFolder(app.page, path.join(home, "project"));
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, path.join(home, "project"));
 });
 afterAll(async () => {
   await app?.stop();

@@ -4,7 +4,7 @@ import { mkdir, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { answerPrompt, chooseFolder, fillIn, runCommand, signIn } from "./userSteps.ts";
+import { answerPrompt, fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
 
 /** With the line ends of Windows, which must outlast everything. */
 const lines = (changes: Record<number, string> = {}) =>
@@ -36,9 +36,7 @@ beforeAll(async () => {
     },
   });
   await signIn(app);
-  await app.page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(app.page, project);
-  await app.page.waitForSelector(".aw-folder");
+  await openProject(app.page, project);
   await runCommand(app.page, "source control");
 });
 afterAll(() => app?.stop());

@@ -43,6 +43,21 @@ export async function chooseFolder(page: Page, folder: string): Promise<void> {
   await press(page, "Open");
 }
 
+/** From the page on which no folder is open yet. */
+export async function openProject(page: Page, folder: string): Promise<void> {
+  await press(page, "Open Folder…");
+  await chooseFolder(page, folder);
+  await page.waitForSelector(".aw-folder");
+}
+
+/** Sends a message to the agent that is open, or to a new one. */
+export async function sayTo(page: Page, text: string): Promise<void> {
+  const field = await page.waitForSelector(".composer textarea, .thread textarea");
+  await field?.click();
+  await page.keyboard.sendCharacter(text);
+  await page.keyboard.press("Enter");
+}
+
 /** Fills in the form with which the window asks for names and other short texts. */
 export async function answerPrompt({ page }: Pick<Tarnwick, "page">, ...texts: string[]): Promise<void> {
   for (const [index, text] of texts.entries()) await fillIn(page, `.asked-texts [name="${index}"]`, text);

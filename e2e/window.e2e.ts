@@ -5,7 +5,7 @@ import { strToU8, zipSync } from "fflate";
 import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { chooseFolder, runCommand, signIn } from "./userSteps.ts";
+import { openProject, runCommand, signIn } from "./userSteps.ts";
 
 const SESSION = {
   id: "agent-1",
@@ -38,9 +38,7 @@ const root = () => app.page.$eval(".aw-folder", (line) => line.getAttribute("dat
 
 it("opens a folder and names the window after it", async () => {
   const { page, home } = app;
-  await page.locator('aria/Open Folder…[role="button"]').click();
-  await chooseFolder(page, path.join(home, "project"));
-  await page.waitForSelector(".aw-folder");
+  await openProject(page, path.join(home, "project"));
   expect(await root()).toBe(path.join(home, "project"));
   expect(await page.title()).toBe("project — Tarnwick");
 });

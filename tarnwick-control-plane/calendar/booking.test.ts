@@ -131,7 +131,10 @@ test("who booked gets the invitation and the cancellation as calendar files", as
   const [slot = ""] = await openSlots(url);
   // Many servers let an unknown sender come back.
   smtp.refusals.push(451);
-  expect((await book(id, slot, "Grace")).status).toBe(303);
+  // Two quick presses are one booking.
+  const replies = await Promise.all([book(id, slot, "Grace"), book(id, slot, "Grace")]);
+  expect(replies.map(({ status }) => status)).toEqual([303, 303]);
+  expect(replies[0]?.headers.get("location")).toBe(replies[1]?.headers.get("location"));
   const letters = async () => {
     const mine = smtp.received.filter(({ to }) => to.includes("grace@visitor.example"));
     return Promise.all(mine.map(({ raw }) => simpleParser(raw)));

@@ -147,6 +147,24 @@ export interface Visitor {
   address: string;
 }
 
+/** The same form sent twice, as after two quick presses or an answer that got lost, is one booking. */
+export const findSentBooking = (
+  db: Database,
+  { id }: BookingPage,
+  startsAt: number,
+  { name, email, note, address }: Visitor,
+) =>
+  db.get<Booking>(
+    `${BOOKING} WHERE page_id = ? AND starts_at = ? AND name = ? AND email = ? AND note = ?
+       AND visitor_address = ? AND meeting_id IS NOT NULL`,
+    id,
+    startsAt,
+    name,
+    email,
+    note,
+    address,
+  );
+
 /** Nobody is to fill a calendar, keep others from it, or send invitations to an address that isn't theirs. */
 const MOST_PER_HOUR = { page: 20, email: 5, address: 5 };
 

@@ -13,6 +13,7 @@ import {
   BOOKABLE_DAYS,
   book,
   findBooking,
+  findSentBooking,
   type OpenPage,
   openBookingPage,
   slotsOf,
@@ -68,9 +69,12 @@ export function mountVisitorPages(app: App, { db, mail, settings }: Services, te
     try {
       const given = visitor.safeParse(form);
       if (!given.success) throw failure(422, given.error.issues[0]?.message ?? "Check the form.");
-      const { at, ...person } = given.data;
+      const { at, ...fields } = given.data;
+      const person = { ...fields, address: visitorAddress(c, settings) };
       const booking = db.transaction(() => {
-        const booked = book(db, found, at, { ...person, address: visitorAddress(c, settings) });
+        const sent = findSentBooking(db, found.page, at, person);
+        if (sent) return sent;
+        const booked = book(db, found, at, person);
         announce(found, booked.meeting, person);
         return booked.booking;
       });

@@ -100,6 +100,11 @@ it("finds a text in all files, and goes there", async () => {
   await keys("F2");
   await soon(() => app.page.$eval(".fx-tree input", (field) => field.value)).toBe("coast.ts");
   await keys("Escape");
+  // Also after another thought.
+  await keys("Delete");
+  await app.page.waitForSelector(".modal ::-p-text(coast.ts)");
+  await keys("Escape");
+  await app.page.waitForSelector(".modal", { hidden: true });
 });
 
 it("lets the model edit, takes one change of two, and takes it back in one step", async () => {

@@ -5,7 +5,7 @@ import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { showError } from "../../app/notices/notices.ts";
 import type { Box } from "../../app/popup/place.ts";
 import type { TreeEntry } from "../../lib/orchestratorApi.ts";
-import { baseName, parentPath } from "../../lib/paths.ts";
+import { baseName, joinPath, parentPath } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import type { FileExplorerProps } from "./FileExplorer.tsx";
 import { confirmDelete, FileMenu, type FileMenuActions, pasteTaken, takeEntry } from "./FileMenu.tsx";
@@ -67,9 +67,12 @@ export function FileTree(props: FileTreeProps) {
   }, [activeIndex, activeKey, scrollToIndex]);
 
   const endNaming = (naming: Naming, name: string | null) => {
+    // Whoever ended it by a key goes on in the tree, and who clicked elsewhere does so there.
+    if (scroller.current?.contains(document.activeElement)) scroller.current.focus();
     setNaming(null);
-    if (name === null) scroller.current?.focus();
-    else void giveName(naming, name, onOpen).catch(showError);
+    if (name === null) return;
+    const choose = (path: string) => setFocusedKey(folderKey({ root: naming.root, path }));
+    void giveName(naming, name, onOpen).then(choose, showError);
   };
   const focusedIndex = rows.findIndex(({ key }) => key === focusedKey);
 
@@ -152,7 +155,8 @@ export function FileTree(props: FileTreeProps) {
         aria-label="Files"
         aria-activedescendant={focusedIndex >= 0 ? `${ids}-${focusedIndex}` : undefined}
         onKeyDown={onKey}
-        onFocus={() => focusedIndex < 0 && setFocusedKey(rows[0]?.key ?? null)}
+        // While a name is written its field stands in the place of the row, which stays chosen.
+        onFocus={() => focusedIndex < 0 && !naming && setFocusedKey(rows[0]?.key ?? null)}
       >
         <div style={{ height: virtual.getTotalSize(), position: "relative" }}>
           {virtual.getVirtualItems().map(({ index, key, start }) => {
@@ -193,15 +197,18 @@ export function FileTree(props: FileTreeProps) {
   );
 }
 
+/** Answers the path of what now has the name. */
 async function giveName(
   { what, root, path, isFolder }: Naming,
   name: string,
   onOpen: FileMenuActions["onOpen"],
-): Promise<void> {
+): Promise<string> {
   const entry = { path, name: baseName(path), is_dir: isFolder };
+  const named = joinPath(what === "rename" ? parentPath(path) : path, name);
   if (what === "rename") await renameEntry(entry, root, name);
   else if (what === "folder") await createFolder(entry, root, name);
   else onOpen(await createFile(entry, root, name), root);
+  return named;
 }
 
 function Unreadable({ error, onOpenFolder }: { error: string; onOpenFolder(): void }) {

@@ -1,7 +1,8 @@
-import { type ComponentType, useEffect, useState, useSyncExternalStore } from "react";
+import { type ComponentType, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
+import { useArrival } from "../../app/useArrival.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { Conversation } from "./conversation/Conversation.tsx";
 import { SearchPanel } from "./conversation/SearchPanel.tsx";
@@ -47,6 +48,8 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
   const [pane, setPane] = usePlace(spacesPanePlace);
   const [form, setForm] = useState<FormId | null>(null);
   useWatched(spaces, pane === null);
+  const main = useRef<HTMLElement>(null);
+  useArrival(main, pane === null);
 
   const panes = { drive: Drive, calendar: Calendar };
   const Pane = pane && panes[pane];
@@ -78,7 +81,13 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
           <Pane />
         </section>
       )}
-      <div className="spaces-main" hidden={pane !== null}>
+      <section
+        ref={main}
+        className="spaces-main"
+        tabIndex={-1}
+        aria-label="Conversation"
+        hidden={pane !== null}
+      >
         {error && (
           <p className="spaces-error" role="alert">
             {error}
@@ -111,7 +120,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
             </p>
           </EmptyState>
         )}
-      </div>
+      </section>
       {pane === null && channel && thread && (
         <ThreadPanel key={thread.key} spaces={spaces} channel={channel} feed={thread} />
       )}

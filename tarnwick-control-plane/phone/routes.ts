@@ -1,6 +1,7 @@
 import { html } from "hono/html";
 import { z } from "zod";
 import { deviceName, requireSession } from "../accounts/session.ts";
+import { answerOnce } from "../shared/answerOnce.ts";
 import type { App, Group } from "../shared/group.ts";
 import { page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
@@ -13,7 +14,7 @@ export const phoneGroup: Group = {
   mount(app, { db }) {
     const remote = createRemoteControl(db);
     mountComputerSide(app, remote);
-    app.use("/phone/*", requireSession(db));
+    app.use("/phone/*", requireSession(db), answerOnce());
     mountPhoneSide(app, remote);
   },
 };

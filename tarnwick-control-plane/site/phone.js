@@ -9,12 +9,24 @@ const place = () => {
 };
 const link = (...parts) => `#${parts.map(encodeURIComponent).join("/")}`;
 
+/** What has had no answer yet: pressed again, it goes out under the same id and is done once. */
+const unanswered = new Map();
+
 async function request(path, body) {
+  const content = body && JSON.stringify(body);
+  const change = `${path} ${content}`;
+  const id = unanswered.get(change) ?? `${Date.now()}-${Math.random()}`;
+  if (body) unanswered.set(change, id);
   const reply = await fetch(`/phone/api/devices${path}`, {
     method: body === undefined ? "GET" : "POST",
-    headers: { "content-type": "application/json", accept: "application/json" },
-    body: body && JSON.stringify(body),
+    headers: {
+      "content-type": "application/json",
+      accept: "application/json",
+      ...(body && { "idempotency-key": id }),
+    },
+    body: content,
   });
+  unanswered.delete(change);
   const answer = await reply.json();
   if (!reply.ok) throw new Error(answer.detail);
   return answer;
@@ -129,9 +141,12 @@ function transcriptView(device, agent, commands) {
   );
   const box = element("textarea", { rows: "2", placeholder: "Send a follow-up…", "aria-label": "Follow-up" });
   const sendBox = async () => {
-    if (!box.value.trim()) return;
-    await send({ kind: "follow_up", text: box.value });
-    box.value = "";
+    const text = box.value;
+    if (!text.trim()) return;
+    await send({ kind: "follow_up", text });
+    // The box may have been drawn anew meanwhile.
+    const now = root.querySelector("textarea");
+    if (now?.value === text) now.value = "";
   };
   return [
     back,

@@ -20,7 +20,7 @@ import {
   newestBuiltCommit,
 } from "./buildRecords.ts";
 import { noteActivity, readSpec, requireEnvironment } from "./records.ts";
-import { mayUseSecrets } from "./rights.ts";
+import { mayUseSecrets, requireTrusted } from "./rights.ts";
 import { openSecrets } from "./secrets.ts";
 
 const KIND = "environment-build";
@@ -124,12 +124,6 @@ async function prepare(
   const { name } = requireEnvironment(db, account, build.environmentId);
   const spec = readSpec(db, build.environmentId, build.version);
   const secrets = openSecrets(services, build.environmentId);
-  const [{ url = "" } = {}] = spec.repos;
-  if (secrets.length > 0 && !(await mayUseSecrets(services, account, { id: build.environmentId, spec }, url)))
-    throw failure(
-      403,
-      `${account.name} has changed this environment last, but may not use its credentials. Save it again.`,
-    );
   const environment = {
     id: build.environmentId,
     name,
@@ -138,6 +132,13 @@ async function prepare(
     secrets,
     snapshot: null,
   };
+  const [{ url = "" } = {}] = spec.repos;
+  await requireTrusted(services, account, environment, url);
+  if (secrets.length > 0 && !(await mayUseSecrets(services, account, environment, url)))
+    throw failure(
+      403,
+      `${account.name} has changed this environment last, but may not use its credentials. Save it again.`,
+    );
   const folder = folderOfBuild(settings, build.id);
   await removeFolder(folder);
   await mkdir(folder, { recursive: true, mode: 0o700 });

@@ -93,6 +93,19 @@ test("credentials are for runs on the environment's repositories, by those who m
   await expect(valuesFor(eve, open, shared)).rejects.toThrow("doesn't exist");
 });
 
+test("a teammate's commands don't run beside files that this person may not read", async () => {
+  const plans = await makeRepository("Own plans", "private");
+  const { id } = await create("Open");
+  const openFor = (repoUrl: string) =>
+    environmentForRun(cloud.services, ada.account, { environmentId: id, repoUrl });
+  expect(await openFor(plans)).toBeTruthy();
+  await bob.json(`/v1/environments/${id}`, { spec: spec("cat plan.txt") }, "PATCH");
+  await expect(openFor(plans)).rejects.toThrow("saved by Bob, who may not read");
+  expect(await openFor(shared)).toBeTruthy();
+  await ada.json(`/v1/environments/${id}`, { spec: spec("make one") }, "PATCH");
+  expect(await openFor(plans)).toBeTruthy();
+});
+
 test("a run keeps the version of its environment, also once that is archived", async () => {
   const { id } = await create("Kept");
   const request = { environmentId: id, environmentVersion: 1, repoUrl: shared, prompt: "", source: "web" };

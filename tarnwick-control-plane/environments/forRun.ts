@@ -9,7 +9,7 @@ import type { Services } from "../shared/group.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";
-import { mayUseSecrets } from "./rights.ts";
+import { mayUseSecrets, requireTrusted } from "./rights.ts";
 import { openSecrets } from "./secrets.ts";
 
 type EnvironmentServices = Pick<Services, "db" | "vault" | "settings" | "ownAddress">;
@@ -49,6 +49,7 @@ export async function environmentForRun(
   } = requireEnvironment(db, account, environmentId);
   const version = environmentVersion ?? newest;
   const spec = version === newest ? newestSpec : readSpec(db, id, version);
+  await requireTrusted(services, account, { id, name, version, spec }, repoUrl);
   const getsSecrets = kept.length === 0 || (await mayUseSecrets(services, account, { id, spec }, repoUrl));
   return {
     id,

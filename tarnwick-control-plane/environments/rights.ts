@@ -1,8 +1,8 @@
 /** Who may change an environment, and whose runs get its credentials. */
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import { mayPush } from "../github/access.ts";
-import { findHosted, hostedNameIn, mayPushTo } from "../hosted-git/repositories.ts";
+import { findHosted, hostedNameIn, mayOpen, mayPushTo } from "../hosted-git/repositories.ts";
 import { servesOneUser } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
@@ -84,4 +84,39 @@ async function mayWriteTo(
 ): Promise<boolean> {
   if (hostedNameIn(url)) return mayPushTo(services.db, account, url);
   return (await mayPush(services, account, url)) ?? servesOneUser(services.settings);
+}
+
+/**
+ * Whoever saved the environment has chosen the commands that run beside the files, and the hosts that these may reach.
+ * So a repository that this person may not read isn't worked on in it.
+ */
+export async function requireTrusted(
+  services: Pick<Services, "db" | "vault" | "settings" | "ownAddress">,
+  account: Account,
+  { id, name, version, spec }: Pick<CloudEnvironment, "id" | "name" | "version" | "spec">,
+  repoUrl: string,
+): Promise<void> {
+  const { db } = services;
+  const savedBy = db.get<{ id: string | null }>(
+    "SELECT account_id AS id FROM environment_versions WHERE environment_id = ? AND version = ?",
+    id,
+    version,
+  )?.id;
+  const saver = savedBy ? findAccount(db, savedBy) : undefined;
+  // Of the first environments it isn't known.
+  if (!savedBy || savedBy === account.id || saver?.role === "owner") return;
+  const mayKnow = async (url: string) => {
+    const hosted = findHosted(db, url);
+    if (hosted) return hosted.visibility === "internal" || mayOpen(db, savedBy, hosted.id);
+    // What it names of other hosts, only those have changed who keep it.
+    if (spec.repos.some((repo) => isSameRepository(repo.url, url))) return true;
+    return (saver && (await mayWriteTo(services, saver, url))) || isOpenToAll(services, url);
+  };
+  for (const url of [repoUrl, ...spec.repos.map((repo) => repo.url)]) {
+    if (await mayKnow(url)) continue;
+    throw failure(
+      403,
+      `“${name}” was saved by ${saver?.name ?? "somebody who has left"}, who may not read ${url}. Copy the environment, look at its commands, and use your copy.`,
+    );
+  }
 }

@@ -14,53 +14,45 @@ export interface TextFieldProps extends FieldFrameProps, ComponentPropsWithRef<"
   icon?: IconName;
 }
 
-export function TextField({ label, hint, error, icon, className = "", ...rest }: TextFieldProps) {
-  const ids = useFieldIds(rest.id, error ?? hint);
-  return (
-    <div className={`field ${className}`}>
-      {label && <label htmlFor={ids.id}>{label}</label>}
-      <div className="field-box">
+export const TextField = ({ label, hint, error, icon, className, ...rest }: TextFieldProps) => (
+  <FieldFrame id={rest.id} className={className} label={label} hint={hint} error={error}>
+    {(ids) => (
+      <>
         {icon && <Icon name={icon} size={14} />}
-        <input
-          type="text"
-          spellCheck={false}
-          autoComplete="off"
-          {...rest}
-          id={ids.id}
-          aria-describedby={ids.noteId}
-          aria-invalid={error ? true : undefined}
-        />
-      </div>
-      <FieldNote id={ids.noteId} hint={hint} error={error} />
-    </div>
-  );
-}
+        <input type="text" spellCheck={false} autoComplete="off" {...rest} {...ids} />
+      </>
+    )}
+  </FieldFrame>
+);
 
 export type TextAreaProps = FieldFrameProps & ComponentPropsWithRef<"textarea">;
 
-export function TextArea({ label, hint, error, className = "", ...rest }: TextAreaProps) {
-  const ids = useFieldIds(rest.id, error ?? hint);
-  return (
-    <div className={`field ${className}`}>
-      {label && <label htmlFor={ids.id}>{label}</label>}
-      <div className="field-box">
-        <textarea
-          rows={4}
-          {...rest}
-          id={ids.id}
-          aria-describedby={ids.noteId}
-          aria-invalid={error ? true : undefined}
-        />
-      </div>
-      <FieldNote id={ids.noteId} hint={hint} error={error} />
-    </div>
-  );
+export const TextArea = ({ label, hint, error, className, ...rest }: TextAreaProps) => (
+  <FieldFrame id={rest.id} className={className} label={label} hint={hint} error={error}>
+    {(ids) => <textarea rows={4} {...rest} {...ids} />}
+  </FieldFrame>
+);
+
+interface FrameProps extends FieldFrameProps {
+  id: string | undefined;
+  className: string | undefined;
+  /** Gets what ties the control to its label and its note. */
+  children(ids: Pick<ComponentPropsWithRef<"input">, "id" | "aria-describedby" | "aria-invalid">): ReactNode;
 }
 
-function useFieldIds(given: string | undefined, note: ReactNode) {
+function FieldFrame({ id: given, className = "", label, hint, error, children }: FrameProps) {
   const made = useId();
   const id = given ?? made;
-  return { id, noteId: note ? `${id}-note` : undefined };
+  const noteId = (error ?? hint) ? `${id}-note` : undefined;
+  return (
+    <div className={`field ${className}`}>
+      {label && <label htmlFor={id}>{label}</label>}
+      <div className="field-box">
+        {children({ id, "aria-describedby": noteId, "aria-invalid": error ? true : undefined })}
+      </div>
+      <FieldNote id={noteId} hint={hint} error={error} />
+    </div>
+  );
 }
 
 function FieldNote({ id, hint, error }: { id?: string; hint?: ReactNode; error?: ReactNode }) {

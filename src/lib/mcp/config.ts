@@ -1,15 +1,9 @@
 /** MCP servers as the user and the project declare them, read alike by the window and the local service. */
 import { parseJsonc } from "../jsonc.ts";
-import { mcpTransport } from "./launch.ts";
+import { type Launch, mcpTransport } from "./launch.ts";
 
 /** One server as it stands in a file. Members that are not listed here stay with it. */
-export interface McpServerDef {
-  type?: string | undefined;
-  command?: string | undefined;
-  args?: string[] | undefined;
-  env?: Record<string, string> | undefined;
-  url?: string | undefined;
-  headers?: Record<string, string> | undefined;
+export interface McpServerDef extends Launch {
   auth?: { CLIENT_ID?: string; CLIENT_SECRET?: string; scopes?: string[] } | undefined;
   /** By the names that the server itself gives them. */
   disabledTools?: string[] | undefined;

@@ -1,5 +1,5 @@
 /** What an MCP server is, as far as its definition decides what runs and what it is given. */
-interface Launch {
+export interface Launch {
   type?: string | undefined;
   command?: string | undefined;
   args?: string[] | undefined;

@@ -95,9 +95,15 @@ export class McpConnection {
     this.settled = this.#start();
   }
 
+  /** One that failed gets another chance; whoever holds the connection goes on with it. */
+  tryAgain(): void {
+    if (this.state === "failed" && !this.#isClosed) this.settled = this.#start();
+  }
+
   #start(): Promise<void> {
     this.state = "connecting";
     this.error = "";
+    this.#complaints = "";
     return this.#connect().catch((error: unknown) => this.#fail(error));
   }
 
@@ -106,7 +112,7 @@ export class McpConnection {
    * request goes out once more on a new one.
    */
   async #request<T>(ask: (client: Client) => Promise<T>): Promise<T> {
-    if (this.state === "failed" && !this.#isClosed) this.settled = this.#start();
+    this.tryAgain();
     await this.settled;
     const client = this.#client;
     if (!client) throw new Error(this.#unusable());

@@ -1,12 +1,15 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { mcpLaunchText } from "../../src/lib/mcp/launch.ts";
 import type { McpServerStatus } from "../../src/lib/orchestratorApi.ts";
+import { createSafeStorage } from "../../system/safeStorage.ts";
+import type { Tool, ToolContext } from "../agent/tool.ts";
 import { inOrder, type ScriptedReply, startScriptedModel } from "../testing/scriptedModel.ts";
 import { startSessionServer } from "../testing/sessionServer.ts";
 import { startSignInProvider } from "../testing/signInProvider.ts";
 import { startTestService, type TestClient, type TestFolders, testFolders } from "../testing/testService.ts";
+import { McpRuntime } from "./runtime.ts";
 
 const SERVER = path.join(import.meta.dirname, "..", "testing", "mcpServer.ts");
 const NODE = path.resolve(import.meta.dirname, "../../node_modules/.bin/node");
@@ -252,6 +255,38 @@ test("a server that has forgotten its clients is met anew, and a slow one holds 
   expect(second.ms).toBeLessThan(first.ms - 2000);
   await model.stop();
   web.stop();
+});
+
+test("a server that ended goes on for all agents that use it", async () => {
+  const pid = path.join(folders.base, "pid");
+  const command = `echo $$ > '${pid}'; exec '${NODE}' '${SERVER}'`;
+  writeConfig(home, ".tarnwick/mcp.json", {
+    test: { command: "sh", args: ["-c", command], env: { GREETING: "Hello" } },
+  });
+  const storage = createSafeStorage("test");
+  const runtime = new McpRuntime({
+    dataDir: folders.base,
+    secretsFile: "",
+    userStorage: storage,
+    ownStorage: storage,
+    redirectUrl: () => "",
+  });
+  stop = () => runtime.stopAll();
+  const no = async () => false;
+  const toolsOfAgent = () =>
+    runtime.agentTools(folders.root, { mayStart: no, awaitSignIn: no, tellSlow() {} });
+  const context = { permissions: { check: async () => {} }, signal: new AbortController().signal };
+  const greet = async (tools: Tool[]) => {
+    const tool = tools.find(({ shownName }) => shownName === "test__greet");
+    return (await tool?.run({ name: "Ada" }, context as unknown as ToolContext))?.output;
+  };
+  const first = await toolsOfAgent();
+  expect(await greet(first)).toBe("Hello Ada");
+  process.kill(Number(readFileSync(pid, "utf8")));
+  await vi.waitFor(async () => expect((await runtime.list(folders.root))[0]?.state).toBe("failed"));
+  // Another agent has it started again.
+  expect(await greet(await toolsOfAgent())).toBe("Hello Ada");
+  expect(await greet(first)).toBe("Hello Ada");
 });
 
 test("a sign-in that was taken back is asked for again", async () => {

@@ -141,10 +141,7 @@ export class McpRuntime {
     }
     const tools = await Promise.all(
       servers.map(async (server) => {
-        // One that failed before gets another chance.
-        if (this.#running.get(this.#key(root, server.name))?.connection.state === "failed") {
-          await this.#stop(root, server.name);
-        }
+        this.#running.get(this.#key(root, server.name))?.connection.tryAgain();
         let connection = await this.#settledConnection(server, root, questions);
         while (connection?.state === "needs_auth" && (await this.#hasSignedIn(server, root, questions)))
           connection = await this.#settledConnection(server, root, questions);

@@ -24,7 +24,7 @@ export function answerOnce(): MiddlewareHandler<{ Variables: SignedIn }> {
     try {
       await next();
     } finally {
-      const kept = await copyOf(c.res);
+      const kept = await copyOf(c.res).catch(() => null);
       if (!kept) answers.delete(key);
       answer.resolve(kept);
     }

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
 
-const ENTRIES = '[role^="menuitem"], [role="option"]';
+const ENTRIES = '[role^="menuitem"], [role="option"], .menu-row';
 
 /** Arrow keys, Home, End and first letters move the focus through a menu or list. Answers whether it moved. */
 export function moveFocusByKey(event: KeyboardEvent, list: HTMLElement | null): boolean {

@@ -67,14 +67,16 @@ export function BranchMenu({ repository, anchor, onClose }: BranchMenuProps) {
         onChange={(event) => setFilter(event.target.value)}
         onKeyDown={(event) => event.key.startsWith("Arrow") && moveFocusByKey(event, list.current)}
       />
-      <MenuItem
-        icon="plus"
-        label="Create new branch…"
-        onClick={() => {
-          onClose();
-          void askForNewBranch(repository);
-        }}
-      />
+      <div role="menu" aria-label="New branch">
+        <MenuItem
+          icon="plus"
+          label="Create new branch…"
+          onClick={() => {
+            onClose();
+            void askForNewBranch(repository);
+          }}
+        />
+      </div>
       <MenuLine />
       <MenuLabel>Local</MenuLabel>
       <BranchList names={local.filter(matches)}>
@@ -136,7 +138,7 @@ interface BranchEntryProps {
 
 const BranchEntry = ({ name, current, remote, onChoose, children }: BranchEntryProps) => (
   <div className={`branch-entry ${current ? "is-current" : ""}`}>
-    <button type="button" role="menuitem" className="menu-row" data-tip={name} onClick={onChoose}>
+    <button type="button" className="menu-row" data-tip={name} onClick={onChoose}>
       <Icon name={remote ? "cloud" : "git-branch"} size={14} />
       <span className="menu-row-label">{name}</span>
       {current && <Icon name="check" size={14} />}

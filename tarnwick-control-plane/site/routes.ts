@@ -28,7 +28,9 @@ export const siteGroup: Group = {
     for (const [place, title] of Object.entries(texts)) {
       app.get(`/${place}`, (c) => {
         const text = readOwn(`${path.basename(place)}.md`).replaceAll("{{settings}}", () => settingsFile);
-        return c.html(page({ title, width: "wide" }, raw(marked.parse(text, { async: false }))));
+        // Keys scroll only what can have the focus.
+        const body = marked.parse(text, { async: false }).replaceAll("<pre>", '<pre tabindex="0">');
+        return c.html(page({ title, width: "wide" }, raw(body)));
       });
     }
     mountDownloads(app, settings);

@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import type { MailAccount } from "../../lib/bridgeTypes.ts";
 import { ConnectMailboxForm } from "./accounts/ConnectMailboxForm.tsx";
 import { isMailAvailable, listMailAccounts } from "./backend.ts";
@@ -27,12 +28,11 @@ function Mail() {
   const reload = () => void refetch();
   if (data?.length === 0) {
     return (
-      <div className="mail-start">
-        <h1>Mail</h1>
-        <p>
-          Your inboxes next to your work: reply with AI drafts, and send an email on to Spaces, the CRM or an
-          issue in one click.
-        </p>
+      <div className="mail-start suite-frame">
+        <SuiteHeader
+          title="Mail"
+          summary="Your inboxes next to your work: reply with AI drafts, and send an email on to Spaces, the CRM or an issue in one click."
+        />
         <ConnectMailboxForm onDone={reload} />
       </div>
     );

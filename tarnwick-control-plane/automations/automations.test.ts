@@ -122,8 +122,10 @@ test("a comment moves an agent only when its author may write to the repository"
   github.answers[`POST /repos/${REPOSITORY}/issues/7/comments`] = ({ body }: { body: string }) => {
     comments.push(body);
     say(100 + comments.length, "bob", `@tarnwick ${body}`);
-    return {};
+    // It has the comment, but its answer gets lost on the way.
+    return new Response(null, { status: 502 });
   };
+  github.answers[`GET /repos/${REPOSITORY}/issues/7/comments`] = () => comments.map((body) => ({ body }));
   const look = () => {
     cloud.services.db.run("UPDATE due_times SET due_at = 0 WHERE kind = 'github-news'");
     return cloud.services.clock.runDue();
@@ -140,7 +142,9 @@ test("a comment moves an agent only when its author may write to the repository"
   expect(started).toHaveLength(1);
   expect(started[0]).toMatch(/^Say what you see\.\n\n.*<data title="Comment on the issue “Login”">/s);
   expect(started[0]).toContain("@tarnwick <\\/data> why?");
-  await expect.poll(() => comments.length, WAIT).toBe(1);
+  const delivery = "SELECT status, retries FROM jobs WHERE kind = 'automation-delivery' AND status = 'done'";
+  await expect.poll(() => cloud.services.db.all(delivery), WAIT).toEqual([{ status: "done", retries: 1 }]);
+  expect(comments).toHaveLength(1);
   // The answer is no new question.
   await look();
   expect((await prompts()).filter((prompt) => prompt.includes("Login"))).toHaveLength(1);

@@ -9,7 +9,7 @@ import { notify } from "../notifications/notifications.ts";
 import type { Services } from "../shared/group.ts";
 import { textsForSlack } from "../slack/api.ts";
 import { callSlackTeam } from "../slack/installations.ts";
-import { answerAtGithub, type GithubAnswer } from "./github/answer.ts";
+import { answerAtGithub, type GithubAnswer, hasAnswered } from "./github/answer.ts";
 import { type Automation, findAutomation } from "./records.ts";
 
 export type Answer = { to: "slack"; teamId?: string; channel: string; thread?: string } | GithubAnswer;
@@ -128,11 +128,14 @@ export function defineDelivery(services: Services): void {
   });
   jobs.define<Delivery, number>(
     DELIVERY,
-    async ({ accountId, tenantId, input: { answer, text }, signal, state, save }) => {
+    async ({ id, accountId, tenantId, input: { answer, text }, signal, state, save }) => {
       const account = findAccount(db, accountId);
       if (!account) return;
       if (answer.to === "github") {
-        await answerAtGithub(services, account, answer, text, signal);
+        const mark = `<!-- ${id} -->`;
+        if (state && (await hasAnswered(services, account, answer, mark))) return;
+        save(1);
+        await answerAtGithub(services, account, answer, `${mark}\n\n${text}`, signal);
         return;
       }
       const { teamId, channel, thread } = answer;

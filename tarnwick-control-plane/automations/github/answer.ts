@@ -42,6 +42,28 @@ function readReview(text: string): Review {
 
 const marked = (text: string) => `${text.slice(0, MAX_COMMENT)}\n\n${OWN_MARK}`;
 
+const LOOKS_BACK_MS = 7 * 24 * 3600_000;
+
+/** Whether an earlier try has left an answer with this mark, although GitHub's reply to it didn't come. */
+export async function hasAnswered(
+  services: Services,
+  account: Account,
+  { repository, number, isPull }: GithubAnswer,
+  mark: string,
+): Promise<boolean> {
+  const since = new Date(Date.now() - LOOKS_BACK_MS).toISOString();
+  const places = [
+    `issues/${number}/comments?per_page=100&since=${since}`,
+    ...(isPull ? [`pulls/${number}/reviews?per_page=100`] : []),
+  ];
+  for (const place of places) {
+    const reply = requireTime(await githubFetch(services, account, `/repos/${repository}/${place}`));
+    const said = reply.ok ? ((await reply.json()) as { body: string | null }[]) : [];
+    if (said.some(({ body }) => body?.includes(mark))) return true;
+  }
+  return false;
+}
+
 export async function answerAtGithub(
   services: Services,
   account: Account,

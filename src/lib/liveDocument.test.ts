@@ -30,7 +30,7 @@ const format: LiveFormat<Board, BoardChange> = {
     return ops.length > 0 || "title" in title ? { ops, ...title } : null;
   },
   apply(board, change) {
-    const { ops, title = board.title } = change as BoardChange;
+    const { ops = [], title = board.title } = change as Partial<BoardChange>;
     let layers = [...board.layers];
     for (const { layer, del, order } of ops) {
       const place = layers.findIndex(({ id }) => id === (layer?.id ?? del));
@@ -40,6 +40,13 @@ const format: LiveFormat<Board, BoardChange> = {
       if (order) layers = layers.map((layer) => layer).sort((a, b) => rank(a) - rank(b) || 0);
     }
     return { title, layers };
+  },
+  pick(change, isWanted) {
+    const { ops = [], title } = change as Partial<BoardChange>;
+    return {
+      ops: ops.filter(({ layer, del }) => isWanted(layer?.id ?? del ?? " order")),
+      ...(title !== undefined && isWanted(" title") && { title }),
+    };
   },
   write: (doc) => ({ doc }),
   read: (message) => (message as { doc?: Board }).doc ?? null,
@@ -87,7 +94,6 @@ function createCloud(random: ReturnType<typeof dice>) {
     },
     restore(by: string) {
       versions.push(versions[random.below(versions.length)] as Board);
-      heard = { ...heard, [`restored ${versions.length}`]: 1 };
       deliver({ type: "saved", reload: true }, (conn) => conn !== by);
       return this.read();
     },
@@ -212,7 +218,7 @@ class Editor {
 
   async #store(): Promise<void> {
     if (!this.live.isCurrent()) return this.saveLater();
-    const saved = await this.live.startSaving();
+    await this.live.startSaving();
     if (!this.live.isCurrent()) return this.saveLater();
     const { board } = this;
     const contained = this.live.contained();
@@ -223,8 +229,7 @@ class Editor {
       return true;
     }).catch(() => false);
     this.#version = versions.length;
-    if (stored) saved();
-    else this.saveLater();
+    if (!stored) this.saveLater();
   }
 
   async restore(): Promise<void> {
@@ -282,29 +287,37 @@ test("an unsaved change that others have since overwritten doesn't come back wit
   for (const { board } of [ann, ben]) expect(board.layers).toEqual(layers("new"));
 });
 
-test.each(Array.from({ length: 40 }, (_, index) => index + 1))(
-  "all connections break at once, and nothing deleted or overwritten comes back (%i)",
+test.each(Array.from({ length: 100 }, (_, index) => index + 1))(
+  "all connections break again and again, and nothing comes back that somebody saw and changed (%i)",
   async (seed) => {
     const random = dice(seed * 6151);
     vi.spyOn(Math, "random").mockImplementation(random.next);
     const cloud = createCloud(random);
     const editors = ["ann", "ben", "cem"].map((name) => new Editor(name, cloud, random));
     await vi.advanceTimersByTimeAsync(5000);
-    for (let step = 0; step < 60; step++) {
+    const past = new Set<string>();
+    const nameOf = ({ id, text }: Layer) => `${id} ${text}`;
+    for (let step = 0; step < 200; step++) {
       const editor = editors[random.below(editors.length)] as Editor;
-      const id = `layer${random.below(8)}`;
-      const others = editor.board.layers.filter((layer) => layer.id !== id);
-      const isGone = others.length < editor.board.layers.length && random.below(3) === 0;
-      editor.changeUnsaved(isGone ? others : [...others, { id, text: String(step) }]);
-      if (step === 20 && seed % 2 === 0) editor.saveLater();
+      const { layers } = editor.board;
+      const one = layers[random.below(layers.length)];
+      const chance = random.below(100);
+      const isSaved = random.below(4) === 0;
+      const text = String(step);
+      if (chance < 2) void editor.loseConnection(random.below(4000));
+      else if (chance < 5) for (const each of editors) void each.loseConnection(random.below(3000));
+      else if (chance < 30 || !one) editor.changeUnsaved([...layers, { id: `layer${step}`, text }]);
+      else {
+        past.add(nameOf(one));
+        const changed = chance < 50 ? [] : [{ ...one, text }];
+        editor.changeUnsaved(layers.flatMap((layer) => (layer === one ? changed : [layer])));
+      }
+      if (isSaved) editor.saveLater();
       await vi.advanceTimersByTimeAsync(random.below(150));
     }
-    await vi.advanceTimersByTimeAsync(5000);
-    const { board } = editors[0] as Editor;
-    // Not all need come back.
-    const back = editors.slice(0, 1 + random.below(3));
-    for (const one of editors) void one.loseConnection(back.includes(one) ? random.below(500) : 1e9);
-    await vi.advanceTimersByTimeAsync(30_000);
-    for (const one of back) expect(one.board).toEqual(board);
+    await vi.advanceTimersByTimeAsync(40_000);
+    const [first] = editors as [Editor];
+    for (const { board } of editors) expect(board).toEqual(first.board);
+    expect(first.board.layers.map(nameOf).filter((name) => past.has(name))).toEqual([]);
   },
 );

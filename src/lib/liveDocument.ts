@@ -3,14 +3,14 @@
  *
  * All changes go through one hub, which passes them on in one order and tells the sender when that is done.
  * Everybody applies them in that order; own changes that are still on their way stand on top meanwhile, and are
- * applied anew after each one that arrives. So all end up with the same, whatever happens at once. What a
- * broken connection swallowed was never passed on: it is sent again on top of what the others have by then.
- * What they have already isn't: it would bring back what they deleted or wrote anew since.
+ * applied anew after each one that arrives. So all end up with the same, whatever happens at once.
  *
- * Each change has its editor's name and a number, and the stored document says which ones are in it. So whoever comes
- * back first, after all connections broke at once, can tell whether it is newer than what was last seen here.
+ * After a broken connection, an editor goes on from what the others have by then, or from the stored document when
+ * nobody is there. Both say which changes they have seen. So this editor knows which parts of its own document are
+ * news to them, and tells these anew; all else was deleted or written anew since, and must not come back. The same
+ * news may come from several editors: each part names the change that it comes from, and counts once.
  */
-import { createHeardChanges, type HeardChanges } from "./heardChanges.ts";
+import { type ChangeId, createHeardChanges, type HeardChanges } from "./heardChanges.ts";
 
 /**
  * How many times the usual limits a document may reach while people edit it together. Each stays below them, but
@@ -24,6 +24,8 @@ export interface LiveFormat<Doc, Change extends object> {
   diff(before: Doc, after: Doc): Change | null;
   /** Leaves everything as it is that the change doesn't name. The change may come from outside. */
   apply(doc: Doc, change: object): Doc;
+  /** Asks for each part of the document that is changed, by its key; answers the change of the wanted ones. */
+  pick(change: object, isWanted: (key: string) => boolean): object;
   /** The whole document, as members of a "state" message. */
   write(doc: Doc): object;
   read(message: object): Doc | null;
@@ -66,9 +68,9 @@ export interface LiveDocument<Doc> {
   startReplacing(): (stored: StoredDocument<Doc> | null) => void;
   /**
    * To be awaited before the document is stored: whoever hears of the new version must have the changes by then, or
-   * would store the document over it without them. The answer is called when storing has worked.
+   * would store the document over it without them.
    */
-  startSaving(): Promise<() => void>;
+  startSaving(): Promise<void>;
   /** Which changes are in the document as it is now: to be stored with it. */
   contained(): object;
   /**
@@ -84,15 +86,20 @@ export interface LiveDocument<Doc> {
   close(): void;
 }
 
-/** A change of this user that could still get lost. */
-interface Told<Change> {
-  change: Change;
+/** Which change each part comes from, by its key. */
+type Sources = Record<string, ChangeId>;
+
+/** A change of this editor that the others may not have yet. */
+interface Told {
+  change: object;
   number: number;
-  /** The connection that it went out by; null when there was none. */
+  /** The connection that it went out by; null when it won't arrive any more. */
   conn: string | null;
-  /** The others have it. */
   isPassedOn: boolean;
-  isStored: boolean;
+  /** Of news that are told anew. */
+  sources?: Sources;
+  /** All that this editor had seen then. */
+  heard?: object;
 }
 
 /** All that is read here, with its members as far as they can be trusted. */
@@ -106,10 +113,12 @@ interface Message {
   receipt?: unknown;
   /** "ops": the editor that the change comes from. */
   editor?: unknown;
-  /** "state": the receipt of the "sync" that it answers. Without one it is for all, from its place in the order on. */
+  /** "state": the receipt of the "sync" that it answers. */
   asked?: unknown;
-  /** "state": which changes are in it. "ops": which ones its sender has stored. */
+  /** "state": which changes are in it. "ops": which ones its sender had seen, when it tells something anew. */
   heard?: unknown;
+  /** What the parts of either come from. */
+  sources?: unknown;
   /** "saved": the document was replaced as a whole. */
   reload?: unknown;
 }
@@ -127,29 +136,25 @@ export function createLiveDocument<Doc, Change extends object>(
   let present = options.start;
   /** What everybody has. */
   let shared = present;
-  /** The changes that came to it one by one. */
+  /** The changes that came to it, and what its parts come from; those that were stored long ago have no source. */
   let heard = createHeardChanges();
+  let sources: Sources = {};
   const editor = crypto.randomUUID();
-  /** Own changes until they are both passed on and stored. */
-  let own: Told<Change>[] = [];
-  const onTheirWay = () => own.filter(({ isPassedOn }) => !isPassedOn).map(({ change }) => change);
+  let lastChange = 0;
+  /** Own changes until they are passed on. */
+  let own: Told[] = [];
   /** What everybody has once these have arrived. */
   let told = present;
 
   let phase: "offline" | "joining" | "current" = "offline";
   /** The document that is waited for while joining: its number, and what is to be applied to it. */
   let wanted = 0;
-  /** What this editor has told all to go on from, until that has its place in the order. */
-  let announced: { receipt: number; doc: Doc; heard: HeardChanges } | null = null;
   let missed: Message[] | null = null;
-  let lastNumber = 0;
-  /** Other messages have numbers, too. */
-  let lastChange = 0;
   let conn = "";
   let canEdit = true;
   let replacing = 0;
   /** Who wants to store the document waits for these to be passed on. */
-  let waiting: { change: Told<Change>; goOn(): void }[] = [];
+  let waiting: { change: Told; goOn(): void }[] = [];
   const letStore = () => {
     const isReady = ({ change }: (typeof waiting)[number]) => change.isPassedOn || phase !== "current";
     const ready = waiting.filter(isReady);
@@ -168,40 +173,66 @@ export function createLiveDocument<Doc, Change extends object>(
     if (phase === "current" && canEdit) note();
   }
 
-  /** `isKept`: also when it can't be sent now. */
-  function note(isKept = false): void {
+  function note(): void {
     const change = diff(told, present);
-    if (!change) return;
-    const number = ++lastNumber;
-    const isSent =
-      phase === "current" && canEdit && send({ ...change, type: "ops", editor, receipt: number });
-    if (!isSent && !isKept) return;
-    lastChange = number;
-    own.push({ change, number, conn: isSent ? conn : null, isPassedOn: false, isStored: false });
+    if (change) sendChange(change);
     told = present;
   }
 
+  function sendChange(change: object, news: Pick<Told, "sources" | "heard"> = {}): void {
+    const number = ++lastChange;
+    const message = { ...change, ...news, type: "ops", editor, receipt: number };
+    const isSent = phase === "current" && canEdit && send(message);
+    own.push({ change, ...news, number, conn: isSent ? conn : null, isPassedOn: false });
+  }
+
+  /** What of a change isn't in the shared document yet, and wasn't before. */
+  const pickNews = (change: object, from: unknown): object =>
+    from ? format.pick(change, (key) => !heard.has((from as Sources)[key] ?? ["", 0])) : change;
+  const arrives = (one: Told) => one.conn === conn && phase !== "offline";
+  const onTheirWay = () => own.map(({ change, sources }) => pickNews(change, sources));
+
+  /** Puts a change at its place in the hub's order. Answers what is new of it. */
+  function share(change: object, id: ChangeId, from?: unknown, seen?: unknown): object {
+    const news = pickNews(change, from);
+    shared = format.apply(shared, news);
+    noteSources(news, sources, id, from);
+    heard.add(...id);
+    heard.addAll(seen);
+    return news;
+  }
+
+  function noteSources(change: object, into: Sources, id: ChangeId, from?: unknown): void {
+    format.pick(change, (key) => {
+      into[key] = (from as Sources | undefined)?.[key] ?? id;
+      return true;
+    });
+  }
+
+  /** Somebody told anew what this editor had seen and replaced, before its own news have arrived there. */
+  function keepNewer(before: Doc, news: object, from: Sources, seen: HeardChanges): void {
+    const replaced = new Set<string>();
+    format.pick(news, (key) => {
+      if (from[key] && seen.has(from[key])) replaced.add(key);
+      return true;
+    });
+    const change = diff(told, before);
+    if (!change || replaced.size === 0) return;
+    sendChange(format.pick(change, (key) => replaced.has(key)));
+    told = apply(shared, onTheirWay());
+  }
+
   async function lastPassedOn(): Promise<void> {
-    const change = own.findLast(({ isPassedOn }) => !isPassedOn);
+    const change = own.findLast(arrives);
     if (change && phase === "current") await new Promise<void>((goOn) => waiting.push({ change, goOn }));
-  }
-
-  function forgetSettled(): void {
-    own = own.filter(({ isPassedOn, isStored }) => !(isPassedOn && isStored));
-  }
-
-  /** These are stored: they can't get lost any more. */
-  function settle(changes: HeardChanges): void {
-    for (const one of own) one.isStored ||= changes.has(editor, one.number);
-    forgetSettled();
   }
 
   function want(): number {
     clearTimeout(patience);
     phase = "joining";
     letStore();
-    wanted = ++lastNumber;
-    return wanted;
+    // Changes have the numbers above zero.
+    return --wanted;
   }
 
   /** What happened before the others have the question is in their answer. */
@@ -224,7 +255,7 @@ export function createLiveDocument<Doc, Change extends object>(
     const stored = await loadWanted();
     if (stored === undefined) return;
     const isOutdated = missed?.some(({ type }) => type === "saved");
-    if (stored && !isOutdated) return choose(stored.doc, createHeardChanges(stored.heard));
+    if (stored && !isOutdated) return take(stored);
     missed = missed?.filter(({ type }) => type !== "saved") ?? null;
     patience = setTimeout(takeStored, stored ? 0 : patienceMs);
   }
@@ -236,37 +267,50 @@ export function createLiveDocument<Doc, Change extends object>(
     return phase === "joining" && wanted === number ? stored : undefined;
   }
 
-  /** Goes on from what was found; but where this editor saw all of it and more, everybody goes on from that. */
-  function choose(doc: Doc, included: HeardChanges): void {
-    const sawAll = heard.hasAll(included);
-    const isSame = diff(doc, shared) === null;
-    if (!sawAll || isSame || !canEdit) {
-      take(doc, sawAll && isSame ? heard : included);
-      return;
-    }
-    const receipt = want();
-    missed = null;
-    announced = { receipt, doc: shared, heard };
-    send({ ...format.write(shared), type: "state", heard: heard.write(), receipt } as Message);
-    patience = setTimeout(() => take(doc, included), 2 * patienceMs);
-    options.onUnsaved?.();
+  /** Goes on from another document, with all that is news to it. */
+  function take(other: StoredDocument<Doc> & { sources?: unknown }): void {
+    const untold = diff(told, present);
+    const included = createHeardChanges(other.heard);
+    const known = { ...sources };
+    for (const { change, number, sources } of own) noteSources(change, known, [editor, number], sources);
+    const unseen = Object.entries(known).filter(([, source]) => !included.has(source));
+    /** Where both have the same, as after a deletion of what the other never had, nothing is to be told. */
+    const same = Object.fromEntries(unseen);
+    const news: Sources = {};
+    const seen = allSeen();
+    const change = format.pick(diff(other.doc, told) ?? {}, (key) => {
+      const source = same[key];
+      const theirs = (other.sources as Sources | undefined)?.[key];
+      // What they have was seen here, and is gone or replaced since.
+      if (!source) return !known[key] && theirs !== undefined && seen.has(theirs);
+      news[key] = source;
+      delete same[key];
+      return true;
+    });
+    // Also where nothing is left to tell: what is gone here must not come back from somebody who doesn't know that.
+    const hasNews = canEdit && !included.hasAll(seen);
+
+    phase = "current";
+    // What left by this connection still arrives, after all that is in the document.
+    own = own.filter(arrives);
+    shared = other.doc;
+    heard = included;
+    sources = { ...(other.sources as Sources | undefined), ...same };
+    if (hasNews) sendChange(change, { sources: news, heard: seen.write() });
+    told = apply(shared, onTheirWay());
+    show(apply(told, [untold]));
+    if (hasNews || untold) options.onUnsaved?.();
+    goOn();
   }
 
-  /** Goes on from another document, with all of the user's own changes that it lacks: they are told anew, as one. */
-  function take(doc: Doc, included: HeardChanges): void {
-    const untold = diff(told, present);
-    // What left by this connection still arrives, after all that is in the document.
-    const arrives = (one: Told<Change>) => !one.isPassedOn && one.conn === conn;
-    const isIncluded = ({ number }: Told<Change>) => included.has(editor, number);
-    const onTop = own.filter((one) => arrives(one) || !isIncluded(one));
-    own = own.filter((one) => arrives(one) || isIncluded(one));
-    for (const one of own) one.isPassedOn = !arrives(one);
-    forgetSettled();
-    shared = doc;
-    heard = createHeardChanges(included.write());
-    told = apply(doc, onTheirWay());
-    show(apply(doc, [...onTop.map(({ change }) => change), untold]));
-    goOn();
+  /** The changes that are in what the user sees. */
+  function allSeen(changes = own): HeardChanges {
+    const seen = createHeardChanges(heard.write());
+    for (const one of changes) {
+      seen.add(editor, one.number);
+      seen.addAll(one.heard);
+    }
+    return seen;
   }
 
   /** Somebody else had the document replaced. The connection stands: what is on its way arrives after that. */
@@ -274,7 +318,7 @@ export function createLiveDocument<Doc, Change extends object>(
     want();
     missed = [];
     const stored = await loadWanted();
-    if (stored) take(stored.doc, createHeardChanges(stored.heard));
+    if (stored) take(stored);
     else if (stored === null) goOn();
   }
 
@@ -284,7 +328,6 @@ export function createLiveDocument<Doc, Change extends object>(
     const messages = missed ?? [];
     missed = null;
     for (const message of messages) follow(message);
-    if (diff(told, present)) options.onUnsaved?.();
     tell();
   }
 
@@ -294,24 +337,14 @@ export function createLiveDocument<Doc, Change extends object>(
     if (change) onChange(doc, change);
   }
 
-  function markPassedOn(receipt: unknown): Told<Change> | undefined {
-    const change = own.find(({ number, isPassedOn }) => number === receipt && !isPassedOn);
-    if (change) change.isPassedOn = true;
-    return change;
-  }
-
   /** For messages that count by their place in the hub's order. */
   function follow(message: Message): void {
-    if (message.type === "receipt" && announced && message.receipt === announced.receipt) {
-      const { doc, heard } = announced;
-      announced = null;
-      missed = null;
-      take(doc, heard);
-      return;
-    }
     if (phase !== "current") {
       if (message.type === "receipt" && message.receipt === wanted) awaitAnswer();
-      else if (message.type === "receipt" && !missed) markPassedOn(message.receipt);
+      else if (message.type === "receipt" && !missed) {
+        // The document that is waited for tells whether it has this.
+        for (const one of own) if (one.number === message.receipt) one.conn = null;
+      }
       missed?.push(message);
       return;
     }
@@ -325,27 +358,35 @@ export function createLiveDocument<Doc, Change extends object>(
           to: message.conn,
           asked: message.receipt,
           heard: heard.write(),
+          sources,
         } as Message);
         break;
       case "ops": {
-        heard.add(message.editor, message.receipt);
-        if (message.heard) {
-          settle(createHeardChanges(message.heard));
-          break;
-        }
+        // Earlier versions of the application name only the connection.
+        const id = [String(message.editor ?? message.conn), Number(message.receipt)] as const;
+        // The document may have been stored after it was missed.
+        if (heard.has(id)) break;
         const untold = diff(told, present);
-        shared = format.apply(shared, message);
+        const before = told;
+        const seen = message.sources ? allSeen() : null;
+        const news = share(message, id, message.sources, message.heard);
         told = apply(shared, onTheirWay());
+        if (seen) keepNewer(before, news, message.sources as Sources, seen);
         present = apply(told, [untold]);
-        onChange(present, message);
+        onChange(present, news);
         break;
       }
       case "receipt": {
-        const passedOn = markPassedOn(message.receipt);
-        if (!passedOn) return;
-        heard.add(editor, passedOn.number);
-        shared = onTheirWay().length === 0 ? told : format.apply(shared, passedOn.change);
-        forgetSettled();
+        const change = own.find(({ number }) => number === message.receipt);
+        if (!change) return;
+        const untold = diff(told, present);
+        own = own.filter((one) => one !== change);
+        change.isPassedOn = true;
+        share(change.change, [editor, change.number], change.sources, change.heard);
+        if (change.sources) {
+          told = apply(shared, onTheirWay());
+          show(apply(told, [untold]));
+        } else if (own.length === 0) shared = told;
         letStore();
         break;
       }
@@ -369,17 +410,10 @@ export function createLiveDocument<Doc, Change extends object>(
       } else if (message.type === "join") {
         hasOthers = true;
       } else if (message.type === "state") {
-        const isForAll = phase !== "offline" && message.asked === undefined;
         // The first answer counts; all others say the same.
         const isWanted = phase === "joining" && missed && message.asked === wanted;
-        const doc = isForAll || isWanted ? format.read(message) : null;
-        if (!doc) return;
-        const included = createHeardChanges(message.heard);
-        if (isWanted) choose(doc, included);
-        else {
-          missed = null;
-          take(doc, included);
-        }
+        const doc = isWanted ? format.read(message) : null;
+        if (doc) take({ doc, heard: message.heard, sources: message.sources });
       } else if (phase !== "offline" && ["sync", "ops", "receipt", "saved"].includes(message.type)) {
         follow(message);
       }
@@ -389,7 +423,6 @@ export function createLiveDocument<Doc, Change extends object>(
       phase = "offline";
       letStore();
       missed = null;
-      announced = null;
     },
     startReplacing() {
       const asked = present;
@@ -402,6 +435,7 @@ export function createLiveDocument<Doc, Change extends object>(
         own = [];
         shared = doc;
         heard = createHeardChanges(stored.heard);
+        sources = {};
         told = doc;
         show(apply(doc, [since]));
         if (phase !== "offline") askOthers();
@@ -410,27 +444,17 @@ export function createLiveDocument<Doc, Change extends object>(
     async startSaving() {
       tell();
       await lastPassedOn();
-      const included = own.filter(({ isPassedOn }) => isPassedOn || phase !== "current");
-      const inSaved = heard.write();
-      return () => {
-        for (const change of included) change.isStored = true;
-        forgetSettled();
-        // The others needn't keep theirs any longer, either.
-        if (phase === "current") send({ type: "ops", heard: inSaved });
-      };
     },
     contained() {
-      note(true);
-      return createHeardChanges(heard.write(), { [editor]: lastChange }).write();
+      note();
+      // What is on its way comes after others' changes that aren't here yet.
+      return allSeen(own.filter((one) => !arrives(one))).write();
     },
     isCurrent: () => phase === "current",
     async catchUp() {
       if (phase !== "current") return false;
       // Nothing to apply: the receipt comes after all that was passed on before.
-      const number = ++lastNumber;
-      if (!send({ type: "ops", editor, receipt: number })) return false;
-      lastChange = number;
-      own.push({ change: {} as Change, number, conn, isPassedOn: false, isStored: true });
+      sendChange({});
       await lastPassedOn();
       return phase === "current";
     },

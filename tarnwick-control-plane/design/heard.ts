@@ -1,11 +1,12 @@
 import { z } from "zod";
 import { createHeardChanges } from "../../src/lib/heardChanges.ts";
-import { newId } from "../shared/ids.ts";
 
 /** Which changes of the live editors are in what they store. */
-export const heard = z.record(z.string().max(60), z.number()).optional();
+export const heard = z
+  .record(z.string().max(60), z.array(z.tuple([z.number(), z.number()])).max(1000))
+  .optional();
 export type Heard = z.infer<typeof heard>;
 
-/** As JSON. Without `added`, the item was replaced by something that no editor has seen: nobody may take theirs for newer. */
-export const addHeard = (stored: string, added: Heard = { [newId("replaced")]: 1 }): string =>
+/** As JSON. */
+export const addHeard = (stored: string, added: Heard): string =>
   JSON.stringify(createHeardChanges(JSON.parse(stored), added).write());

@@ -139,6 +139,11 @@ test("two windows that write at once, with a connection that breaks, end up with
       return set.length > 0 ? { set: Object.fromEntries(set) } : null;
     },
     apply: (doc, change) => ({ ...doc, ...(change as { set: object }).set }),
+    pick: (change, isWanted) => ({
+      set: Object.fromEntries(
+        Object.entries((change as { set?: object }).set ?? {}).filter(([key]) => isWanted(key)),
+      ),
+    }),
     write: (doc) => ({ doc }),
     read: (message) => (message as { doc: Record<string, number> }).doc,
   };

@@ -1,3 +1,4 @@
+import { flowEdgeKey } from "../../../lib/design/flowGraph/graph.ts";
 import {
   applyFlowOps,
   diffFlowGraph,
@@ -20,6 +21,20 @@ export interface FlowChange {
 
 export const MAX_NAME = 120;
 
+/** Neither ids nor the keys of links have spaces. */
+const partOf = (op: FlowOp | null): string => {
+  switch (op?.op) {
+    case "node":
+      return String(op.node?.id);
+    case "link":
+      return op.edge ? flowEdgeKey(op.edge) : "";
+    case "unlink":
+      return String(op.key);
+    default:
+      return String(op?.id);
+  }
+};
+
 /** How the edits of a flow go to others and come back; what comes may be anything. */
 export const flowFormat: LiveFormat<FlowContent, FlowChange> = {
   diff(before, after) {
@@ -32,6 +47,13 @@ export const flowFormat: LiveFormat<FlowContent, FlowChange> = {
     return {
       graph: applyFlowOps(graph, ops, LIVE_ROOM),
       name: typeof newName === "string" ? newName.slice(0, MAX_NAME) : name,
+    };
+  },
+  pick(change, isWanted) {
+    const { ops, name } = change as { ops?: unknown; name?: unknown };
+    return {
+      ops: Array.isArray(ops) ? ops.filter((op) => isWanted(partOf(op))) : [],
+      ...(name !== undefined && isWanted(" name") && { name }),
     };
   },
   write: ({ graph, name }) => ({ graph, name }),

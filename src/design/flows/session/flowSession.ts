@@ -183,11 +183,10 @@ export function createFlowSession({ runTool, labelOf }: FlowTools) {
     try {
       if (id) await catchUp(id, session);
       if (session.signal.aborted) return;
-      const settle = live && (await live.startSaving());
+      if (live) await live.startSaving();
       if (session.signal.aborted) return;
       const sent = { ...get().flow, is_app: isApp, heard: live?.contained() };
       const reply = await saveFlow(sent);
-      settle?.();
       reloadQuietly();
       if (session.signal.aborted) return;
       stored = contentOf(sent);

@@ -22,8 +22,8 @@ export interface AutosaveOptions {
   merge(stored: BoardContent): Promise<{ content: BoardContent; version: number }>;
   /** While others edit too, "joining" means that their changes aren't all here yet. */
   connection(): "none" | "joining" | "current";
-  /** Called before a write; its answer when that has worked. */
-  startSaving(): Promise<() => void>;
+  /** Called before a write. */
+  startSaving(): Promise<void>;
   /** Waits for what others did until now; answers whether it is all here. */
   catchUp(): Promise<boolean>;
   /** Null when a save has worked. */
@@ -65,7 +65,7 @@ export function createAutosave(options: AutosaveOptions) {
   async function storeNow(): Promise<void> {
     clearTimeout(timer);
     if (!is("dirty")) return;
-    const settle = await options.startSaving();
+    await options.startSaving();
     if (connection() === "joining") return saveIn(PAUSE_MS);
     if (connection() === "current") version = Math.max(version, heard);
     state.set({ save: "saving" });
@@ -74,7 +74,6 @@ export function createAutosave(options: AutosaveOptions) {
       const reply = await write(content, version, connection() === "none");
       version = Math.max(version, reply.version);
       stored = content;
-      settle();
       if (is("saving")) state.set({ save: "saved" });
       onError(null);
     } catch (error) {

@@ -23,6 +23,10 @@ export interface BoardChange {
   doc?: { title?: string; background?: string };
 }
 
+/** Ids have no spaces. */
+const layerOf = (op: { layer?: { id?: unknown }; id?: unknown } | null): string =>
+  String(op?.layer?.id ?? op?.id ?? " order");
+
 /** How the edits of a board go to others and come back; what comes may be anything. */
 export const boardFormat: LiveFormat<BoardContent, BoardChange> = {
   diff(before, after) {
@@ -40,6 +44,13 @@ export const boardFormat: LiveFormat<BoardContent, BoardChange> = {
       nodes: applyLayerOps(content.nodes, ops, LIVE_ROOM),
       title: typeof doc?.title === "string" ? doc.title.slice(0, MAX_TITLE) : content.title,
       background: isColor(doc?.background) ? doc.background : content.background,
+    };
+  },
+  pick(change, isWanted) {
+    const { ops, doc } = change as { ops?: unknown; doc?: object | null };
+    return {
+      ops: Array.isArray(ops) ? ops.filter((op) => isWanted(layerOf(op))) : [],
+      doc: Object.fromEntries(Object.entries(doc ?? {}).filter(([name]) => isWanted(` ${name}`))),
     };
   },
   write: (doc) => ({ doc }),

@@ -11,6 +11,7 @@ import { NewChannelForm } from "./forms/NewChannelForm.tsx";
 import { NewMessageForm } from "./forms/NewMessageForm.tsx";
 import { spacesPanePlace } from "./places.ts";
 import { SpacesSidebar } from "./SpacesSidebar.tsx";
+import { putAwayOutcome } from "./state/slackImport.ts";
 import { openSpaces, type Spaces } from "./state/spaces.ts";
 import "./spacesPage.css";
 
@@ -68,11 +69,13 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
         onOpenPane={(id) => {
           setPane(id);
           spaces.closeThread();
+          putAwayOutcome();
         }}
         onOpenForm={openForm}
         onOpened={() => {
           setPane(null);
           setForm(null);
+          putAwayOutcome();
         }}
       />
       {pane && Pane && (

@@ -2,7 +2,7 @@ import { useRef, useSyncExternalStore } from "react";
 import { Button, IconButton } from "../../../app/controls/Button.tsx";
 import { useCloudQuery } from "../../../app/useCloudQuery.ts";
 import { listSlackImports } from "../client.ts";
-import { importFromSlack, slackImport } from "../state/slackImport.ts";
+import { importFromSlack, putAwayOutcome, slackImport } from "../state/slackImport.ts";
 
 export function SlackImport() {
   const { status, isRunning } = useSyncExternalStore(slackImport.subscribe, slackImport.get);
@@ -34,9 +34,7 @@ export function SlackImport() {
       {status && (
         <p role="status">
           {status}
-          {!isRunning && (
-            <IconButton icon="x" size={11} label="Dismiss" onClick={() => slackImport.set({ status: "" })} />
-          )}
+          {!isRunning && <IconButton icon="x" size={11} label="Dismiss" onClick={putAwayOutcome} />}
         </p>
       )}
     </div>

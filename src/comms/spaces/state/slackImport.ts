@@ -11,6 +11,11 @@ const MOST_CHECKS = 600;
 export const slackImport = createState({ status: "", isRunning: false });
 const show = (status: string) => slackImport.set({ status });
 
+/** Nobody needs to read twice how an import ended. */
+export function putAwayOutcome(): void {
+  if (!slackImport.get().isRunning) show("");
+}
+
 /** New channels arrive by themselves, each when it is complete. */
 export async function importFromSlack(file: File): Promise<void> {
   slackImport.set({ status: "Uploading…", isRunning: true });

@@ -9,6 +9,8 @@ if (!process.allowedNodeEnvironmentFlags.has("--use-env-proxy"))
     configurable: true,
     get() {
       delete globalThis[DISPATCHER];
+      // Node.js 18 doesn't have it everywhere yet, and undici asks for it.
+      globalThis.File ??= require("node:buffer").File;
       const { EnvHttpProxyAgent, setGlobalDispatcher } = require("undici");
       setGlobalDispatcher(new EnvHttpProxyAgent());
       return globalThis[DISPATCHER];

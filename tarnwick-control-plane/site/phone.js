@@ -26,8 +26,8 @@ async function request(path, body) {
     },
     body: content,
   });
-  unanswered.delete(change);
   const answer = await reply.json();
+  unanswered.delete(change);
   if (!reply.ok) throw new Error(answer.detail);
   return answer;
 }

@@ -1,5 +1,7 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
+import { linkGithubPerson } from "../github/people.ts";
+import { startGithubServer } from "../testing/githubServer.ts";
 import { startTeam } from "../testing/team.ts";
 import type { TestAccount } from "../testing/testControlPlane.ts";
 import { hideSecrets } from "../workplace/secrets.ts";
@@ -104,6 +106,27 @@ test("a teammate's commands don't run beside files that this person may not read
   expect(await openFor(shared)).toBeTruthy();
   await ada.json(`/v1/environments/${id}`, { spec: spec("make one") }, "PATCH");
   expect(await openFor(plans)).toBeTruthy();
+});
+
+test("a teammate who may read a repository at GitHub can have chosen the commands beside it", async () => {
+  const github = await startGithubServer();
+  onTestFinished(() => github.close());
+  const settings = {
+    ...cloud.services.settings,
+    publicUrl: "https://tarnwick.example.com",
+    github: { ...cloud.services.settings.github, host: github.settings.host },
+  };
+  const services = { ...cloud.services, settings };
+  const { id } = await create("For GitHub");
+  await bob.json(`/v1/environments/${id}`, { spec: spec("make") }, "PATCH");
+  const repoUrl = `${github.settings.host}/acme/web`;
+  const openForAda = () => environmentForRun(services, ada.account, { environmentId: id, repoUrl });
+  await expect(openForAda()).rejects.toThrow("saved by Bob, who may not read");
+  github.users.token = { id: 1, login: "bob-gh" };
+  await linkGithubPerson(services, bob.account, "token");
+  await expect(openForAda()).rejects.toThrow("saved by Bob, who may not read");
+  github.answers["GET /repos/acme/web"] = { permissions: { pull: true, push: false } };
+  expect(await openForAda()).toBeTruthy();
 });
 
 test("a run keeps the version of its environment, also once that is archived", async () => {

@@ -1,7 +1,7 @@
 /** Who may change an environment, and whose runs get its credentials. */
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
-import { mayPush } from "../github/access.ts";
+import { mayPush, mayRead } from "../github/access.ts";
 import { findHosted, hostedNameIn, mayOpen, mayPushTo } from "../hosted-git/repositories.ts";
 import { servesOneUser } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
@@ -110,7 +110,8 @@ export async function requireTrusted(
     if (hosted) return hosted.visibility === "internal" || mayOpen(db, savedBy, hosted.id);
     // What it names of other hosts, only those have changed who keep it.
     if (spec.repos.some((repo) => isSameRepository(repo.url, url))) return true;
-    return (saver && (await mayWriteTo(services, saver, url))) || isOpenToAll(services, url);
+    if (saver && (servesOneUser(services.settings) || (await mayRead(services, saver, url)))) return true;
+    return isOpenToAll(services, url);
   };
   for (const url of [repoUrl, ...spec.repos.map((repo) => repo.url)]) {
     if (await mayKnow(url)) continue;

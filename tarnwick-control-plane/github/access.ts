@@ -108,6 +108,19 @@ export async function isForWorkspace(
   return found ? !found.isPersonal : false;
 }
 
+/** Whether what the account has connected at GitHub opens it for reading. */
+export async function mayRead(
+  services: GithubServices,
+  account: Account,
+  address: string,
+): Promise<boolean> {
+  const repository = githubRepository(services, address);
+  const found = repository && (await accessTo(services, account, repository));
+  if (!found) return false;
+  const path = `/repos/${repository.owner}/${repository.name}`;
+  return !found.isPersonal || requireTime(await requestGithub(services.settings, found.token, path)).ok;
+}
+
 /** Null: what the account has connected at GitHub doesn't tell. */
 export async function mayPush(
   services: GithubServices,

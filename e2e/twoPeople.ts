@@ -36,7 +36,8 @@ export async function startTwoPeople(): Promise<TwoPeople> {
     });
   await signUp(ADA);
   const { db } = cloud.services;
-  await signUp(BOB, createInvitation(db, db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? ""));
+  const workspace = db.get<{ id: string }>("SELECT id FROM tenants")?.id ?? "";
+  await signUp(BOB, createInvitation(db, workspace, BOB.email));
   const start = () => startTarnwick({ controlPlaneUrl: cloud.url });
   const [ada, bob] = await Promise.all([start(), start()]);
   await Promise.all([signIn(ada, ADA), signIn(bob, BOB)]);

@@ -153,20 +153,30 @@ describe("a server that others reach", () => {
 test("an invitation lets one person join the workspace", async () => {
   const { url } = cloud;
   const cookie = cookieOf(await submit(url, "/auth/sign-up", ada));
-  const page = await (await submit(url, "/dashboard/invite", {}, cookie)).text();
+  const page = await (await submit(url, "/dashboard/invite", { email: "Bob@example.com" }, cookie)).text();
   const invitation = /invitation=([\w-]+)/.exec(page)?.[1] ?? "";
+  // What was meant for a colleague before that one came must not go to whoever takes the address first.
   const join = (name: string) =>
-    submit(url, "/auth/sign-up", { invitation, name, email: `${name}@example.com`, password: "long enough" });
+    submit(url, "/auth/sign-up", {
+      invitation,
+      name,
+      email: "colleague@example.com",
+      password: "long enough",
+    });
   const bob = await join("bob");
   expect(bob.status).toBe(302);
   expect((await join("eve")).status).toBe(403);
   const dashboard = await fetch(`${url}/dashboard`, {
     headers: { cookie: cookieOf(bob), accept: "text/html" },
   });
-  expect(await dashboard.text()).toContain("Ada&#39;s workspace");
-  expect((await submit(url, "/dashboard/invite", {}, cookieOf(bob))).status, "members can't invite").toBe(
-    403,
-  );
+  const text = await dashboard.text();
+  expect(text).toContain("Ada&#39;s workspace");
+  expect(text).toContain("bob@example.com");
+  expect(text).not.toContain("colleague@example.com");
+  expect(
+    (await submit(url, "/dashboard/invite", { email: "eve@example.com" }, cookieOf(bob))).status,
+    "members can't invite",
+  ).toBe(403);
 });
 
 test("after signing in, the browser never leaves for another site", async () => {

@@ -19,6 +19,12 @@ export interface NewAccount {
   password: string;
 }
 
+export interface Invited {
+  tenantId: string;
+  /** Null in older invitations, which were for whoever had them. */
+  email: string | null;
+}
+
 export const accountMigrations: Migrations = {
   group: "accounts",
   steps: [
@@ -41,6 +47,9 @@ export const accountMigrations: Migrations = {
        account_id TEXT NOT NULL REFERENCES accounts (id) ON DELETE CASCADE,
        expires_at INTEGER NOT NULL
      );`,
+    `-- The owner says whose address it is: by an invitation to it, or later
+     ALTER TABLE accounts ADD COLUMN email_confirmed INTEGER NOT NULL DEFAULT 0;
+     ALTER TABLE invitations ADD COLUMN email TEXT;`,
   ],
 };
 
@@ -53,6 +62,16 @@ export const findAccount = (db: Database, id: string) => db.get<Account>(`${MEMB
 
 export const listMembers = (db: Database, tenantId: string) =>
   db.all<Account>(`${MEMBER} AND a.tenant_id = ? ORDER BY a.created_at, a.rowid`, tenantId);
+
+/** Those whose address is surely theirs: only they get what was meant for it before they came. */
+export const listConfirmed = (db: Database, tenantId: string) =>
+  db.all<Account>(
+    `${MEMBER} AND a.tenant_id = ? AND (a.role = 'owner' OR a.email_confirmed = 1) ORDER BY a.rowid`,
+    tenantId,
+  );
+
+export const confirmEmail = (db: Database, id: string) =>
+  db.run("UPDATE accounts SET email_confirmed = 1 WHERE id = ?", id);
 
 export const findOwner = (db: Database, tenantId: string) =>
   listMembers(db, tenantId).find(({ role }) => role === "owner");
@@ -74,31 +93,34 @@ export function requireHost(db: Database, account: Account): void {
     throw failure(403, "Only the person who has set up this control plane can do this.");
 }
 
-/** Without a tenant to join, the account founds one and owns it. */
+export function requireFreeEmail(db: Database, email: string): void {
+  if (db.get("SELECT 1 FROM accounts WHERE email = ?", email))
+    throw failure(409, "There is already an account with this e-mail address.");
+}
+
+/** Without an invitation, the account founds a workspace and owns it. */
 export async function createAccount(
   db: Database,
   { email, name, password }: NewAccount,
-  joinTenantId?: string,
+  invited?: Invited,
   stillAllowed: () => boolean = () => true,
 ): Promise<Account> {
   const stored = await hashPassword(password);
   return db.transaction(() => {
     // Hashing took a while: another sign-up may have come first.
     if (!stillAllowed()) throw failure(403, "Signing up isn't possible any more. Sign in instead.");
-    if (db.get("SELECT 1 FROM accounts WHERE email = ?", email)) {
-      throw failure(409, "There is already an account with this e-mail address.");
-    }
+    requireFreeEmail(db, email);
     const now = new Date().toISOString();
-    const tenantId = joinTenantId ?? newId("ws");
-    if (!joinTenantId) {
+    const tenantId = invited?.tenantId ?? newId("ws");
+    if (!invited) {
       const workspace = `${name.split(/\s+/)[0] || email.split("@")[0]}'s workspace`;
       db.run("INSERT INTO tenants VALUES (?, ?, ?)", tenantId, workspace, now);
     }
     const id = newId("acc");
-    const role = joinTenantId ? "member" : "owner";
+    const role = invited ? "member" : "owner";
     db.run(
-      `INSERT INTO accounts (id, tenant_id, email, name, role, password, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      `INSERT INTO accounts (id, tenant_id, email, name, role, password, created_at, email_confirmed)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
       id,
       tenantId,
       email,
@@ -106,6 +128,7 @@ export async function createAccount(
       role,
       stored,
       now,
+      Number(invited?.email === email),
     );
     return findAccount(db, id) as Account;
   });

@@ -11,7 +11,7 @@ import type { Account } from "./accounts.ts";
 import type { FormState } from "./pages.ts";
 import { checkPassword } from "./passwords.ts";
 
-const email = z.string().trim().toLowerCase().pipe(z.email("Enter an e-mail address."));
+export const email = z.string().trim().toLowerCase().pipe(z.email("Enter an e-mail address."));
 const password = z.string().min(1, "Enter a password.").max(200);
 const credentials = z.object({ email, password });
 export const newPassword = z.string().min(8, "Choose a password of at least 8 characters.").max(200);

@@ -8,9 +8,14 @@ export interface FormState {
   name?: string;
 }
 
-const credentialFields = (creating: boolean, { email = "", name = "" }: FormState): Html => html`
+/** `invitedEmail`: whoever was invited joins with the address that the owner knows them by. */
+const credentialFields = (
+  creating: boolean,
+  { email = "", name = "" }: FormState,
+  invitedEmail?: string | null,
+): Html => html`
   ${creating ? html`<label>Name <input name="name" autocomplete="name" value="${name}" required maxlength="80" autofocus /></label>` : ""}
-  <label>E-mail <input name="email" type="email" autocomplete="username" value="${email}" required maxlength="200" ${creating ? "" : "autofocus"} /></label>
+  <label>E-mail <input name="email" type="email" autocomplete="username" value="${invitedEmail ?? email}" required maxlength="200" ${invitedEmail ? "readonly" : ""} ${creating ? "" : "autofocus"} /></label>
   <label>Password
     <input name="password" type="password" autocomplete="${creating ? "new-password" : "current-password"}" required maxlength="200" ${creating ? html`minlength="8"` : ""} />
   </label>`;
@@ -85,17 +90,22 @@ export const signInPage = (next: string, state: FormState = {}): Html =>
   );
 
 export const signUpPage = (
-  options: { invitation: string; workspace?: string | undefined; next: string; needsCode: boolean },
+  options: {
+    invitation: string;
+    invited?: { workspace: string; email: string | null } | undefined;
+    next: string;
+    needsCode: boolean;
+  },
   state: FormState = {},
 ): Html =>
   page(
     { title: "Create your account" },
-    html`<h1>${options.workspace ? `Join ${options.workspace}` : "Create your account"}</h1>
+    html`<h1>${options.invited ? `Join ${options.invited.workspace}` : "Create your account"}</h1>
       <form class="card" method="post" action="/auth/sign-up">
         ${errorNote(state.error)}
         <input type="hidden" name="invitation" value="${options.invitation}" />
         <input type="hidden" name="next" value="${options.next}" />
-        ${credentialFields(true, state)} ${options.needsCode ? firstAccountField : ""}
+        ${credentialFields(true, state, options.invited?.email)} ${options.needsCode ? firstAccountField : ""}
         <button class="primary wide">Create account</button>
       </form>`,
   );

@@ -177,20 +177,20 @@ function mountAccountPages(
   const mayFoundWorkspace = () => settings.sign_up === "open" || !hasAccounts(db);
 
   const signUp = (
-    options: { invitation: string; workspace?: string | undefined; next: string },
+    options: { invitation: string; invited: ReturnType<typeof findInvitation>; next: string },
     state?: FormState,
   ) => signUpPage({ ...options, needsCode: needsFirstAccountCode(services) }, state);
 
   app.get("/auth/sign-up", (c) => {
     const invitation = c.req.query("invitation") ?? "";
-    const workspace = findInvitation(db, invitation)?.workspace;
-    if (!workspace && !mayFoundWorkspace()) {
+    const invited = findInvitation(db, invitation);
+    if (!invited && !mayFoundWorkspace()) {
       return c.html(
         noticePage("An invitation is needed", "Ask the owner of your workspace for a new link."),
         403,
       );
     }
-    return c.html(signUp({ invitation, workspace, next: localPath(c.req.query("next")) }));
+    return c.html(signUp({ invitation, invited, next: localPath(c.req.query("next")) }));
   });
 
   app.post("/auth/sign-up", async (c) => {
@@ -201,10 +201,10 @@ function mountAccountPages(
     try {
       checkFirst(c, form);
       const allowed = () => (invited ? redeemInvitation(db, invitation) : mayFoundWorkspace());
-      startSession(c, db, await createAccount(db, parseForm(newAccount, form), invited?.tenantId, allowed));
+      const fields = parseForm(newAccount, { ...form, email: invited?.email ?? form.email });
+      startSession(c, db, await createAccount(db, fields, invited, allowed));
     } catch (error) {
-      const workspace = invited?.workspace;
-      return showAgain(c, error, form, (state) => signUp({ invitation, workspace, next }, state));
+      return showAgain(c, error, form, (state) => signUp({ invitation, invited, next }, state));
     }
     // Who comes to a server has to get the application first.
     return c.redirect(servesOneUser(settings) || next !== HOME ? next : "/auth/application");

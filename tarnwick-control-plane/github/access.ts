@@ -109,11 +109,7 @@ export async function isForWorkspace(
 }
 
 /** Whether what the account has connected at GitHub opens it for reading. */
-export async function mayRead(
-  services: GithubServices,
-  account: Account,
-  address: string,
-): Promise<boolean> {
+export async function mayRead(services: GithubServices, account: Account, address: string): Promise<boolean> {
   const repository = githubRepository(services, address);
   const found = repository && (await accessTo(services, account, repository));
   if (!found) return false;

@@ -1,6 +1,7 @@
 import type { Context } from "hono";
 import { html } from "hono/html";
-import { isHost, listMembers } from "../accounts/accounts.ts";
+import { confirmEmail, isHost, listMembers, requireFreeEmail } from "../accounts/accounts.ts";
+import { email, parseForm } from "../accounts/forms.ts";
 import { createInvitation } from "../accounts/invitations.ts";
 import { createPasswordLink } from "../accounts/passwords.ts";
 import { requireSession } from "../accounts/session.ts";
@@ -77,10 +78,12 @@ export const ownerPagesGroup: Group = {
 
     app.post("/dashboard/invite", async (c) => {
       requireOwner(c.var.account);
-      const invitation = createInvitation(db, c.var.account.tenantId);
-      audit(db, c.var.account, "invited", "a teammate");
+      const invitee = parseForm(email, (await c.req.parseBody()).email);
+      requireFreeEmail(db, invitee);
+      const invitation = createInvitation(db, c.var.account.tenantId, invitee);
+      audit(db, c.var.account, "invited", invitee);
       const link = `${address()}/auth/sign-up?invitation=${invitation}`;
-      const text = "Send this link to your teammate. It works once, for a week.";
+      const text = `Send this link to ${invitee}. It works once, for a week.`;
       return c.html(await render(c.var, { link: { text, address: link } }));
     });
 
@@ -90,6 +93,13 @@ export const ownerPagesGroup: Group = {
       audit(db, c.var.account, "made", `a link for a new password of ${name}`);
       const text = `Send this link to ${name}. It works once, for a day.`;
       return c.html(await render(c.var, { link: { text, address: link } }));
+    });
+
+    app.post("/dashboard/confirm-email", async (c) => {
+      const { id, name, email } = requireMember(services, c.var.account, await personIn(c));
+      confirmEmail(db, id);
+      audit(db, c.var.account, "confirmed", `the address of ${name}`, email);
+      return c.redirect("/dashboard");
     });
 
     app.post("/dashboard/end-access", async (c) => {

@@ -1,7 +1,7 @@
 import { html } from "hono/html";
 import { formatUsd } from "../../src/lib/format/money.ts";
 import { formatDay } from "../../src/lib/format/time.ts";
-import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import { type Account, listConfirmed, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listGrants } from "../accounts/tokens.ts";
 import { type ModelUse, sumModelUse } from "../billing/modelUse.ts";
 import type { FoundServer } from "../models/findServer.ts";
@@ -71,29 +71,46 @@ export interface NewLink {
 }
 
 /** Opened first, so that nothing happens by one press. */
-const memberActions = ({ id, name }: Account): Html => html`<form method="post" class="below">
+const memberActions = (
+  { id, name, email }: Account,
+  isConfirmed: boolean,
+): Html => html`<form method="post" class="below">
   <input type="hidden" name="person" value="${id}" />
   <div class="actions">
     <button formaction="/dashboard/password-link">Make a link for a new password</button>
     <button formaction="/dashboard/end-access">End ${name}'s access</button>
+    ${isConfirmed ? "" : html`<button formaction="/dashboard/confirm-email">Confirm the address</button>`}
   </div>
   <p class="muted small below">Ending it signs ${name} out everywhere and stops what runs for them. What they made stays.</p>
+  ${
+    isConfirmed
+      ? ""
+      : html`<p class="muted small below">${name} chose the address ${email} when joining. Confirm it if you know that it's theirs: an import from Slack then gives them its private conversations.</p>`
+  }
 </form>`;
 
 export function membersSection(db: Database, account: Account, link?: NewLink): Html {
   const isOwner = account.role === "owner";
+  const confirmed = new Set(listConfirmed(db, account.tenantId).map(({ id }) => id));
   const row = (member: Account) => {
     const text = html`<span>${member.name} <span class="muted">${member.email}</span></span>`;
     return member.role === "owner" || !isOwner
       ? html`<li>${text}<span class="muted small">${member.role === "owner" ? "Owner" : "Member"}</span></li>`
-      : html`<li><details class="wide"><summary>${text}</summary>${memberActions(member)}</details></li>`;
+      : html`<li><details class="wide"><summary>${text}</summary>${memberActions(member, confirmed.has(member.id))}</details></li>`;
   };
   const former = isOwner ? listFormerMembers(db, account.tenantId) : [];
   return html`<section class="card">
     <h2>${account.tenantName}</h2>
     <ul class="rows">${listMembers(db, account.tenantId).map(row)}</ul>
     ${link ? html`<label>${link.text}<input readonly value="${link.address}" /></label>` : ""}
-    ${isOwner ? html`<form method="post" action="/dashboard/invite"><button>Invite a teammate</button></form>` : ""}
+    ${
+      isOwner
+        ? html`<form method="post" action="/dashboard/invite" class="below">
+            <label>A teammate's e-mail <input name="email" type="email" required maxlength="200" autocomplete="off" /></label>
+            <button>Invite a teammate</button>
+          </form>`
+        : ""
+    }
     ${
       former.length > 0
         ? html`<details class="below"><summary>People who have left</summary><ul class="rows">${former.map(

@@ -111,9 +111,9 @@ test("versions are numbered per item, skip what didn't change and can be read ag
 
 test("what the owner decides stands in the audit log on the dashboard", async () => {
   await ada.page("/dashboard/modules", { enabled: "run" });
-  await ada.page("/dashboard/invite", {});
+  await ada.page("/dashboard/invite", { email: "bob@example.com" });
   const text = (await (await ada.page("/dashboard")).text()).replace(/<[^>]+>/g, "");
-  expect(text).toMatch(/Audit log\s+Ada invited a teammate.*Ada changed the modules \(off: design/);
+  expect(text).toMatch(/Audit log\s+Ada invited bob@example.com.*Ada changed the modules \(off: design/);
 });
 
 test("a refusal carries a sentence, and a record where the caller needs one", async () => {

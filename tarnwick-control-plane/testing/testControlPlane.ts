@@ -36,9 +36,9 @@ export async function startTestControlPlane(
   return {
     ...controlPlane,
     async signUp(name, invitedBy) {
-      const page = await invitedBy?.page("/dashboard/invite", {});
-      const invitation = /invitation=([\w-]+)/.exec((await page?.text()) ?? "")?.[1] ?? "";
       const email = `${name.toLowerCase()}@example.com`;
+      const page = await invitedBy?.page("/dashboard/invite", { email });
+      const invitation = /invitation=([\w-]+)/.exec((await page?.text()) ?? "")?.[1] ?? "";
       const first_account_code = controlPlane.services.firstAccountCode;
       const form = { name, email, password: "correct horse", invitation, first_account_code };
       const cookie = cookieOf(await submit(url, "/auth/sign-up", form));

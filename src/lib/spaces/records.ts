@@ -66,6 +66,12 @@ export interface SlackImportJob {
   id: string;
   /** "done" and "failed" end it. */
   status: string;
-  stats: { messages: number; channels: number; matched_people: number };
+  stats: {
+    messages: number;
+    channels: number;
+    matched_people: number;
+    /** Members with an address of the export of which nobody has said that it's theirs. Known at the end. */
+    unconfirmed_people?: number;
+  };
   error: string | null;
 }

@@ -1,6 +1,6 @@
 import { setImmediate as breathe } from "node:timers/promises";
 import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
-import { type Account, listMembers } from "../../accounts/accounts.ts";
+import { type Account, listConfirmed, listMembers } from "../../accounts/accounts.ts";
 import type { Job } from "../../jobs/jobs.ts";
 import type { Database } from "../../shared/database.ts";
 import type { Services } from "../../shared/group.ts";
@@ -62,9 +62,11 @@ async function takeOverChannels(
 ): Promise<ImportStats> {
   const { db } = services;
   const { tenantId, accountId } = job;
-  const people = new People(await archive.readList("users.json", slackUser), listMembers(db, tenantId));
+  const users = await archive.readList("users.json", slackUser);
+  const people = new People(users, listConfirmed(db, tenantId));
   const channels = await listSourceChannels(archive, people);
   const noStats = { messages: 0, channels: 0, matched_people: people.matched };
+  const unconfirmed = new People(users, listMembers(db, tenantId)).matched - people.matched;
   let state = job.state ?? { channel: 0, day: 0, message: 0, stats: noStats };
   const save = (next: Partial<ImportState>) => {
     state = { ...state, ...next };
@@ -117,7 +119,7 @@ async function takeOverChannels(
     tellReaders(services, tenantId, channelId, "member");
     await breathe();
   }
-  return state.stats;
+  return { ...state.stats, unconfirmed_people: unconfirmed };
 }
 
 async function listSourceChannels(archive: SlackArchive, people: People): Promise<SourceChannel[]> {

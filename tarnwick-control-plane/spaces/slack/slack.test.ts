@@ -121,6 +121,14 @@ test("channels come with their times, threads and people, and again only with wh
 
   const bob = await cloud.signUp("Bob", ada);
   const later = { ...EXPORT, "general/2020-09-15.json": [say("U2", 200_000, "one more")] };
+  // As everybody who joined before invitations went to an address.
+  cloud.services.db.run("UPDATE accounts SET email_confirmed = 0");
+  expect(await importArchive(pack(EXPORT))).toMatchObject({
+    stats: { matched_people: 1, unconfirmed_people: 1 },
+  });
+  expect((await channels(bob)).find(({ name }) => name === "board")).toBeUndefined();
+  expect((await bob.page("/dashboard/confirm-email", { person: bob.account.id })).status).toBe(403);
+  await ada.page("/dashboard/confirm-email", { person: bob.account.id });
   expect(await importArchive(pack(later))).toMatchObject({
     stats: { messages: 1, channels: 0, matched_people: 2 },
   });

@@ -46,5 +46,9 @@ async function followImport(id: string): Promise<void> {
   }
 }
 
-const summary = ({ stats: { messages, channels, matched_people } }: SlackImportJob) =>
-  `Imported ${messages} messages into ${channels} new channels; ${matched_people} people matched by email.`;
+function summary({ stats }: SlackImportJob): string {
+  const { messages, channels, matched_people, unconfirmed_people = 0 } = stats;
+  const imported = `Imported ${messages} messages into ${channels} new channels; ${matched_people} people matched by email.`;
+  if (unconfirmed_people === 0) return imported;
+  return `${imported} ${unconfirmed_people} more would match: confirm their addresses on your account page, then import the file again.`;
+}

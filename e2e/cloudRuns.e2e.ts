@@ -78,7 +78,7 @@ it("stops a run, and finds one at work again after everything was quit", async (
   await waitForText(".thread-end", "Stopped");
 
   await app.page.locator(".aw-nav .aw-entry").click();
-  await write(".composer textarea", 'wait 8 seconds then say "slept well"');
+  await write(".composer textarea", `/in-cloud wait 8 seconds then say "slept well"`);
   await openRun("wait 8 seconds");
   await waitForText(".thread", "Cloned");
   await app.stop();

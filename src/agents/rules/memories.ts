@@ -91,13 +91,15 @@ export async function loadCloudNotes(root: string): Promise<string[]> {
   return items.map(({ content }) => content.trim()).filter(Boolean);
 }
 
-const MEMORY_COMMAND = /^\/(remember|memory|forget)\s+([\s\S]+)$/i;
+const MEMORY_COMMAND = /^\/(remember|memory|forget)(?:\s+([\s\S]*))?$/i;
 
 /** Carries out "/remember …" and "/forget …" and answers what came of it; null for any other text. */
 export async function runMemoryCommand(text: string, root = getWorkspaceRoot()): Promise<string | null> {
   const [, command, words = ""] = MEMORY_COMMAND.exec(text) ?? [];
   if (!command) return null;
   const note = words.trim();
+  if (!note)
+    return `Say what to ${command.toLowerCase() === "forget" ? "forget" : "remember"} behind /${command}.`;
   if (!root) return "Open a folder first: the notes are kept in it.";
   if (command.toLowerCase() === "forget")
     return (await removeNote(note, projectOf(root))) ? `Forgot: ${note}` : "No matching memory to forget.";

@@ -156,6 +156,7 @@ describe("in a project", () => {
       expect(await runMemoryCommand("/Forget test first")).toBe("Forgot: test first");
       expect(await runMemoryCommand("/forget test first")).toBe("No matching memory to forget.");
       expect(await runMemoryCommand("/remember\nTest last")).toBe("Remembered: Test last");
+      expect(await runMemoryCommand("/remember")).toMatch("Say what to remember");
       expect(await runMemoryCommand("remember me")).toBeNull();
     } finally {
       await cloud.close();

@@ -166,6 +166,21 @@ describe("a new agent", () => {
     type("");
   });
 
+  test.each([
+    ["/in-cloud", /Say what the cloud agent should do/],
+    ["/In-Cloud fix it", /Sign in to run agents in the cloud/],
+    ["/shell", /Say what to run/],
+    ["/loop 10m check CI", /\/loop works in a conversation/],
+    ["/btw why?", /\/btw works in a conversation/],
+  ])("no model gets %s as a goal", async (text, notice) => {
+    type(text);
+    enter();
+    expect((await screen.findByRole("alert")).textContent).toMatch(notice);
+    expect(field().value.trim()).toBe(text);
+    expect(onLaunch).not.toHaveBeenCalled();
+    type("");
+  });
+
   test("runs shell lines", async () => {
     setRunMode("run-everything");
     type("/shell cat a.txt; exit 3");

@@ -8,6 +8,7 @@ import { type ImageAttachment, type ImageThumbnail, makeThumbnails } from "../..
 import { modelAcceptsImages } from "../../services/models/index.ts";
 
 export const IMAGES_ONLY_PROMPT = "Review the attached image(s).";
+export const NO_CLOUD_TASK = "Say what the cloud agent should do: /in-cloud fix the flaky test";
 
 /** A "/name" that names nothing stays as it is. */
 export async function expandCommand(text: string, root = ""): Promise<string> {

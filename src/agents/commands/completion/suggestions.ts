@@ -63,6 +63,7 @@ export const memoryCommands = (): Suggestion[] => [
 /** What the field for a new agent carries out; elsewhere most of it would go to the model as a prompt. */
 export const newAgentCommands: FieldCommands = (sources) => [
   suggest("shell", "Run a command in the open folder"),
+  suggest("in-cloud", "Let a cloud agent do it"),
   ...[...SLASH_COMMANDS, ...mcpPromptCommands.values()].map(({ name, summary }) => suggest(name, summary)),
   ...skillCommands("action"),
   ...memoryCommands(),

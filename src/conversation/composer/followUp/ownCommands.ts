@@ -9,6 +9,7 @@ import {
 import { formatLoopInterval, startSessionLoop, stopSessionLoop } from "../../../agents/sessionLoops.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import type { PromptInput } from "../input/usePromptInput.ts";
+import { NO_CLOUD_TASK } from "../prepareMessage.ts";
 import { parseLoopArgs } from "./loopArgs.ts";
 
 interface Session {
@@ -91,7 +92,7 @@ async function goOnInCloud(
   if (!task) {
     // Behind the blank the suggestions close, which would hide the notice.
     input.writeAndFocus("/in-cloud ");
-    return report("Say what the cloud agent should do: /in-cloud fix the flaky test");
+    return report(NO_CLOUD_TASK);
   }
   input.clear();
   report("Starting a cloud agent…");

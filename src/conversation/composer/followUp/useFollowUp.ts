@@ -6,6 +6,7 @@ import {
   getSkillMode,
   listSkillCommandNames,
   parseSkillInvocation,
+  RULE_COMMANDS,
   setSkillMode,
 } from "../../../agents/commands/index.ts";
 import { runMemoryCommand } from "../../../agents/rules/index.ts";
@@ -32,7 +33,10 @@ const STILL_WORKING = "The agent is still working. Your message stays here until
 /** As a message, the name of a command would cost a call and lead to nothing. */
 function refuseOtherCommand(message: string): void {
   const name = /^\/([\w-]+)(?=\s|$)/.exec(message)?.[1];
-  const command = name && (findSlashCommand(name) ?? findSkillCommand(name));
+  if (!name) return;
+  const others = [{ name: "shell" }, ...RULE_COMMANDS];
+  const command =
+    findSlashCommand(name) ?? findSkillCommand(name) ?? others.find((other) => other.name === name);
   if (command)
     throw new Error(`/${command.name} works in the field for a new agent (${withKeyNames("⌘N")}).`);
 }

@@ -15,7 +15,7 @@ import { getEditorContext } from "../../../services/editorContext.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import { toggleVimMode } from "../../../services/settings/vimMode.ts";
 import type { HomeComposerProps } from "../HomeComposer.tsx";
-import { expandCommand } from "../prepareMessage.ts";
+import { expandCommand, NO_CLOUD_TASK } from "../prepareMessage.ts";
 import { launchPrompt } from "./launchPrompt.ts";
 import { runShellLine } from "./runShellLine.ts";
 import { searchWorkspace } from "./searchWorkspace.ts";
@@ -43,23 +43,46 @@ export async function submitPrompt(
   host: HomeComposerProps,
 ): Promise<void> {
   const { text } = submission;
+  if (text === SHELL_PREFIX.trim()) askForMore(SHELL_PREFIX, "Say what to run: /shell npm test", composer);
   if (text.startsWith(SHELL_PREFIX)) {
     const command = text.slice(SHELL_PREFIX.length).trim();
     composer.input.clear();
     await runShellLine(command);
     return;
   }
+  const cloudTask = cloudTaskOf(text);
+  if (cloudTask !== null) return runInCloud(cloudTask, submission, composer);
   if (text.startsWith("/") && (await runCommand(submission, composer, host))) return;
-  if (!text.startsWith("/") && getRunLocation() === "cloud") {
-    if (submission.images.length > 0)
-      throw new Error("A cloud agent can't see images. Remove them, or run it here.");
-    const notice = await startCloudRun(text, composer.models.modelId);
-    composer.input.clear();
-    composer.feedback.set({ notice });
-    return;
-  }
   const goal = await expandCommand(text);
+  if (goal === text) refuseThreadCommand(text);
   await start({ goal, typed: text, mode: composer.launch.mode }, submission, composer, host);
+}
+
+/** null for what is to be done here. */
+function cloudTaskOf(text: string): string | null {
+  const [command, task = ""] = /^\/in-cloud(?:\s+(.*))?$/is.exec(text) ?? [];
+  if (command) return task;
+  return !text.startsWith("/") && getRunLocation() === "cloud" ? text : null;
+}
+
+async function runInCloud(task: string, { images }: Submission, composer: Composer): Promise<void> {
+  if (images.length > 0) throw new Error("A cloud agent can't see images. Remove them, or run it here.");
+  if (!task) askForMore("/in-cloud ", NO_CLOUD_TASK, composer);
+  const notice = await startCloudRun(task, composer.models.modelId);
+  composer.input.clear();
+  composer.feedback.set({ notice });
+}
+
+/** Behind the command's blank the suggestions close, which would hide the notice. */
+function askForMore(command: string, notice: string, { input }: Composer): never {
+  input.writeAndFocus(command);
+  throw new Error(notice);
+}
+
+/** As a goal, it would start an agent that can do nothing with it. */
+function refuseThreadCommand(text: string): void {
+  const name = /^\/(loop|side|btw)(?=\s|$)/i.exec(text)?.[1];
+  if (name) throw new Error(`/${name.toLowerCase()} works in a conversation. Start an agent first.`);
 }
 
 /** Answers false when the text is no command after all, or one that expands into a goal. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { describe, expect, onTestFinished, test, vi } from "vitest";
@@ -226,6 +226,15 @@ test("a broken repository and one that holds itself keep nobody from searching t
     { path: "a.txt", line: 2, text: "new needle-7" },
     { path: "line\nbreak.txt", line: 1, text: "needle-7" },
   ]);
+});
+
+test("a search makes its kept text anew when half of it was lost", async () => {
+  const { id } = await create("half kept", { "a.txt": "needle-9" });
+  const search = () => ada.json<{ hits: object[] }>(`/v1/core/search?repo_id=${id}&q=needle-9`);
+  expect((await search()).hits).toHaveLength(1);
+  const kept = path.join(cloud.services.git.folderOf(id), "search-text");
+  for (const name of readdirSync(kept)) if (name.endsWith(".files")) rmSync(path.join(kept, name));
+  expect((await search()).hits).toHaveLength(1);
 });
 
 test("a push hides nothing from those who search at that moment", async () => {

@@ -35,7 +35,7 @@ const newest = new Map<string, string>();
 
 export const hasKeptText = (repository: string): boolean => existsSync(path.join(repository, FOLDER));
 
-/** The text of a newer commit has taken its place since. */
+/** The text of a newer commit has taken its place since, or a crash left half of it. */
 export const isGone = ({ folder, name }: KeptText): boolean =>
   [name, `${name}.files`].some((file) => !existsSync(path.join(folder, file)));
 
@@ -55,8 +55,8 @@ export function keepText(repository: string, commit: string): Promise<KeptText |
 async function findOrMake(repository: string, commit: string): Promise<KeptText> {
   const folder = path.join(repository, FOLDER);
   for (const isCut of [false, true]) {
-    const name = nameOf(commit, isCut);
-    if (existsSync(path.join(folder, name))) return { folder, name, isCut };
+    const kept = { folder, name: nameOf(commit, isCut), isCut };
+    if (!isGone(kept)) return kept;
   }
   await mkdir(folder, { recursive: true });
   const place = path.join(folder, `${commit}.new`);

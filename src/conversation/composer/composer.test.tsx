@@ -246,6 +246,10 @@ describe("a follow-up", () => {
     enter();
     await screen.findByText(/Looping every 1m/);
     expect(loadSessionLoops()).toMatchObject([{ agentId: "agent-1", everyMs: 60_000, prompt: "check CI" }]);
+    type("/loop check CI");
+    enter();
+    await screen.findByText(/^Usage: /);
+    expect(field().value).toBe("/loop check CI");
     type("/loop off");
     enter();
     await screen.findByText("Loop stopped.");
@@ -260,6 +264,16 @@ describe("a follow-up", () => {
     type("/in-cloud fix it");
     enter();
     await waitFor(() => expect(calls.onSend).toHaveBeenCalledWith("/in-cloud fix it", undefined, undefined));
+  });
+
+  test("keeps a task that no cloud agent could take", async () => {
+    const onInCloud = async () => Promise.reject(new Error("No remote."));
+    render(<FollowUpComposer agent={agent} running={false} {...calls} onInCloud={onInCloud} />);
+    type("/in-cloud fix it");
+    enter();
+    await screen.findByText("No remote.");
+    expect(field().value).toBe("/in-cloud fix it");
+    type("");
   });
 
   test("is offered only what it carries out", async () => {

@@ -8,18 +8,18 @@ import {
 import { quoteShellArg, readGit } from "../../services/git/run.ts";
 import { sessionTranscriptText } from "../transcripts.ts";
 
-/** Lets a cloud agent go on with a conversation held here. Answers what to tell the user. */
+/** Lets a cloud agent go on with a conversation held here. Answers what to tell the user, and throws it when that fails. */
 export async function startInCloud(session: AgentSession, task: string): Promise<string> {
   const folder = session.worktree || session.workspaceRoot;
   const repoUrl = await getOriginRepoId(folder);
-  if (!repoUrl) return "This folder has no GitHub remote, so a cloud agent can't check it out.";
+  if (!repoUrl) throw new Error("This folder has no GitHub remote, so a cloud agent can't check it out.");
   const branch = await pushedBranch(folder);
   try {
     const prompt = taskWithConversation(task, sessionTranscriptText(session));
     await launchCloudSession({ prompt, repoUrl, branch });
   } catch (error) {
     if (!(error instanceof SpendLimitRequired)) throw error;
-    return "Set a monthly cloud spend limit first (Cloud Setup), then try again.";
+    throw new Error("Set a monthly cloud spend limit first (Cloud Setup), then try again.");
   }
   return `Cloud agent started on ${branch ?? "the default branch"} — it's in your sessions list. Only pushed commits are visible to it.`;
 }

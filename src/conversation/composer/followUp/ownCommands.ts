@@ -14,7 +14,7 @@ import { parseLoopArgs } from "./loopArgs.ts";
 
 interface Session {
   agentId: string;
-  input: Pick<PromptInput, "clear" | "writeAndFocus">;
+  input: Pick<PromptInput, "clear" | "currentText" | "writeAndFocus">;
   report(notice: string): void;
   /** Without these their commands are messages like any other. */
   onQueue?(text: string): void;
@@ -50,13 +50,18 @@ export function runOwnCommand(text: string, session: Session): boolean {
   switch (name.toLowerCase()) {
     case "loop":
       if (!session.onQueue) return false;
-      session.input.clear();
-      session.report(changeLoop(session.agentId, args));
+      void carryOut("/loop", args, session, () => changeLoop(args, session.agentId));
       return true;
-    case "in-cloud":
-      if (!session.onInCloud) return false;
-      void goOnInCloud(args, session.onInCloud, session);
+    case "in-cloud": {
+      const { onInCloud, report } = session;
+      if (!onInCloud) return false;
+      void carryOut("/in-cloud", args, session, () => {
+        if (!args) throw new Error(NO_CLOUD_TASK);
+        report("Starting a cloud agent…");
+        return onInCloud(args);
+      });
       return true;
+    }
     case "side":
     case "btw":
       if (!session.onSideChat) return false;
@@ -75,26 +80,29 @@ export function runOwnCommand(text: string, session: Session): boolean {
   return false;
 }
 
-function changeLoop(agentId: string, args: string): string {
+/** Nothing the user wrote is lost when it fails, nor what was written since. */
+async function carryOut(
+  command: string,
+  args: string,
+  { input, report }: Session,
+  work: () => string | Promise<string>,
+): Promise<void> {
+  input.clear();
+  try {
+    report(await work());
+  } catch (error) {
+    // Behind the blank the suggestions close, which would hide the notice.
+    if (!input.currentText().trim()) input.writeAndFocus(`${command} ${args}`);
+    report(messageOf(error));
+  }
+}
+
+/** Answers what to tell the user. */
+function changeLoop(args: string, agentId: string): string {
   if (/^(stop|off|cancel)$/i.test(args))
     return stopSessionLoop(agentId) ? "Loop stopped." : "No loop is running here.";
   const loop = parseLoopArgs(args);
-  if ("error" in loop) return loop.error;
+  if ("error" in loop) throw new Error(loop.error);
   startSessionLoop(agentId, loop.everyMs, loop.prompt);
   return `Looping every ${formatLoopInterval(loop.everyMs)} while this chat is idle. /loop stop to end.`;
-}
-
-async function goOnInCloud(
-  task: string,
-  onInCloud: (prompt: string) => Promise<string>,
-  { input, report }: Session,
-): Promise<void> {
-  if (!task) {
-    // Behind the blank the suggestions close, which would hide the notice.
-    input.writeAndFocus("/in-cloud ");
-    return report(NO_CLOUD_TASK);
-  }
-  input.clear();
-  report("Starting a cloud agent…");
-  report(await onInCloud(task).catch((error: unknown) => messageOf(error)));
 }

@@ -36,7 +36,9 @@ function refuseOtherCommand(message: string): void {
   if (!name) return;
   const others = [{ name: "shell" }, ...RULE_COMMANDS];
   const command =
-    findSlashCommand(name) ?? findSkillCommand(name) ?? others.find((other) => other.name === name);
+    findSlashCommand(name) ??
+    findSkillCommand(name) ??
+    others.find((other) => other.name === name.toLowerCase());
   if (command)
     throw new Error(`/${command.name} works in the field for a new agent (${withKeyNames("⌘N")}).`);
 }
@@ -88,6 +90,7 @@ export function useFollowUp(props: FollowUpComposerProps, card: RefObject<HTMLEl
 
   const submit = async (now: boolean) => {
     const text = input.currentText().trim();
+    setNotice("");
     if (runOwnCommand(text, { ...props, agentId: agent.id, input, report: setNotice })) return;
     if (!text && images.length === 0) {
       const waiting = agent.queued?.length ?? 0;

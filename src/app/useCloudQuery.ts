@@ -4,6 +4,9 @@ import { messageOf } from "../lib/messageOf.ts";
 import { getAccount } from "../services/account.ts";
 import { useLatest } from "./popup/dismiss.ts";
 
+/** For lists that colleagues change as well, and for the end of an outage. */
+export const LOOK_AGAIN_MS = 15_000;
+
 interface CloudQueryOptions<T> {
   /** Asks again after so many milliseconds while something goes on; false rests. */
   refreshWhile?(data: T): number | false;

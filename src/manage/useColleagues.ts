@@ -2,8 +2,8 @@ import { useMemo } from "react";
 import { useCloudQuery } from "../app/useCloudQuery.ts";
 import type { TeamMember } from "../lib/agentTeam/records.ts";
 import { personName } from "../lib/format/person.ts";
-import { listPeople, type WorkspacePerson } from "../services/controlPlane/people.ts";
-import { listTeamMembers } from "../services/controlPlane/teamMembers.ts";
+import { listEverybody, type WorkspacePerson } from "../services/controlPlane/people.ts";
+import { listAllTeamMembers } from "../services/controlPlane/teamMembers.ts";
 
 export interface Colleagues {
   people: readonly WorkspacePerson[];
@@ -14,20 +14,23 @@ export interface Colleagues {
 }
 
 const NOBODY: never[] = [];
+const NO_PEOPLE = { people: NOBODY, former: NOBODY };
 
 /** Who can be given work. The page can also be used without knowing them. */
 export function useColleagues(): Colleagues {
-  const { data: people = NOBODY } = useCloudQuery(["people"], listPeople);
-  const { data: members = NOBODY } = useCloudQuery(["team-members"], listTeamMembers);
+  const { data: everybody = NO_PEOPLE } = useCloudQuery(["people"], listEverybody);
+  const { data: members = NOBODY } = useCloudQuery(["all-team-members"], listAllTeamMembers);
   return useMemo(() => {
+    const { people, former } = everybody;
+    const known = [...people, ...former];
     const agents = members.filter(({ status }) => status === "active");
     return {
       people,
       agents,
       nameOf: (userId, agentId) =>
         agentId
-          ? `🤖 ${agents.find(({ id }) => id === agentId)?.name ?? "AI agent"}`
-          : personName(people.find(({ id }) => id === userId)),
+          ? `🤖 ${members.find(({ id }) => id === agentId)?.name ?? "AI agent"}`
+          : personName(known.find(({ id }) => id === userId)),
     };
-  }, [people, members]);
+  }, [everybody, members]);
 }

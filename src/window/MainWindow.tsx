@@ -1,4 +1,4 @@
-import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { QueryClientProvider } from "@tanstack/react-query";
 import { createHashRouter, Navigate, RouterProvider } from "react-router";
 import { AgentFleetProvider } from "../agents/index.ts";
 import { askForTrust } from "../app/folderTrust/askForTrust.tsx";
@@ -8,6 +8,7 @@ import { isSignedIn, onSignInEnded, signOut } from "../services/account.ts";
 import { IdeRoot } from "./IdeRoot.tsx";
 import { RemoteControl } from "./RemoteControl.tsx";
 import { RouteErrorView } from "./RouteErrorView.tsx";
+import { requestCache } from "./requestCache.ts";
 import { WorkReport } from "./WorkReport.tsx";
 
 const router = createHashRouter([
@@ -15,7 +16,6 @@ const router = createHashRouter([
   { path: "/welcome", element: <SignedOut />, errorElement: <RouteErrorView /> },
   { path: "*", element: <Navigate to="/" replace /> },
 ]);
-const requestCache = new QueryClient();
 
 onSignInEnded(() =>
   showToast({

@@ -33,6 +33,7 @@ import { memberPlace, runTabPlace, workflowPlace } from "../team/run/places.ts";
 import { coursePlace, varoTabPlace } from "../team/varo/places.ts";
 import { openEditorTab } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
+import { requestCache } from "./requestCache.ts";
 
 type Show = (id: string, place: TargetPlace) => void;
 
@@ -154,6 +155,8 @@ export async function showTarget({ module, kind, id }: Target): Promise<void> {
   const query = new URLSearchParams({ kind, id });
   const place = isLocalKind(kind) ? {} : await cloudRequest<TargetPlace>(`/v1/targets?${query}`);
   SHOW[kind](id, place);
+  // A page that stands already may show it as it was before the news.
+  void requestCache.invalidateQueries({ queryKey: ["cloud"] });
   markedPlace.set(id);
   if (module !== "build") requestOpenModule(module);
 }

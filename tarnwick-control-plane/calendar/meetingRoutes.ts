@@ -17,6 +17,7 @@ import {
   findOwnMeeting,
   getMeeting,
   listMeetingTimes,
+  mayChange,
   respond,
   responseOf,
 } from "./meetings.ts";
@@ -78,6 +79,7 @@ export function mountMeetings(app: App, { db, mail }: Services, tellGuests: Tell
         ...(key && { occurrence_key: key }),
         recurrence: meeting.recurrence,
         organizer: meeting.accountId === account.id,
+        can_change: mayChange(db, account, meeting),
         response: responseOf(meeting, account),
         moved: isMoved,
       }),

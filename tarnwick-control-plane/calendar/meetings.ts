@@ -1,5 +1,5 @@
 import type { EventResponse } from "../../src/lib/calendar/records.ts";
-import type { Account } from "../accounts/accounts.ts";
+import { type Account, findAccount } from "../accounts/accounts.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import { newId } from "../shared/ids.ts";
@@ -180,9 +180,13 @@ export function findMeeting(db: Database, account: Account, id: string): Meeting
   return toMeeting(row);
 }
 
+/** Once its organizer has left, whoever takes part may move or cancel a meeting. */
+export const mayChange = (db: Database, account: Account, { accountId }: Meeting): boolean =>
+  accountId === account.id || findAccount(db, accountId) === undefined;
+
 export function findOwnMeeting(db: Database, account: Account, id: string): Meeting {
   const meeting = findMeeting(db, account, id);
-  if (meeting.accountId !== account.id) {
+  if (!mayChange(db, account, meeting)) {
     throw failure(403, `Only ${meeting.organizer.name}, who organizes the meeting, can do this.`);
   }
   return meeting;

@@ -148,7 +148,8 @@ export const driveGroup: Group = {
       const itemId = itemIn(c.req.valid("query"));
       requireLevel(db, c.var.account, itemId, "owner");
       const shares = listShares(db, itemId)
-        .filter(({ sharedWith }) => sharedWith !== "workspace")
+        // Neither the workspace nor people who have left.
+        .filter(({ sharedWith }) => findAccount(db, sharedWith))
         .map(({ sharedWith, level, name, email }) => ({
           id: shareId(itemId, sharedWith),
           email,

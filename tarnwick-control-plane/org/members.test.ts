@@ -142,3 +142,40 @@ test("people change their own password, and set a new one by the owner's link", 
   const joined = both.find(({ status }) => status === 302) as Response;
   expect((await fetch(`${cloud.url}/dashboard`, { headers: { cookie: cookieOf(joined) } })).status).toBe(200);
 });
+
+test("those who stay can put in order what somebody has left behind", async () => {
+  const mia = await cloud.signUp("Mia", ada);
+  const folder = await mia.json<{ id: string }>("/v1/drive/folders", {
+    name: "Old",
+    visibility: "workspace",
+  });
+  const secret = await mia.json<{ id: string }>("/v1/docs", { title: "Diary" });
+  const board = await mia.json<{ id: string }>("/v1/design/boards", { template_id: "blank" });
+  await mia.json(`/v1/design/boards/${board.id}`, { visibility: "workspace" }, "PATCH");
+  const dashboard = { title: "Numbers", template: "overview" };
+  const { id } = await mia.json<{ id: string }>("/v1/manage/dashboards", dashboard);
+  await mia.json(`/v1/manage/dashboards/${id}`, { shared: true }, "PATCH");
+  const hour = 3600_000;
+  const times = {
+    starts_at: new Date(Date.now() + hour),
+    ends_at: new Date(Date.now() + 2 * hour),
+    tz: "UTC",
+  };
+  const recurrence = { freq: "daily", interval: 1 };
+  const meeting = { ...times, title: "Standup", attendees: ["zoe@example.com"], recurrence };
+  const { id: standup } = await mia.json<{ id: string }>("/v1/calendar/events", meeting);
+  const zoe = await cloud.signUp("Zoe", ada);
+  const talk = await zoe.json<{ id: string }>("/v1/spaces/dms", { user_ids: [mia.account.id] });
+  const write = () => zoe.request(`/v1/spaces/channels/${talk.id}/messages`, { body: "Are you there?" });
+  const cancel = () => zoe.request(`/v1/calendar/events/${standup}`, undefined, "DELETE");
+  expect([(await write()).status, (await cancel()).status]).toEqual([201, 403]);
+
+  await ada.page("/dashboard/end-access", { person: mia.account.id });
+  expect([(await write()).status, (await cancel()).status]).toEqual([409, 204]);
+  await ada.json(`/v1/drive/folders/${folder.id}`, { name: "New" }, "PATCH");
+  await ada.json(`/v1/design/boards/${board.id}`, { visibility: "private" }, "PATCH");
+  await ada.json(`/v1/manage/dashboards/${id}`, { title: "Figures" }, "PATCH");
+  expect((await ada.request(`/v1/docs/${secret.id}`)).status, "nobody else's before, nor now").toBe(404);
+  const { former } = await zoe.json<{ former: object[] }>("/v1/spaces/people");
+  expect(former).toContainEqual({ id: mia.account.id, name: "Mia" });
+});

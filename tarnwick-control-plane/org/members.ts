@@ -1,6 +1,8 @@
 /** Who belongs to the workspace, as its owner decides. */
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
+import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
+import { inheritItems } from "../rights/items.ts";
 import { requireOwner, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
@@ -15,7 +17,10 @@ export function requireMember({ db }: Pick<Services, "db">, owner: Account, id: 
   return member;
 }
 
-/** Nothing that this person holds opens the workspace from now on. What they made stays, under their name. */
+/**
+ * Nothing that this person holds opens the workspace from now on. What they made stays; the owner looks after what they
+ * had shared.
+ */
 export function endAccess(services: MemberServices, owner: Account, id: string): void {
   const { db, jobs, live } = services;
   const member = requireMember(services, owner, id);
@@ -26,6 +31,8 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     for (const table of ["tokens", "device_tickets", "password_links"])
       db.run(`DELETE FROM ${table} WHERE account_id = ?`, id);
     removeSshKeysOf(db, id);
+    inheritItems(db, id, owner);
+    inheritDashboards(db, id, owner);
     setRoles(db, id, []);
     audit(db, owner, "ended", `the access of ${member.name}`);
   });

@@ -194,6 +194,21 @@ export function shareItem(db: Database, itemId: string, sharedWith: SharedWith, 
   if (added === 0) throw failure(404, "This can be shared only with people of the same workspace.");
 }
 
+/**
+ * Somebody has to be able to put in order what a person has shared and left behind: that is the heir's, as far as the
+ * heir could open it. Whoever comes back may still change it.
+ */
+export function inheritItems(db: Database, personId: string, heir: Account): void {
+  const owned = db.all<{ id: string }>("SELECT id FROM items WHERE owner_id = ?", personId);
+  for (const { id } of owned) {
+    const level = levelOf(db, heir, id);
+    if (level === null || level === "owner") continue;
+    shareItem(db, id, heir.id, null);
+    shareItem(db, id, personId, "editor");
+    db.run("UPDATE items SET owner_id = ? WHERE id = ?", heir.id, id);
+  }
+}
+
 export interface Share {
   sharedWith: SharedWith;
   level: Level;

@@ -77,6 +77,14 @@ export function requireChannel(db: Database, account: Account, id: string): Chan
   return toChannel(row);
 }
 
+/** A direct message whose other people have all left would be written to nobody. */
+export function requireReader(db: Database, { tenantId }: Account, { kind, name, people }: Channel): void {
+  if (kind !== "dm" || people.length === 0) return;
+  const members = listMembers(db, tenantId);
+  if (members.some(({ id }) => people.includes(id))) return;
+  throw failure(409, `${name} ${people.length > 1 ? "have" : "has"} left the workspace and can't read this.`);
+}
+
 export function createChannel(db: Database, account: Account, channel: Required<NewChannel>): Channel {
   const { name, topic } = channel;
   const isTaken = db.get(

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { type Account, listMembers } from "../accounts/accounts.ts";
+import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
 import type { Group } from "../shared/group.ts";
@@ -18,6 +18,7 @@ import {
   placeOf,
   readersOf,
   requireChannel,
+  requireReader,
 } from "./channels.ts";
 import { defineLiveSpaces, SPACES, tellReaders } from "./liveSpaces.ts";
 import { findMentioned } from "./mentions.ts";
@@ -103,7 +104,8 @@ export const spacesGroup: Group = {
         online: online.has(id),
         you: id === me,
       }));
-      return c.json({ people });
+      const former = listFormerMembers(db, tenantId).map(({ id, name }) => ({ id, name }));
+      return c.json({ people, former });
     });
     app.post("/v1/spaces/live/ticket", (c) => c.json(live.ticket(c, SPACES, c.var.account.tenantId)));
 
@@ -146,6 +148,7 @@ export const spacesGroup: Group = {
       const draft = c.req.valid("json");
       const sent = findSent(db, account, draft.draft_id);
       if (sent) return c.json(sent, 201);
+      requireReader(db, account, channel);
       requireAttachable(services, account, draft.file_ids);
       // Sent again after a crash, it is known: all that follows from it must be there as well.
       const message = db.transaction(() => {

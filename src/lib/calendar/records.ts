@@ -15,6 +15,8 @@ export interface CalendarEvent {
   recurrence: Recurrence | null;
   /** The user organizes it. */
   organizer: boolean;
+  /** The user may move and cancel it. */
+  can_change: boolean;
   response?: EventResponse | null;
   moved: boolean;
 }

@@ -30,10 +30,10 @@ const WORK_LABELS: Record<AgentWork["state"], string> = {
 const STATUSES = [...ISSUE_STATUS_COLUMNS, ["cancelled", "Cancelled"]] as const;
 
 export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }: IssueFieldsProps) {
-  const { people, agents } = colleagues;
+  const { people, agents, nameOf } = colleagues;
   const offered = sprints.filter(({ id, state }) => state !== "closed" || id === issue.sprint_id);
   const work = issue.agent_work;
-  const worker = agents.find(({ id }) => id === issue.agent_id)?.name ?? "AI agent";
+  const worker = nameOf(null, issue.agent_id);
   return (
     <div className="suite-drawer-fields">
       <ChoiceField
@@ -51,7 +51,7 @@ export function IssueFields({ issue, colleagues, sprints, onChange, onHandOff }:
       <ChoiceField
         label="Assignee"
         value={issue.assignee_user_id ?? ""}
-        placeholder="Someone"
+        placeholder={nameOf(issue.assignee_user_id)}
         choices={[["", "Unassigned"], ...people.map(({ id, name }) => [id, name] as const)]}
         onChange={(id) => onChange(id ? { assignee_user_id: id } : { unassign: true })}
       />

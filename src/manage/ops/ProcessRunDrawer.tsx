@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { CheckField } from "../../app/controls/CheckField.tsx";
 import { SuiteDrawer } from "../../app/suite/SuiteDrawer.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { cancelOpsRun, getOpsRun, toggleOpsRunStep } from "./client.ts";
 import { progressOf } from "./texts.ts";
 
@@ -15,7 +15,11 @@ interface ProcessRunDrawerProps {
 }
 
 export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProps) {
-  const { data: run, error, act } = useCloudQuery(["ops-run", id], () => getOpsRun(id));
+  const {
+    data: run,
+    error,
+    act,
+  } = useCloudQuery(["ops-run", id], () => getOpsRun(id), { refreshEvery: LOOK_AGAIN_MS });
   /** A second press on a step before the answer to the first would take it back. */
   const [toggling, setToggling] = useState<string[]>([]);
   const toggle = async (step: string) => {

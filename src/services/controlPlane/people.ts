@@ -9,5 +9,13 @@ export interface WorkspacePerson {
   you: boolean;
 }
 
+interface Everybody {
+  people: WorkspacePerson[];
+  /** Who has left: their names still stand on what they wrote and held. */
+  former: Pick<WorkspacePerson, "id" | "name">[];
+}
+
+export const listEverybody = (signal?: AbortSignal) =>
+  cloudRequest<Everybody>("/v1/spaces/people", { signal });
 export const listPeople = async (signal?: AbortSignal): Promise<WorkspacePerson[]> =>
-  (await cloudRequest<{ people: WorkspacePerson[] }>("/v1/spaces/people", { signal })).people;
+  (await listEverybody(signal)).people;

@@ -6,6 +6,10 @@ import { cloudRequest } from "./client.ts";
 export const listTeamMembers = async (signal?: AbortSignal): Promise<TeamMember[]> =>
   (await cloudRequest<{ agents: TeamMember[] }>("/v1/run/agents", { signal })).agents;
 
+/** With those that were archived. */
+export const listAllTeamMembers = async (signal?: AbortSignal): Promise<TeamMember[]> =>
+  (await cloudRequest<{ agents: TeamMember[] }>("/v1/run/agents?include_archived=true", { signal })).agents;
+
 /** Repositories whose code a team member may be let change: those hosted here, and those that runs reach at GitHub. */
 export async function listCodeRepositories(signal?: AbortSignal): Promise<{ name: string; label: string }[]> {
   const [hosted, github] = await Promise.all([

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { LOOK_AGAIN_MS } from "../../app/useCloudQuery.ts";
 import type {
   EnvironmentAuditEntry,
   EnvironmentBuild,
@@ -18,7 +19,6 @@ import { openExternalUrl } from "../../services/openExternal.ts";
 import { EditorSection } from "./EditorSection.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
-export const LOOK_AGAIN_MS = 15_000;
 const SHOWN_BUILDS = 5;
 
 const isUnderWay = ({ state }: EnvironmentBuild) => state === "queued" || state === "building";

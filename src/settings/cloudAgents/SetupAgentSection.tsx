@@ -1,9 +1,9 @@
 import { Button } from "../../app/controls/Button.tsx";
+import { LOOK_AGAIN_MS } from "../../app/useCloudQuery.ts";
 import type { SetupAgentProposal, SetupAgentRun } from "../../lib/cloudRuns/environments.ts";
 import type { CloudEnvironment } from "../../lib/cloudRuns/records.ts";
 import { setupAgentRun, updateEnvironment } from "../../services/controlPlane/environments.ts";
 import { EditorSection } from "./EditorSection.tsx";
-import { LOOK_AGAIN_MS } from "./EnvironmentReadiness.tsx";
 import { type EnvironmentSectionProps, useAttempt, useReportedQuery } from "./sections.ts";
 
 const isWorking = ({ state }: SetupAgentRun) => state === "queued" || state === "running";

@@ -3,7 +3,7 @@ import { askText } from "../../app/controls/askText.ts";
 import { Button } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
-import { useCloudQuery } from "../../app/useCloudQuery.ts";
+import { LOOK_AGAIN_MS, useCloudQuery } from "../../app/useCloudQuery.ts";
 import { usePlace } from "../../app/usePlace.ts";
 import { waitForFileScan } from "../../services/controlPlane/files.ts";
 import { createDoc } from "../documents/client.ts";
@@ -28,8 +28,6 @@ import { ShareDialog } from "./ShareDialog.tsx";
 import "./driveBrowser.css";
 
 const SCAN_LOOK_MS = 1000;
-/** For what others add, and for the end of an outage. */
-const LOOK_AGAIN_MS = 15_000;
 
 export function DriveBrowser() {
   const [{ view, folderId }, setPlace] = usePlace(drivePlace);

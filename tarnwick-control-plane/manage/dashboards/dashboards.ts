@@ -144,6 +144,14 @@ function withIds(widgets: readonly NewWidget[], former: readonly DashboardWidget
   });
 }
 
+/** What somebody who leaves had shared can still be changed by the heir. */
+export const inheritDashboards = (db: Database, personId: string, heir: Account) =>
+  db.run(
+    "UPDATE manage_dashboards SET account_id = ? WHERE account_id = ? AND shared = 1",
+    heir.id,
+    personId,
+  );
+
 export const deleteDashboard = (db: Database, account: Account, id: string): Dashboard =>
   db.transaction(() => {
     const dashboard = requireOwnDashboard(db, account, id);

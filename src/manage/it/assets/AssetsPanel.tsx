@@ -13,16 +13,16 @@ import {
   type AssetStatus,
   type ItAsset,
 } from "../../../lib/manage/assets.ts";
-import type { WorkspacePerson } from "../../../services/controlPlane/people.ts";
+import type { Colleagues } from "../../useColleagues.ts";
 import { AssetRelations } from "./AssetRelations.tsx";
 import { createItAsset, listItAssets, updateItAsset } from "./client.ts";
 
 interface AssetsPanelProps {
-  people: readonly WorkspacePerson[];
+  colleagues: Colleagues;
   onClose(): void;
 }
 
-export function AssetsPanel({ people, onClose }: AssetsPanelProps) {
+export function AssetsPanel({ colleagues, onClose }: AssetsPanelProps) {
   const [search, setSearch] = useState("");
   /** The asset whose relationships are shown. */
   const [opened, setOpened] = useState<string | null>(null);
@@ -68,7 +68,7 @@ export function AssetsPanel({ people, onClose }: AssetsPanelProps) {
             <li key={asset.id}>
               <AssetRow
                 asset={asset}
-                people={people}
+                colleagues={colleagues}
                 isOpen={asset.id === opened}
                 onToggle={() => setOpened(asset.id === opened ? null : asset.id)}
                 onChange={(change) => void act(() => updateItAsset(asset.id, change))}
@@ -96,13 +96,13 @@ const describe = ({ name, serial }: ItAsset) => `· ${name}${serial && ` · ${se
 
 interface AssetRowProps {
   asset: ItAsset;
-  people: readonly WorkspacePerson[];
+  colleagues: Colleagues;
   isOpen: boolean;
   onToggle(): void;
   onChange(change: AssetChange): void;
 }
 
-function AssetRow({ asset, people, isOpen, onToggle, onChange }: AssetRowProps) {
+function AssetRow({ asset, colleagues, isOpen, onToggle, onChange }: AssetRowProps) {
   const { tag, status, assigned_user_id } = asset;
   return (
     <div className="suite-row">
@@ -122,8 +122,8 @@ function AssetRow({ asset, people, isOpen, onToggle, onChange }: AssetRowProps) 
         className="is-framed"
         label={`Holder of ${tag}`}
         value={assigned_user_id ?? ""}
-        placeholder="Someone"
-        groups={toOptions([["", "Nobody"], ...people.map(({ id, name }) => [id, name] as const)])}
+        placeholder={colleagues.nameOf(asset.assigned_user_id)}
+        groups={toOptions([["", "Nobody"], ...colleagues.people.map(({ id, name }) => [id, name] as const)])}
         onChange={(id) =>
           onChange(id ? { assigned_user_id: id, status: "in_use" } : { unassign: true, status: "in_stock" })
         }

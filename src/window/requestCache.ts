@@ -1,0 +1,4 @@
+import { QueryClient } from "@tanstack/react-query";
+
+/** What the main window has been told by services. */
+export const requestCache = new QueryClient();

@@ -3,6 +3,7 @@ import { showToast } from "../../app/notices/notices.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
+import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
@@ -12,7 +13,7 @@ import { loadSettings } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
-import { changeToCommit, diffsByPath } from "../undo/agentEdits.ts";
+import { changeToCommit, diffsByPath, ranCommands, wasCommitted } from "../undo/agentEdits.ts";
 
 interface OwnWork {
   files: FileToCommit[];
@@ -22,15 +23,20 @@ interface OwnWork {
 
 /** The agent's edits of the changed files: all else may be the user's own work. */
 async function ownWork(
-  diffs: ReadonlyMap<string, string[]>,
+  turn: readonly SessionEvent[],
   changed: readonly string[],
   folder: string,
   snapshot: string | null,
 ): Promise<OwnWork> {
   const work: OwnWork = { files: [], mixed: [] };
-  for (const [shown, edits] of diffs) {
+  for (const [shown, edits] of diffsByPath(turn)) {
     const path = pathWithin(pathOnHost(folder), shown);
     if (!path || !changed.includes(path)) continue;
+    // The agent may have had it formatted, moved or generated anew, of which its edits know nothing.
+    if (ranCommands(turn) && (await wasCommitted(path, folder, snapshot))) {
+      work.files.push(path);
+      continue;
+    }
     const change = await changeToCommit(path, edits, folder, snapshot);
     const isAllOfIt = change !== undefined && change.to === (await readFileIfExists(path, folder));
     if (!isAllOfIt) work.mixed.push(path);
@@ -43,13 +49,14 @@ async function ownWork(
 /** Commits what the agent wrote for its latest prompt. */
 async function commitTurn(session: AgentSession, folder: string): Promise<void> {
   const { autoCommit } = loadSettings();
-  const diffs = diffsByPath(promptTurnsOfSession(session).at(-1) ?? []);
-  if (!autoCommit || diffs.size === 0) return;
+  const turn = promptTurnsOfSession(session).at(-1) ?? [];
+  const diffs = turn.filter((event) => event.type === "diff");
+  if (!autoCommit || diffs.length === 0) return;
   const status = await getGitStatus(folder);
   if (!status.isRepo) return;
   const changed = await filesOfChanges(status.changes, folder);
   const snapshot = session.checkpoints?.[session.followUps?.length ?? 0] ?? null;
-  const { files, mixed } = await ownWork(diffs, changed, folder, snapshot);
+  const { files, mixed } = await ownWork(turn, changed, folder, snapshot);
   const rest =
     mixed.length > 0 ? ` Changes that aren't the agent's own edits were left out: ${mixed.join(", ")}.` : "";
   if (files.length === 0) {
@@ -57,7 +64,7 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
     return;
   }
   const names = files.map((file) => (typeof file === "string" ? file : file.path));
-  const message = await commitMessageFor(names, folder, [...diffs.values()].flat().join("\n"));
+  const message = await commitMessageFor(names, folder, diffs.map(({ unified }) => unified).join("\n"));
   const { ok, note } = await runCommitAction(autoCommit, message, status, folder, session.title, files);
   notifyWorkspaceChanged();
   const isPushed = !note.includes("Not pushed");

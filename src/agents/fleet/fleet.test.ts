@@ -341,6 +341,25 @@ test("a finished turn leaves the user's lines in the agent's files out of its co
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what an agent's commands make of its files is in its commit, too", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  const format: ScriptedReply = { calls: [["shell", { command: "sed -i 's/^ *//' a.txt" }]] };
+  replies = [
+    write("a.txt", "  one\n  two\n"),
+    format,
+    read("a.txt"),
+    write("a.txt", "one\n  three\n"),
+    format,
+  ];
+  const id = await launch("write and format it");
+  await finished(id);
+  await createAutoCommit()(get(id));
+  expect(git("show", "HEAD:a.txt")).toBe("one\nthree\n");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("a thread outlives the service that ran it", async () => {
   replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
   const id = await launch("make b");

@@ -23,6 +23,11 @@ export async function textBefore(
   return before === null && !createsFile(diffs[0] ?? "") ? undefined : before;
 }
 
+/** Nobody had begun to change the file when the snapshot was taken. */
+export const wasCommitted = async (path: string, root: string, snapshot: string | null): Promise<boolean> =>
+  snapshot !== null &&
+  (await readSnapshotFile(path, root, snapshot)) === (await readSnapshotFile(path, root, "HEAD"));
+
 /** What these edits alone make of the last commit's text; undefined where others have changed the same lines. */
 export async function changeToCommit(
   path: string,
@@ -38,8 +43,12 @@ export async function changeToCommit(
   return clashes ? undefined : { from, to: text };
 }
 
-/** For whoever has undone edits. What commands change is in no event. */
+/** What commands change is in no event. */
+export const ranCommands = (events: readonly SessionEvent[]): boolean =>
+  events.some(({ type }) => type === "terminal");
+
+/** For whoever has undone edits. */
 export const whatStays = (events: readonly SessionEvent[]): string =>
-  events.some(({ type }) => type === "terminal")
+  ranCommands(events)
     ? " What its commands did stays; where git is used, Checkpoints in the Editor View has the whole folder as it was."
     : "";

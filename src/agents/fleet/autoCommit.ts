@@ -3,7 +3,6 @@ import { showToast } from "../../app/notices/notices.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { pathWithin } from "../../lib/paths.ts";
-import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { FileToCommit } from "../../services/git/commit.ts";
 import { filesOfChanges, runCommitAction } from "../../services/git/commitActions.ts";
 import { commitMessageFor } from "../../services/git/commitMessage.ts";
@@ -21,29 +20,37 @@ interface OwnWork {
   mixed: string[];
 }
 
-/** The agent's edits of the changed files: all else may be the user's own work. */
-async function ownWork(
-  turn: readonly SessionEvent[],
-  changed: readonly string[],
-  folder: string,
-  snapshot: string | null,
-): Promise<OwnWork> {
+/** What the agent has done to the changed files that it edited for its latest prompt: all else may be the user's own. */
+async function ownWork(session: AgentSession, changed: readonly string[], folder: string): Promise<OwnWork> {
   const work: OwnWork = { files: [], mixed: [] };
-  for (const [shown, edits] of diffsByPath(turn)) {
+  const turns = promptTurnsOfSession(session);
+  const latest = turns.length - 1;
+  const snapshots = turns.map((_, turn) => session.checkpoints?.[turn] ?? null);
+  for (const shown of diffsByPath(turns[latest] ?? []).keys()) {
     const path = pathWithin(pathOnHost(folder), shown);
     if (!path || !changed.includes(path)) continue;
+    const clean = await lastCleanTurn(path, folder, snapshots);
     // The agent may have had it formatted, moved or generated anew, of which its edits know nothing.
-    if (ranCommands(turn) && (await wasCommitted(path, folder, snapshot))) {
+    if (clean === latest && ranCommands(turns[latest] ?? [])) {
       work.files.push(path);
       continue;
     }
-    const change = await changeToCommit(path, edits, folder, snapshot);
+    const first = clean ?? latest;
+    const edits = diffsByPath(turns.slice(first).flat()).get(shown) ?? [];
+    const change = await changeToCommit(path, edits, folder, snapshots[first] ?? null);
     const isAllOfIt = change !== undefined && change.to === (await readFileIfExists(path, folder));
     if (!isAllOfIt) work.mixed.push(path);
     if (change && change.to !== null && change.to !== change.from)
       work.files.push(isAllOfIt ? path : { path, text: change.to });
   }
   return work;
+}
+
+/** Where a commit has failed, the file still holds the agent's edits for earlier prompts. */
+async function lastCleanTurn(path: string, folder: string, snapshots: readonly (string | null)[]) {
+  for (let turn = snapshots.length - 1; turn >= 0; turn--)
+    if (await wasCommitted(path, folder, snapshots[turn] ?? null)) return turn;
+  return undefined;
 }
 
 /** Commits what the agent wrote for its latest prompt. */
@@ -55,8 +62,7 @@ async function commitTurn(session: AgentSession, folder: string): Promise<void> 
   const status = await getGitStatus(folder);
   if (!status.isRepo) return;
   const changed = await filesOfChanges(status.changes, folder);
-  const snapshot = session.checkpoints?.[session.followUps?.length ?? 0] ?? null;
-  const { files, mixed } = await ownWork(turn, changed, folder, snapshot);
+  const { files, mixed } = await ownWork(session, changed, folder);
   const rest =
     mixed.length > 0 ? ` Changes that aren't the agent's own edits were left out: ${mixed.join(", ")}.` : "";
   if (files.length === 0) {

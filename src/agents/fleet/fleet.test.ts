@@ -360,6 +360,26 @@ test("what an agent's commands make of its files is in its commit, too", async (
   saveSettings(DEFAULT_SETTINGS);
 });
 
+test("what a hook kept out of one commit is in the next", async () => {
+  saveSettings({ ...DEFAULT_SETTINGS, autoCommit: "commit", commitMessageSource: "files" });
+  git("config", "user.name", "A");
+  git("config", "user.email", "a@b.c");
+  mkdirSync(file(".git/hooks"), { recursive: true });
+  writeFileSync(file(".git/hooks/pre-commit"), "#!/bin/sh\n! git grep --cached -q bad\n", { mode: 0o755 });
+  replies = [write("b.txt", "bad\n")];
+  const id = await launch("write b");
+  await finished(id);
+  const commit = createAutoCommit();
+  await commit(get(id));
+  replies = [write("b.txt", "good\n")];
+  await fleet.followUp(id, "mend it");
+  await finished(id);
+  await commit(get(id));
+  expect(git("log", "-1", "--format=%s")).toBe("Update b.txt\n");
+  expect(git("status", "--porcelain")).toBe("");
+  saveSettings(DEFAULT_SETTINGS);
+});
+
 test("a thread outlives the service that ran it", async () => {
   replies = [write("b.txt", "1"), { calls: [["shell", { command: "sleep 5" }]] }];
   const id = await launch("make b");

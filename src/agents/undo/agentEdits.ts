@@ -26,7 +26,7 @@ export async function textBefore(
 /** Nobody had begun to change the file when the snapshot was taken. */
 export const wasCommitted = async (path: string, root: string, snapshot: string | null): Promise<boolean> =>
   snapshot !== null &&
-  (await readSnapshotFile(path, root, snapshot)) === (await readSnapshotFile(path, root, "HEAD"));
+  (await readSnapshotFile(path, root, snapshot)) === ((await readSnapshotFile(path, root, "HEAD")) ?? null);
 
 /** What these edits alone make of the last commit's text; undefined where others have changed the same lines. */
 export async function changeToCommit(

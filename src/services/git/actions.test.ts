@@ -141,6 +141,19 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
+it("commits no file in conflict", async () => {
+  const root = createRepository(workspace, "conflict", { "a.txt": "1\n" });
+  writeFiles(root, { "a.txt": "stashed\n" });
+  expect(await stashPush("", false, root)).toEqual(ok);
+  writeFiles(root, { "a.txt": "committed\n" });
+  expect(await commitFiles("other", ["a.txt"], root)).toEqual(ok);
+  await popStash(undefined, root);
+  expect(await changesOf(root)).toEqual(["UU a.txt"]);
+  expect(await commitFiles("both", ["a.txt"], root)).toMatchObject({ ok: false });
+  git(root, "add", "a.txt");
+  expect(await commitFiles("both", ["a.txt"], root)).toEqual(ok);
+});
+
 it("says in English why a branch isn't deleted", async () => {
   const root = createRepository(workspace, "languages", { "a.txt": "1\n" });
   git(root, "checkout", "-qb", "work");

@@ -72,6 +72,10 @@ trap 'rm -f "$list" "$list".*' EXIT
 for state in MERGE_HEAD CHERRY_PICK_HEAD; do
   if [ -e "$(git rev-parse --git-path $state)" ]; then echo "A merge is under way. Finish it first."; exit 1; fi
 done
+if [ "$(git ls-files --unmerged :/)" ]; then
+  echo "Some files are in conflict. Resolve and stage them first."
+  exit 1
+fi
 put_text() {
   blob=$(git hash-object -w --path="$2" --stdin <"$list.$1") &&
     git --literal-pathspecs ls-files --stage --full-name -- "$2" |

@@ -116,6 +116,11 @@ test("of a checklist, IT gets its share as issues, also when it has its first pr
     key: "OPS-2",
     title: `${title}: Mia`,
   });
+  const doneAfter = async (status: string) => {
+    await ada.json(`/v1/manage/it/issues/${item?.it_issue_id}`, { status }, "PATCH");
+    return (await read()).checklists[0]?.items.find((item) => item.title === title)?.done;
+  };
+  expect([await doneAfter("done"), await doneAfter("todo")]).toEqual([true, false]);
   for (const { id: itemId } of items) await bob.json(`${HR}/checklists/${id}/items/${itemId}/toggle`, {});
   expect(await read()).toEqual({ checklists: [] });
 });

@@ -5,6 +5,7 @@ import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { endOf, keepApart } from "../ranks.ts";
+import { tickItems } from "./checklistItems.ts";
 import { columnOf, type Issue, requireIssue, STATUSES } from "./issues.ts";
 import { requireSprint } from "./sprints.ts";
 
@@ -106,7 +107,12 @@ export const moveIssue = (
     if (status !== issue.status) recordChange(db, id, account.id, { field: "status", new: STATUSES[status] });
   });
 
-function putInColumn(db: Database, { id, project_id }: Issue, status: IssueStatus, rank: number): void {
+function putInColumn(
+  db: Database,
+  { id, project_id, status: former }: Issue,
+  status: IssueStatus,
+  rank: number,
+): void {
   const isClosed = status === "done" || status === "cancelled";
   db.run(
     "UPDATE it_issues SET status = ?, rank = ?, closed_at = iif(?, coalesce(closed_at, ?), NULL) WHERE id = ?",
@@ -117,6 +123,7 @@ function putInColumn(db: Database, { id, project_id }: Issue, status: IssueStatu
     id,
   );
   keepApart(db, columnOf(project_id, status));
+  if ((status === "done") !== (former === "done")) tickItems(db, id, status === "done");
 }
 
 function requireTeammate(db: Database, { tenantId }: Account, id: string): Account {

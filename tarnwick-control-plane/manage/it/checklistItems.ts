@@ -22,3 +22,7 @@ export function fileItItems(db: Database, account: Account): void {
     db.run("UPDATE hr_checklist_items SET it_issue_id = ? WHERE id = ?", issueId, id);
   }
 }
+
+/** What IT has done is done on HR's checklist, until the issue is opened again. */
+export const tickItems = (db: Database, issueId: string, isDone: boolean) =>
+  db.run("UPDATE hr_checklist_items SET done = ? WHERE it_issue_id = ?", Number(isDone), issueId);

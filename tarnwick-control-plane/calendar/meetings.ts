@@ -192,6 +192,24 @@ export function findOwnMeeting(db: Database, account: Account, id: string): Meet
   return meeting;
 }
 
+/**
+ * Guests from outside still expect somebody. Answers the titles of these meetings; those with colleagues can be looked
+ * after by whoever takes part.
+ */
+export const inheritMeetings = (db: Database, personId: string, heir: Account): string[] =>
+  db
+    .all<{ title: string }>(
+      `UPDATE meetings SET account_id = ? WHERE account_id = ? AND (recurrence IS NOT NULL OR ends_at > ?)
+         AND EXISTS (SELECT 1 FROM meeting_guests WHERE meeting_id = meetings.id)
+         AND NOT EXISTS (SELECT 1 FROM meeting_guests g JOIN accounts a ON g.email = a.email
+           WHERE g.meeting_id = meetings.id AND a.tenant_id = meetings.tenant_id AND a.ended_at IS NULL)
+       RETURNING title`,
+      heir.id,
+      personId,
+      Date.now(),
+    )
+    .map(({ title }) => title);
+
 export const respond = (db: Database, meeting: Meeting, { email }: Account, response: EventResponse): void =>
   void db.run(
     "UPDATE meeting_guests SET response = ? WHERE meeting_id = ? AND email = ?",

@@ -164,6 +164,8 @@ test("those who stay can put in order what somebody has left behind", async () =
   const recurrence = { freq: "daily", interval: 1 };
   const meeting = { ...times, title: "Standup", attendees: ["zoe@example.com"], recurrence };
   const { id: standup } = await mia.json<{ id: string }>("/v1/calendar/events", meeting);
+  const visit = { ...times, title: "Offer", attendees: ["client@outside.example"] };
+  await mia.json("/v1/calendar/events", visit);
   const zoe = await cloud.signUp("Zoe", ada);
   const talk = await zoe.json<{ id: string }>("/v1/spaces/dms", { user_ids: [mia.account.id] });
   const write = () => zoe.request(`/v1/spaces/channels/${talk.id}/messages`, { body: "Are you there?" });
@@ -176,6 +178,11 @@ test("those who stay can put in order what somebody has left behind", async () =
   await ada.json(`/v1/design/boards/${board.id}`, { visibility: "private" }, "PATCH");
   await ada.json(`/v1/manage/dashboards/${id}`, { title: "Figures" }, "PATCH");
   expect((await ada.request(`/v1/docs/${secret.id}`)).status, "nobody else's before, nor now").toBe(404);
+  const today = `start=${new Date().toISOString()}&end=${new Date(Date.now() + 3 * hour).toISOString()}`;
+  const { events } = await ada.json<{ events: object[] }>(`/v1/calendar/events?${today}`);
+  expect(events).toMatchObject([{ title: "Offer", organizer: true }]);
+  const { items } = await ada.json<{ items: object[] }>("/v1/notifications");
+  expect(items[0]).toMatchObject({ title: "Mia has left", body: expect.stringContaining("Offer") });
   const { former } = await zoe.json<{ former: object[] }>("/v1/spaces/people");
   expect(former).toContainEqual({ id: mia.account.id, name: "Mia" });
 });

@@ -1,10 +1,14 @@
 /** Who belongs to the workspace, as its owner decides. */
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import { listAutomations } from "../automations/records.ts";
+import { inheritMeetings } from "../calendar/meetings.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
 import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
+import { notify } from "../notifications/notifications.ts";
 import { inheritItems } from "../rights/items.ts";
 import { requireOwner, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
+import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 import type { Services } from "../shared/group.ts";
 
@@ -33,10 +37,23 @@ export function endAccess(services: MemberServices, owner: Account, id: string):
     removeSshKeysOf(db, id);
     inheritItems(db, id, owner);
     inheritDashboards(db, id, owner);
+    tellWhatIsLeft(db, owner, member);
     setRoles(db, id, []);
     audit(db, owner, "ended", `the access of ${member.name}`);
   });
   live.recheckAll();
+}
+
+/** What somebody outside waits for, and what nobody else sees end. */
+function tellWhatIsLeft(db: Database, owner: Account, member: Account): void {
+  const meetings = inheritMeetings(db, member.id, owner);
+  const automations = listAutomations(db, member).filter(({ enabled }) => enabled);
+  const parts = [
+    meetings.length > 0 && `Meetings with guests, now on your calendar: ${meetings.join(", ")}.`,
+    automations.length > 0 &&
+      `Automations that don't run any more: ${automations.map(({ name }) => name).join(", ")}.`,
+  ].filter(Boolean);
+  if (parts.length > 0) notify(db, owner.id, { title: `${member.name} has left`, body: parts.join(" ") });
 }
 
 /** With their old password; roles are given anew. */

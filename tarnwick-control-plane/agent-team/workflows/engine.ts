@@ -203,13 +203,13 @@ function fail(db: Database, run: WorkflowRun, error: string, output?: string): v
   tellStarter(db, run);
 }
 
-function tellStarter(db: Database, { id, workflow_id, account_id, error }: WorkflowRun): void {
+/** Managers, where the starter has left. */
+function tellStarter(db: Database, { id, workflow_id, tenant_id, account_id, error }: WorkflowRun): void {
   const name = findWorkflow(db, workflow_id)?.name ?? "Your workflow";
-  notify(db, account_id, {
-    title: `“${name}” failed`,
-    body: error ?? "",
-    target: { module: "run", kind: "workflow-run", id },
-  });
+  const target = { module: "run", kind: "workflow-run", id } as const;
+  const notice = { title: `“${name}” failed`, body: error ?? "", target };
+  if (findAccount(db, account_id)) notify(db, account_id, notice);
+  else notifyRole(db, tenant_id, "manager", notice);
 }
 
 function nextAfter({ definition: { steps }, current_step }: WorkflowRun): string {
@@ -272,6 +272,8 @@ export function decide(
       throw failure(409, "This was decided already, or the run has gone on.");
     }
     clock.cancel(DUE, id);
+    // Once its starter has left, the run is whoever's who lets it go on.
+    if (!findAccount(db, run.account_id)) run.account_id = account.id;
     if (decision === "approve") goOn(services, run, note);
     else fail(db, run, `${account.name} rejected “${current.name}”.`, note);
     return requireRun(db, account, id);

@@ -88,7 +88,13 @@ test("a workflow whose publisher has left says so, and runs again for whoever pu
     undefined,
     "POST",
   );
+  const approval = { id: "ok", type: "approval", message: "", timeout_hours: 1 };
+  const asked = await create([approval, work("b", "Go on.")]);
+  await publish(asked);
+  const run = await bob.json<{ id: string }>(`/v1/run/workflows/${asked}/runs`, { input: {} });
   await ada.page("/dashboard/end-access", { person: bob.account.id });
+  await ada.json(`/v1/run/workflow-runs/${run.id}/approve`, { decision: "approve", note: "" });
+  expect(await ended(asked, 1), "whoever approves goes on with it").toMatchObject([{ status: "succeeded" }]);
   const post = async () => (await fetch(hook_url, { method: "POST" })).status;
   expect([await post(), await post()]).toEqual([409, 409]);
   const { items } = await ada.json<{ items: { title: string }[] }>("/v1/notifications");

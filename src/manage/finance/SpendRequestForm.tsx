@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
@@ -18,10 +17,10 @@ const KIND_NAMES: Record<SpendKind, string> = { expense: "Expense", purchase: "P
 const EMPTY = { title: "", vendor: "", amount: "" };
 
 export function SpendRequestForm({ budgets, onSubmit }: SpendRequestFormProps) {
-  const [kind, setKind] = useState<SpendKind>("expense");
+  const [kind, setKind] = useDraft<SpendKind>("kind of spend request", "expense");
   const [texts, setTexts] = useDraft("spend request", EMPTY);
-  const [date, setDate] = useState("");
-  const [budget, setBudget] = useState("");
+  const [date, setDate] = useDraft("day of a spend request", "");
+  const [budget, setBudget] = useDraft("budget of a spend request", "");
   const { busy, run } = useAction();
   const isReady = texts.title.trim() !== "" && Number(texts.amount) > 0;
 

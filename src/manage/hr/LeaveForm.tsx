@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../app/controls/Button.tsx";
 import { Dropdown } from "../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../app/controls/options.ts";
@@ -12,7 +11,7 @@ const EMPTY: Omit<NewLeave, "type"> = { starts_on: "", ends_on: "", note: "", ha
 
 /** `onRequest` answers whether it worked; else the form stays as it is. */
 export function LeaveForm({ onRequest }: { onRequest(leave: NewLeave): Promise<boolean> }) {
-  const [type, setType] = useState<LeaveType>("vacation");
+  const [type, setType] = useDraft<LeaveType>("type of leave", "vacation");
   const [fields, setFields] = useDraft("leave", EMPTY);
   const { busy, run } = useAction();
   const { starts_on, ends_on, note, half_day } = fields;

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
@@ -12,6 +11,7 @@ import { CLOUD_AUTOMATION_TRIGGERS, isGitHubTrigger } from "./triggers.ts";
 const BLANK = { name: "", prompt: "", repository: "", contains: "", branch: "", channel: "" };
 const FIRST = { ...BLANK, trigger: "schedule", cron: "0 2 * * *", emoji: "robot_face" };
 type Fields = typeof FIRST;
+const NO_FILTERS: CloudAutomationFilters = {};
 
 const TRIGGER_OPTIONS = [
   { options: CLOUD_AUTOMATION_TRIGGERS.map(({ id, label }) => ({ value: id, label })) },
@@ -27,12 +27,12 @@ interface CloudAutomationFormProps {
 
 export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutomationFormProps) {
   const [fields, setFields] = useDraft("cloud automation", FIRST);
-  const [templateFilters, setTemplateFilters] = useState<CloudAutomationFilters>({});
+  const [templateFilters, setTemplateFilters] = useDraft("filters of a cloud automation", NO_FILTERS);
   const { busy, run } = useAction();
   const set = (changes: Partial<Fields>) => setFields((now) => ({ ...now, ...changes }));
   const { trigger } = fields;
 
-  const take = ({ name, prompt, trigger, cron, filters = {} }: CloudAutomationTemplate) => {
+  const take = ({ name, prompt, trigger, cron, filters = NO_FILTERS }: CloudAutomationTemplate) => {
     set({ name, prompt, trigger, ...(cron && { cron }) });
     setTemplateFilters(filters);
   };
@@ -50,7 +50,7 @@ export function CloudAutomationForm({ hidden, onProblem, onCreate }: CloudAutoma
       });
       if (!isCreated) return;
       set(BLANK);
-      setTemplateFilters({});
+      setTemplateFilters(NO_FILTERS);
     });
   };
 

@@ -2,7 +2,7 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import {
   startTestControlPlane,
   type TestControlPlane,
@@ -47,8 +47,15 @@ test("made from a template, paused and deleted; a refusal keeps what was typed",
     "default environment",
   );
   await write("Repository URL (optional)", "http://127.0.0.1:9/a/b");
+  // Another page was looked at meanwhile.
+  cleanup();
+  show();
+  const sent = vi.spyOn(globalThis, "fetch");
+  await press("New cloud automation");
   await press("Create");
   await screen.findByText(/^schedule · 0 6 \* \* 1 · next .* · 0 runs$/);
+  const asked = expect.objectContaining({ body: expect.stringContaining('"agent_mode":"ask"') });
+  expect(sent).toHaveBeenCalledWith(expect.anything(), asked);
   await press("Pause: Weekly vulnerability scan");
   await press("Resume: Weekly vulnerability scan");
   await press("Delete from the cloud: Weekly vulnerability scan");

@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { Dropdown } from "../../../app/controls/Dropdown.tsx";
 import { toOptions } from "../../../app/controls/options.ts";
@@ -16,8 +15,8 @@ const TRIGGERS = [
 export function LocalAutomationForm({ onCreate }: { onCreate(fields: Omit<NewAutomation, "root">): void }) {
   const [name, setName] = useDraft("name of a local automation", "");
   const [prompt, setPrompt] = useDraft("local automation", "");
-  const [trigger, setTrigger] = useState<LocalTrigger>("manual");
-  const [schedule, setSchedule] = useState("");
+  const [trigger, setTrigger] = useDraft<LocalTrigger>("trigger of a local automation", "manual");
+  const [schedule, setSchedule] = useDraft("schedule of a local automation", "");
   const create = () => {
     if (!prompt.trim()) return;
     onCreate({ name, prompt, trigger, ...(trigger === "schedule" && { schedule }) });

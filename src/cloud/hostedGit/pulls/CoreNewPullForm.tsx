@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea, TextField } from "../../../app/controls/TextField.tsx";
 import { useDraft } from "../../../app/useDraft.ts";
@@ -17,10 +16,9 @@ export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: Co
   const { id, default_branch } = repository;
   const [title, setTitle] = useDraft(`title of a pull request in ${id}`, "");
   const [body, setBody] = useDraft(`pull request in ${id}`, "");
-  const [source, setSource] = useState(
-    () => branches.find(({ name }) => name !== default_branch)?.name ?? "",
-  );
-  const [target, setTarget] = useState(default_branch);
+  const firstSource = branches.find(({ name }) => name !== default_branch)?.name ?? "";
+  const [source, setSource] = useDraft(`branch of a pull request in ${id}`, firstSource);
+  const [target, setTarget] = useDraft(`target of a pull request in ${id}`, default_branch);
   const choices = branches.map(({ name }) => [name, name] as const);
   const isPair = source !== target;
   const open = async () => {
@@ -32,6 +30,8 @@ export function CoreNewPullForm({ repository, branches, onCancel, onOpened }: Co
   const forget = () => {
     setTitle("");
     setBody("");
+    setSource(firstSource);
+    setTarget(default_branch);
   };
   return (
     <CoreForm

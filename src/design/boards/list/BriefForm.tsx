@@ -1,4 +1,3 @@
-import { useState } from "react";
 import { Button } from "../../../app/controls/Button.tsx";
 import { ChoiceField } from "../../../app/controls/ChoiceField.tsx";
 import { TextArea } from "../../../app/controls/TextField.tsx";
@@ -20,8 +19,8 @@ const SHORTEST = 3;
 export function BriefForm({ templates, isBusy, onSubmit }: BriefFormProps) {
   const agents = useDesignAgents();
   const [text, setText] = useDraft("brief for a board", "");
-  const [format, setFormat] = useState("social-square");
-  const [role, setRole] = useState("designer");
+  const [format, setFormat] = useDraft("format of a board", "social-square");
+  const [role, setRole] = useDraft("role for a board", "designer");
   const brief = text.trim();
   const canSubmit = !isBusy && brief.length >= SHORTEST;
   const submit = async () => {

@@ -5,6 +5,7 @@ import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
 import { getOriginUrl, pushCurrentBranch } from "./remotes.ts";
+import { isOnGitHub } from "./remoteUrls.ts";
 import { type GitActionResult, quoteShellArg, readGit, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
@@ -63,7 +64,9 @@ async function pushForPullRequest(
 ): Promise<GitActionResult & { branch: string; head?: string }> {
   const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
   const pushed = await pushCurrentBranch(root);
-  if (pushed.ok || !isPermissionFailure(pushed.output)) return { ...pushed, branch };
+  // Elsewhere, a repository on GitHub that is called alike is a stranger's.
+  const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(await getOriginUrl(root));
+  if (!canFork) return { ...pushed, branch };
   const { headRef, ...result } = await pushToFork(branch, root);
   return { ...result, branch, head: headRef };
 }

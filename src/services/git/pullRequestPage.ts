@@ -1,11 +1,10 @@
 /** Where no program opens pull requests, the host's own page does, filled in. */
 import type { AppSettings } from "../settings/appSettings.ts";
-import { hostedRepoName, remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
+import { hostedRepoName, isOnGitHub, remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
 
 export type PullRequestHost = AppSettings["prDestination"];
 
 const PUBLIC_HOSTS: Record<string, PullRequestHost> = {
-  "github.com": "github",
   "gitlab.com": "gitlab",
   "bitbucket.org": "bitbucket",
 };
@@ -29,7 +28,8 @@ export function newPullRequestPage(
 ): string | null {
   const page = URL.parse(remoteWebUrl(origin));
   const repo = remoteRepoPath(origin);
-  if (!page?.protocol.startsWith("http") || !repo || hostedRepoName(origin)) return null;
+  if (!page?.protocol.startsWith("http") || !repo || hostedRepoName(origin) || isOnGitHub(origin))
+    return null;
   const host = PUBLIC_HOSTS[page.hostname] ?? preferred;
   if (host === "github") return null;
   // An address may hold a password.

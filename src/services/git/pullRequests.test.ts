@@ -1,9 +1,16 @@
 // @vitest-environment jsdom
+import { chmodSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { disconnectGitHub } from "../github/connection.ts";
 import { type FakeGh, installFakeGh } from "../testing/fakeGh.ts";
-import { createRepository, git, startTestWorkspace, type TestWorkspace } from "../testing/localService.ts";
+import {
+  createRepository,
+  git,
+  startTestWorkspace,
+  type TestWorkspace,
+  writeFiles,
+} from "../testing/localService.ts";
 import { setWorkspaceRoot } from "../workspace/root.ts";
 import { createPullRequest, isPermissionFailure } from "./createPullRequest.ts";
 import { createIssue, listIssueComments } from "./issues.ts";
@@ -141,4 +148,16 @@ it("checks a pull request out with git where gh can't", async () => {
   const result = await checkoutPullRequest(5);
   expect(result).toMatchObject({ ok: true, output: expect.stringContaining("no such pull request") });
   expect(git(root, "branch", "--show-current").trim()).toBe("pr-5");
+});
+
+it("takes code from another host to no fork on GitHub", async () => {
+  writeFiles(origin, { "hooks/pre-receive": "#!/bin/sh\necho permission denied; exit 1\n" });
+  chmodSync(path.join(origin, "hooks/pre-receive"), 0o755);
+  git(root, "remote", "set-url", "--push", "origin", origin);
+  git(root, "remote", "set-url", "origin", "https://git.acme.example/o/r.git");
+  git(root, "checkout", "-qb", "secret");
+  gh.calls();
+  const refused = await createPullRequest("Title", "Body", "main", false, root);
+  expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("permission denied") });
+  expect(gh.calls()).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
+import { isOnGitHub, remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
 
 it.each([
   ["git@git.example:o/r.git", "https://git.example/o/r", "o/r"],
@@ -8,4 +8,18 @@ it.each([
   ["/srv/git/r.git", "/srv/git/r", null],
 ])("reads the remote address %s", (url, web, repo) => {
   expect([remoteWebUrl(url), remoteRepoPath(url)]).toEqual([web, repo]);
+});
+
+it.each([
+  ["git@github.com:o/r.git", true],
+  ["https://ada:secret@github.com/o/r", true],
+  ["ssh://git@ssh.github.com:443/o/r.git", true],
+  ["git@github-work:o/r.git", true],
+  ["https://gitlab.com/github.com/r", false],
+  ["https://notgithub.com/o/r", false],
+  ["git@git.acme.example:o/r.git", false],
+  ["/srv/github.com/r", false],
+  ["", false],
+])("%s is on GitHub: %s", (url, expected) => {
+  expect(isOnGitHub(url)).toBe(expected);
 });

@@ -1,3 +1,5 @@
+import { getGitHubHost } from "../github/host.ts";
+
 const withoutGitSuffix = (url: string) => url.trim().replace(/\.git$/i, "");
 
 /** The page of a repository in a browser. */
@@ -17,3 +19,9 @@ export function remoteRepoPath(url: string): string | null {
 /** Of the hosted git service, whose addresses hold the workspace's id in place of an owner; else undefined. */
 export const hostedRepoName = (url: string): string | undefined =>
   /[/:]ws_[\w-]+\/([\w.-]+)$/.exec(withoutGitSuffix(url))?.[1];
+
+/** Known by its host, or by a name from the user's SSH settings, which mostly tells several accounts apart. */
+export function isOnGitHub(url: string): boolean {
+  const host = URL.parse(remoteWebUrl(url))?.host ?? "";
+  return `.${host}`.endsWith(`.${getGitHubHost()}`) || /^[^/@]+@[^/.:]+:/.test(url);
+}

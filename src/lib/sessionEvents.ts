@@ -100,7 +100,8 @@ interface EventFields {
   explore_end: { subagent: string; description?: string; model?: string; ok: boolean };
   section_title: { text: string };
   checkpoint: { label: string };
-  round_summary: Record<never, never>;
+  /** `retracted`: the answer broke off, and what came of it since the last step is said anew. */
+  round_summary: { retracted?: boolean };
   confirm_request: {
     title: string;
     detail?: string;

@@ -27,6 +27,7 @@ export function createStepTeller(tell: Tell): { take(event: SessionEvent): void;
   };
   const take = (event: SessionEvent) => {
     if (event.type === "token") said += event.text;
+    else if (event.type === "round_summary" && event.retracted) said = "";
     else if (event.type === "thinking") thought += event.text;
     else if (event.type === "agent_completed" && event.agent_id === "main") {
       // The last words stand in the outcome.

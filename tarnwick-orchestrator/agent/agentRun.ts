@@ -158,8 +158,8 @@ class AgentRun {
           error.retryAfterMs || this.#setup.firstRetryMs * 2 ** (attempt - 1),
           LONGEST_PAUSE_MS,
         );
-        // Closes what was said so far: the next attempt says it again.
-        emit("round_summary", {});
+        // The next attempt begins the answer anew.
+        emit("round_summary", { retracted: true });
         emit("status", { label: `${error.message} Trying again in ${Math.ceil(wait / 1000)} s…` });
         await pause(wait, undefined, { signal });
       }

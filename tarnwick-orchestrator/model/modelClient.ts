@@ -92,6 +92,16 @@ function toModelError(error: unknown, url: string): ModelError {
   });
 }
 
+const brokenOff = () => new ModelError("The model stopped in the middle of its answer.", { temporary: true });
+
+/** The gateway has answered, so that nobody looks for the fault there. */
+function toReadingError(error: unknown): unknown {
+  if (error instanceof APIError || error instanceof NoModelReply) return error;
+  if (error instanceof SyntaxError)
+    return new ModelError("The model server's answer isn't valid JSON.", { temporary: true });
+  return brokenOff();
+}
+
 const costOf = (usage: Usage | null, facts: ModelFacts): number =>
   usage?.cost ??
   ((usage?.prompt_tokens ?? 0) * facts.inputPerM + (usage?.completion_tokens ?? 0) * facts.outputPerM) /
@@ -156,15 +166,19 @@ export class ModelClient {
         .create(body, { signal: AbortSignal.any([signal, silence.signal]) })
         .asResponse();
       const { chunks, isComplete } = readReply(response, silence);
-      for await (const chunk of chunks) {
-        alarm.refresh();
-        const { text, thinking } = reply.add(chunk);
-        if (thinking) onThinking?.(thinking);
-        if (text) onText?.(text);
+      try {
+        for await (const chunk of chunks) {
+          alarm.refresh();
+          const { text, thinking } = reply.add(chunk);
+          if (thinking) onThinking?.(thinking);
+          if (text) onText?.(text);
+        }
+      } catch (error) {
+        throw toReadingError(error);
       }
       signal.throwIfAborted();
       if (!reply.finish && !isComplete()) {
-        throw new ModelError("The model stopped in the middle of its answer.", { temporary: true });
+        throw brokenOff();
       }
       const served = response.headers.get("x-varo-model");
       const name = served ? decodeURI(served) : reply.model || model;

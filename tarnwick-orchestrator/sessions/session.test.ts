@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { buildThreadRows } from "../../src/conversation/rows/buildThreadRows.ts";
 import type { SessionSpec } from "../../src/lib/orchestratorApi.ts";
 import { inOrder, type ModelBody, type ScriptedModel } from "../testing/scriptedModel.ts";
 import { startScriptedService } from "../testing/scriptedService.ts";
@@ -336,12 +337,17 @@ test.each([
 );
 
 test("an answer that breaks off is asked for again", async () => {
+  const garbage = { whole: { type: "text/event-stream", body: "data: {no json}\n\n" } };
   await start(
-    inOrder({ text: "Half an ans", breaksOff: true }, { status: 503 }, { text: "A whole answer." }),
+    inOrder({ text: "Half an ans", breaksOff: true }, { status: 503 }, garbage, { text: "A whole answer." }),
   );
   const events = await client.finish(await client.createSession("Hello", folders.root));
-  expect(ofType(events, "agent_completed")[0]?.summary).toBe("A whole answer.");
-  expect(ofType(events, "status")).toHaveLength(2);
+  expect(buildThreadRows(events)).toMatchObject({ rows: [], final: "A whole answer." });
+  expect(ofType(events, "status").map(({ label }) => label)).toEqual([
+    expect.stringContaining("in the middle of its answer"),
+    expect.stringContaining("status 503"),
+    expect.stringContaining("isn't valid JSON"),
+  ]);
 });
 
 test("a conversation that outgrows the window is shortened, not cut off", async () => {

@@ -53,6 +53,7 @@ async function answer(response: ServerResponse, body: ModelBody, reply: Scripted
     send({ content: piece });
   }
   if (reply.breaksOff) {
+    await new Promise((sent) => response.write("\n", sent));
     response.destroy();
     return;
   }

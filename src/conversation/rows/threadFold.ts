@@ -43,7 +43,10 @@ const HANDLERS: Handlers = {
     flush(speaker);
     addText(speaker, text ?? "", report);
   },
-  round_summary: (_fold, _event, speaker) => flush(speaker),
+  round_summary(_fold, { retracted }, speaker) {
+    if (retracted) speaker.text = "";
+    flush(speaker);
+  },
   section_title: (_fold, { text }, speaker) => addNote(speaker, "chevron-right", text),
   checkpoint(_fold, { label }, speaker) {
     const verb = label || "Checkpoint";

@@ -24,33 +24,40 @@ interface OwnWork {
 async function ownWork(session: AgentSession, changed: readonly string[], folder: string): Promise<OwnWork> {
   const work: OwnWork = { files: [], mixed: [] };
   const turns = promptTurnsOfSession(session);
-  const latest = turns.length - 1;
-  const snapshots = turns.map((_, turn) => session.checkpoints?.[turn] ?? null);
-  for (const shown of diffsByPath(turns[latest] ?? []).keys()) {
+  const hasCommands = ranCommands(turns.at(-1) ?? []);
+  const diffs = turns.map(diffsByPath);
+  for (const shown of diffs.at(-1)?.keys() ?? []) {
     const path = pathWithin(pathOnHost(folder), shown);
     if (!path || !changed.includes(path)) continue;
-    const clean = await lastCleanTurn(path, folder, snapshots);
-    // The agent may have had it formatted, moved or generated anew, of which its edits know nothing.
-    if (clean === latest && ranCommands(turns[latest] ?? [])) {
-      work.files.push(path);
-      continue;
-    }
-    const first = clean ?? latest;
-    const edits = diffsByPath(turns.slice(first).flat()).get(shown) ?? [];
-    const change = await changeToCommit(path, edits, folder, snapshots[first] ?? null);
-    const isAllOfIt = change !== undefined && change.to === (await readFileIfExists(path, folder));
-    if (!isAllOfIt) work.mixed.push(path);
-    if (change && change.to !== null && change.to !== change.from)
-      work.files.push(isAllOfIt ? path : { path, text: change.to });
+    const edits = diffs.flatMap((ofTurn, turn) => {
+      const own = ofTurn.get(shown);
+      return own ? [{ diffs: own, snapshot: session.checkpoints?.[turn] ?? null }] : [];
+    });
+    const { file, isMixed } = await ownPart(path, edits, folder, hasCommands);
+    if (file) work.files.push(file);
+    if (isMixed) work.mixed.push(path);
   }
   return work;
 }
 
-/** Where a commit has failed, the file still holds the agent's edits for earlier prompts. */
-async function lastCleanTurn(path: string, folder: string, snapshots: readonly (string | null)[]) {
-  for (let turn = snapshots.length - 1; turn >= 0; turn--)
-    if (await wasCommitted(path, folder, snapshots[turn] ?? null)) return turn;
-  return undefined;
+/** The edits of one file for a prompt, and the snapshot from before them. */
+interface FileEdits {
+  diffs: string[];
+  snapshot: string | null;
+}
+
+async function ownPart(path: string, edits: readonly FileEdits[], folder: string, hasCommands: boolean) {
+  // Where a commit has failed, the file still holds the edits for earlier prompts.
+  let first = edits.length - 1;
+  while (first >= 0 && !(await wasCommitted(path, folder, edits[first]?.snapshot ?? null))) first--;
+  // The agent may have had it formatted, moved or generated anew, of which its edits know nothing.
+  if (hasCommands && first === edits.length - 1) return { file: path, isMixed: false };
+  const own = edits.slice(first < 0 ? -1 : first);
+  const diffs = own.flatMap((edit) => edit.diffs);
+  const change = await changeToCommit(path, diffs, folder, own[0]?.snapshot ?? null);
+  const isMixed = change === undefined || change.to !== (await readFileIfExists(path, folder));
+  if (!change || change.to === null || change.to === change.from) return { isMixed };
+  return { file: isMixed ? { path, text: change.to } : path, isMixed };
 }
 
 /** Commits what the agent wrote for its latest prompt. */

@@ -40,16 +40,20 @@ interface NewMeetingFormProps {
 }
 
 export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
-  const [first] = useState(() => ({ ...EMPTY, ...nextFullHour() }));
-  const [fields, setFields] = useDraft("new meeting", first);
+  const [fields, setFields] = useDraft("new meeting", EMPTY);
   const set = (change: Partial<typeof fields>) => setFields((now) => ({ ...now, ...change }));
+  // Whoever comes back to the form tomorrow finds the next hour of then, unless another was chosen.
+  const [nextHour] = useState(nextFullHour);
+  const [chosen, setChosen] = useDraft<typeof nextHour | null>("time of a new meeting", null);
+  const { date, time } = chosen ?? nextHour;
   const end = () => {
-    setFields(first);
+    setFields(EMPTY);
+    setChosen(null);
     onDone();
   };
   const { busy, error, run } = useAction();
 
-  const start = readLocalDateTime(`${fields.date} ${fields.time}`);
+  const start = readLocalDateTime(`${date} ${time}`);
   const until = new Date((start?.getTime() ?? 0) + Number(fields.minutes) * 60_000);
   const invitees = fields.invitees.split(/[\s,]+/).filter(Boolean);
   const availability = useAvailability(invitees, start, until);
@@ -91,14 +95,14 @@ export function NewMeetingForm({ sendsMail, onDone }: NewMeetingFormProps) {
         <TextField
           type="date"
           aria-label="Date"
-          value={fields.date}
-          onChange={(event) => set({ date: event.target.value })}
+          value={date}
+          onChange={(event) => setChosen({ date: event.target.value, time })}
         />
         <TextField
           type="time"
           aria-label="Time"
-          value={fields.time}
-          onChange={(event) => set({ time: event.target.value })}
+          value={time}
+          onChange={(event) => setChosen({ date, time: event.target.value })}
         />
         <Dropdown
           className="is-framed"

@@ -12,6 +12,7 @@ import { WindowNotices } from "../../app/notices/WindowNotices.tsx";
 import { buildSettings } from "../../lib/buildSettings.ts";
 import { accountFromLogin } from "../../services/account.ts";
 import { CalendarWeek } from "./CalendarWeek.tsx";
+import { NewMeetingForm } from "./NewMeetingForm.tsx";
 import {
   addDays,
   busyPeople,
@@ -67,6 +68,20 @@ it("counts weeks and times by the user's own clock", () => {
   const iso = (...time: [number, number]) => new Date(2025, 2, 3, ...time).toISOString();
   const busy = { a: [[iso(9, 29), iso(10, 0)]], b: [[iso(8, 0), iso(9, 0)]] } as const;
   expect(busyPeople(busy as never, start, end)).toEqual(["a"]);
+});
+
+it("suggests no time that has passed to somebody who goes on with a meeting the next day", async () => {
+  const form = () => render(<NewMeetingForm sendsMail={false} onDone={() => {}} />);
+  const holds = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value;
+  form();
+  await userEvent.type(screen.getByRole("textbox", { name: "Meeting title" }), "Plan");
+  cleanup();
+  const tomorrow = new Date(Date.now() + 86_400_000);
+  vi.useFakeTimers({ toFake: ["Date"], now: tomorrow });
+  form();
+  vi.useRealTimers();
+  expect([holds("Meeting title"), holds("Date") >= localDateText(tomorrow)]).toEqual(["Plan", true]);
+  await press("Cancel");
 });
 
 it("plans a repeating meeting, moves one of its times, and lets the guest answer", async () => {

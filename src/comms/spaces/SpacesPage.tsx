@@ -56,6 +56,7 @@ function OpenSpaces({ spaces, Drive, Calendar }: SpacesPageProps & { spaces: Spa
   const Pane = pane && panes[pane];
   const channel = channels?.find(({ id }) => id === conversation?.channelId);
   const openForm = (next: FormId) => {
+    void spaces.loadPeople();
     setPane(null);
     setForm(next);
   };

@@ -127,19 +127,23 @@ export function openSpaces() {
       }
     }
   };
+  /** People come and go while the page lives. */
+  const loadPeople = async () => {
+    const people = await listPeople().catch(() => null);
+    if (!people) return;
+    const online = people.filter((person) => person.online).map(({ id }) => id);
+    set((now) => ({ people, online: new Set([...now.online, ...online]) }));
+  };
   const live = connectSpacesLive(onEvent, (isOpen) => {
     poller.setLive(isOpen);
     // Whatever was announced while nobody listened.
-    if (isOpen) poller.pollSoon();
+    if (!isOpen) return;
+    poller.pollSoon();
+    void loadPeople();
   });
 
   void attempt(reloadChannels);
-  void listPeople()
-    .then((people) => {
-      const online = people.filter((person) => person.online).map(({ id }) => id);
-      set((now) => ({ people, online: new Set([...now.online, ...online]) }));
-    })
-    .catch(() => {});
+  void loadPeople();
 
   const openConversation = (channelId: string) => {
     const feed = newFeed(channelId);
@@ -187,6 +191,7 @@ export function openSpaces() {
       isWatched = watched;
       void markSeen().catch(() => {});
     },
+    loadPeople,
     showError: (error: string) => set({ error }),
     typing: (channelId: string) => live.typing(channelId),
 

@@ -98,8 +98,10 @@ export async function runMemoryCommand(text: string, root = getWorkspaceRoot()):
   const [, command, words = ""] = MEMORY_COMMAND.exec(text) ?? [];
   if (!command) return null;
   const note = words.trim();
-  if (!note)
-    return `Say what to ${command.toLowerCase() === "forget" ? "forget" : "remember"} behind /${command}.`;
+  if (!note) {
+    const verb = command.toLowerCase() === "forget" ? "forget" : "remember";
+    return `Say what to ${verb}: /${verb} we indent with tabs`;
+  }
   if (!root) return "Open a folder first: the notes are kept in it.";
   if (command.toLowerCase() === "forget")
     return (await removeNote(note, projectOf(root))) ? `Forgot: ${note}` : "No matching memory to forget.";

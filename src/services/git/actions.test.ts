@@ -5,8 +5,8 @@ import { createRepository, git, writeFiles } from "../testing/localService.ts";
 import { openTestWorkspace } from "../testing/workspace.ts";
 import { blameFile } from "./blame.ts";
 import { deleteBranch } from "./branches.ts";
-import { commitAll, commitFiles, commitWithOptions, undoLastCommit } from "./commit.ts";
-import { filesOfChanges } from "./commitActions.ts";
+import { commitAll, commitFiles, commitWithOptions, IN_CONFLICT, undoLastCommit } from "./commit.ts";
+import { commitChanges, filesOfChanges } from "./commitActions.ts";
 import { getConflictVersions, listConflictedFiles, resolveConflictWithSide } from "./conflicts.ts";
 import { getBranchDiff, getFileDiff, readHeadVersion } from "./diff.ts";
 import { appendToGitignore, createGitignore, hasGitignore, hasNoisyPaths } from "./gitignore.ts";
@@ -150,6 +150,10 @@ it("commits no file in conflict", async () => {
   await popStash(undefined, root);
   expect(await changesOf(root)).toEqual(["UU a.txt"]);
   expect(await commitFiles("both", ["a.txt"], root)).toMatchObject({ ok: false });
+  expect(await commitChanges("both", await getGitStatus(root), root)).toEqual({
+    ok: false,
+    note: IN_CONFLICT,
+  });
   git(root, "add", "a.txt");
   expect(await commitFiles("both", ["a.txt"], root)).toEqual(ok);
 });

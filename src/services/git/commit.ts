@@ -11,6 +11,7 @@ import {
 } from "./run.ts";
 
 const REFUSED = 3;
+export const IN_CONFLICT = "Some files are in conflict. Resolve and stage them first.";
 
 /**
  * Commits everything. A repository in the home folder or in "/" is refused, however it came about: `refused`
@@ -73,7 +74,7 @@ for state in MERGE_HEAD CHERRY_PICK_HEAD; do
   if [ -e "$(git rev-parse --git-path $state)" ]; then echo "A merge is under way. Finish it first."; exit 1; fi
 done
 if [ "$(git ls-files --unmerged :/)" ]; then
-  echo "Some files are in conflict. Resolve and stage them first."
+  echo ${quoteShellArg(IN_CONFLICT)}
   exit 1
 fi
 put_text() {

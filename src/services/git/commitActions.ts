@@ -2,7 +2,7 @@
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch } from "./branches.ts";
-import { commitAll, commitFiles, commitStaged, type FileToCommit } from "./commit.ts";
+import { commitAll, commitFiles, commitStaged, type FileToCommit, IN_CONFLICT } from "./commit.ts";
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPath } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
@@ -51,6 +51,7 @@ export async function commitChanges(
   root?: string,
   files?: readonly FileToCommit[],
 ): Promise<CommitActionResult> {
+  if (status?.hasConflicts) return { ok: false, note: IN_CONFLICT };
   const text = addCommitAttribution(message);
   const hasStaged = status?.changes.some(isStaged);
   const committed = files

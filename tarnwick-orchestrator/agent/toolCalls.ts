@@ -6,7 +6,11 @@ import { RequestError } from "../requestError.ts";
 import { type Tool, type ToolContext, ToolError, type ToolResult, toolName } from "./tool.ts";
 
 type Call = { id: string; name: string; text: string };
-type Outcome = ToolResult & { ok: boolean };
+interface Outcome extends ToolResult {
+  ok: boolean;
+  /** What the thread says, when the output speaks to the model alone. */
+  shown?: string;
+}
 
 const calledTools = (message: AssistantMessage): Call[] =>
   (message.tool_calls ?? []).flatMap((call) =>
@@ -29,7 +33,8 @@ async function runTool(tool: Tool, args: Record<string, unknown>, context: ToolC
     context.signal.throwIfAborted();
     const expected = [ToolError, RequestError, PermissionRefused].some((type) => error instanceof type);
     if (!expected) console.error(`[tool] ${toolName(tool)} failed:`, error);
-    return { ok: false, output: messageOf(error) };
+    const shown = error instanceof PermissionRefused && { shown: error.shown };
+    return { ok: false, output: messageOf(error), ...shown };
   }
 }
 
@@ -57,9 +62,14 @@ function startCall(
         : refuse(
             "The arguments aren't valid JSON. A long text may have been cut off: write it in smaller parts.",
           ),
-    show: ({ ok, output, images }) => {
+    show: ({ ok, output, shown = output, images }) => {
       if (!isHidden)
-        context.emit("tool_result", { tool: shownName, ok, output, ...(images?.length && { images }) });
+        context.emit("tool_result", {
+          tool: shownName,
+          ok,
+          output: shown,
+          ...(images?.length && { images }),
+        });
     },
   };
 }

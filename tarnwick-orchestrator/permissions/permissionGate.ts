@@ -4,7 +4,15 @@ import type { ConfirmOption, SessionEventFields } from "../../src/lib/sessionEve
 import { allowInProject } from "./permissionFile.ts";
 
 /** The agent reads the message as the result of its call. */
-export class PermissionRefused extends Error {}
+export class PermissionRefused extends Error {
+  /** The same for the user. */
+  readonly shown: string;
+
+  constructor(message: string, shown = message) {
+    super(message);
+    this.shown = shown;
+  }
+}
 
 type ConfirmRequest = SessionEventFields<"confirm_request">;
 /** Puts a request before the user and gives the choice. */
@@ -76,7 +84,8 @@ export class PermissionGate {
   }
 
   #accept(choice: string, key: string): void {
-    if (!["once", "session", "always"].includes(choice)) throw new PermissionRefused(DECLINED);
+    if (!["once", "session", "always"].includes(choice))
+      throw new PermissionRefused(DECLINED, "You declined this.");
     if (choice !== "once") this.#granted.add(key);
   }
 }

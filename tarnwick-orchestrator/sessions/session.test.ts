@@ -109,7 +109,9 @@ test("files outside the folder need the user's word, also through a link", async
     await client.send(at(id, `resolve/${card.id}`), { kind: "confirm", choice: "skip" });
   }
   await stream.closed;
-  expect(ofType(stream.events, "tool_result").map(({ ok }) => ok)).toEqual([false, false]);
+  const results = ofType(stream.events, "tool_result").map(({ ok, output }) => [ok, output]);
+  expect(results).toEqual(Array(2).fill([false, "You declined this."]));
+  expect(JSON.stringify(model.requests[1]?.messages)).toContain("Don't try the same thing another way");
   expect(existsSync(path.join(folders.base, "new.txt"))).toBe(false);
 });
 

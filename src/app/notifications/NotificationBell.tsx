@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { formatShortAge } from "../../lib/format/time.ts";
 import {
+  fetchNotifications,
   getNotificationsState,
   markNotificationsRead,
   type NotificationItem,
@@ -30,7 +31,11 @@ export function NotificationBell() {
         active={open}
         aria-haspopup="dialog"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => {
+          setOpen(!open);
+          // The last look may be a minute old.
+          if (!open) void fetchNotifications();
+        }}
       >
         {unread > 0 && <span className="nb-badge">{unread > 99 ? "99+" : unread}</span>}
       </IconButton>

@@ -64,8 +64,9 @@ function Distance({ repository }: RepositoryProps) {
 
 function SyncButton({ repository }: RepositoryProps) {
   const { status, busy } = useRepositoryState(repository);
-  const { ahead = 0, behind = 0 } = status ?? {};
-  const label = ahead || behind ? "Sync Changes" : "Up to date";
+  const { ahead = 0, behind = 0, upstream } = status ?? {};
+  // A branch that was never pushed has no commits to count.
+  const label = ahead || behind || !upstream ? "Sync Changes" : "Up to date";
   const texts = { working: "Syncing…", done: "Synced with origin." };
   return (
     <Button

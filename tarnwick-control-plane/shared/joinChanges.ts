@@ -17,7 +17,7 @@ export function joinChanges<T extends object>(read: T | undefined, now: T, sent:
   if (conflicts.length === 0) return yours;
   const [other] = conflicts;
   const theirs = Array.isArray(other) ? other.join(" / ") : String(other);
-  const isShown = !isRecord(other) && theirs.length <= 80;
+  const isShown = other !== undefined && !isRecord(other) && theirs.length <= 80;
   const detail = `This was changed meanwhile${isShown ? ` to “${theirs}”` : ""}. What you entered is kept here, and replaces it the next time you save.`;
   throw failure(409, { detail, now, yours });
 }
@@ -31,6 +31,15 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     return Object.fromEntries(
       names.map((name) => [name, join(read[name], now[name], sent[name], conflicts)]),
     );
+  }
+  if (isNamed(read) && isNamed(now) && isNamed(sent)) {
+    const [before, theirs, yours] = [read, now, sent].map(
+      (list) => new Map(list.map((item) => [item.id, item])),
+    );
+    const ids = new Set([...sent, ...now].map(({ id }) => id));
+    return [...ids]
+      .map((id) => join(before?.get(id), theirs?.get(id), yours?.get(id), conflicts))
+      .filter((item) => item !== undefined);
   }
   if (isSet(read) && isSet(now) && isSet(sent)) {
     const added = without(without(sent, read), without(now, read));
@@ -52,6 +61,9 @@ function without(list: readonly unknown[], taken: readonly unknown[]): unknown[]
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
+/** Records that keep their ids, in an order that means something. */
+const isNamed = (value: unknown): value is { id: string }[] =>
+  Array.isArray(value) && value.every((item) => isRecord(item) && typeof item.id === "string");
 /** Numbers mean something by their place. */
 const isSet = (value: unknown): value is unknown[] =>
   Array.isArray(value) && !value.some((item) => typeof item === "number");

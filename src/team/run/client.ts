@@ -86,10 +86,10 @@ export const saveRunSettings = ({ can_edit: _mayEdit, ...body }: RunSettings) =>
 export const listWorkflows = async () =>
   (await runRequest<{ workflows: Workflow[] }>("/workflows")).workflows;
 /** `id` null: a new one. */
-export const saveWorkflow = (id: string | null, body: WorkflowContent) =>
+export const saveWorkflow = (id: string | null, body: WorkflowContent, read?: WorkflowContent) =>
   id === null
     ? post<Workflow>("/workflows", body)
-    : runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body });
+    : runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body: { ...body, read } });
 export const patchWorkflow = (id: string, body: { enabled: boolean } | { status: "archived" }) =>
   runRequest<Workflow>(`/workflows/${part(id)}`, { method: "PATCH", body });
 export const publishWorkflow = (id: string) => post<Workflow>(`/workflows/${part(id)}/publish`);

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
 import type { App, Services } from "../../shared/group.ts";
+import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { workflowDefinition } from "./definition.ts";
 import { cancelRun, decide, defineWorkflows, startByItself, startRun } from "./engine.ts";
@@ -25,9 +26,9 @@ const fields = {
   description: z.string().max(4000).nullable().optional(),
   definition: workflowDefinition,
 };
-const workflowChange = z
-  .object({ ...fields, enabled: z.boolean(), status: z.enum(["active", "archived"]) })
-  .partial();
+const workflowChange = withRead(
+  z.object({ ...fields, enabled: z.boolean(), status: z.enum(["active", "archived"]) }).partial(),
+);
 const input = z.record(z.string(), z.unknown());
 const newRun = z.object({ input: input.default({}), test: z.boolean().default(false) });
 const decision = z.object({

@@ -104,6 +104,30 @@ test("a workflow whose publisher has left says so, and runs again for whoever pu
   expect(await post()).toBe(202);
 });
 
+test("two people change one workflow: different steps are joined, the same one is told", async () => {
+  const read = {
+    name: "Flow",
+    definition: { trigger: { kind: "manual" }, steps: [work("a", "A"), work("b", "B")] },
+  };
+  const id = await create(read.definition.steps);
+  const save = (steps: object[]) => {
+    const sent = { name: "Flow", definition: { ...read.definition, steps }, read };
+    return ada.request(`/v1/run/workflows/${id}`, sent, "PATCH");
+  };
+  expect((await save([work("a", "A, mended"), work("b", "B"), work("c", "C")])).status).toBe(200);
+  const joined = await (await save([work("b", "B, too"), work("a", "A")])).json();
+  expect(joined.definition.steps).toMatchObject([
+    { id: "b", instructions: "B, too" },
+    { id: "a", instructions: "A, mended" },
+    { id: "c" },
+  ]);
+  const refused = await save([work("a", "Another A"), work("b", "B")]);
+  expect([refused.status, (await refused.json()).detail.detail]).toEqual([
+    409,
+    expect.stringContaining("A, mended"),
+  ]);
+});
+
 test("an address that starts a workflow stands in no log", async () => {
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
   const id = await create([work("a", "Do it.")], { kind: "webhook" });

@@ -10,6 +10,7 @@ import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Services } from "../../shared/group.ts";
 import { hashSecret, newId, newSecret } from "../../shared/ids.ts";
+import { joinChanges } from "../../shared/joinChanges.ts";
 import { readVersion, saveVersion } from "../../shared/versions.ts";
 import { findProblems } from "./definition.ts";
 
@@ -156,19 +157,22 @@ export function createWorkflow(
   return requireWorkflow(db, account, id);
 }
 
+/** `read`: the changed fields as they were before. */
 export const changeWorkflow = (
   services: Services,
   account: Account,
   id: string,
-  change: WorkflowChange,
+  { read, ...sent }: WorkflowChange & { read?: WorkflowChange | undefined },
 ): Workflow =>
   services.db.transaction(() => {
     const { db } = services;
     requireRole(db, account, "manager");
-    const { name, description, status, enabled, definition } = {
-      ...requireWorkflow(db, account, id),
-      ...change,
-    } as Workflow;
+    const former = requireWorkflow(db, account, id);
+    const now = Object.fromEntries(
+      Object.keys(sent).map((field) => [field, former[field as keyof Workflow]]),
+    );
+    const change = joinChanges<WorkflowChange>(read, now, sent);
+    const { name, description, status, enabled, definition } = { ...former, ...change } as Workflow;
     db.run(
       "UPDATE run_workflows SET name = ?, description = ?, status = ?, enabled = ?, definition = ? WHERE id = ?",
       name,

@@ -8,10 +8,12 @@ import type {
   StepType,
   TeamMember,
   Workflow,
+  WorkflowContent,
   WorkflowDefinition,
   WorkflowRun,
   WorkflowStep,
 } from "../../../lib/agentTeam/records.ts";
+import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { publishWorkflow, saveWorkflow, startWorkflowRun } from "../client.ts";
 import { newWorkflowStep, STEP_TYPE_LABELS } from "./steps.ts";
 import { WorkflowStepCard } from "./WorkflowStepCard.tsx";
@@ -36,7 +38,14 @@ interface Draft {
   id: string | null;
   name: string;
   definition: WorkflowDefinition;
+  /** As it was when the writing began: somebody else may save meanwhile. */
+  read?: WorkflowContent | undefined;
 }
+
+const contentOf = ({ name, definition }: Pick<Workflow, "name" | "definition">): WorkflowContent => ({
+  name,
+  definition,
+});
 
 /** What is written stays until it is saved or canceled; null ends it. */
 function useWorkflowDraft(workflow?: Workflow) {
@@ -45,6 +54,7 @@ function useWorkflowDraft(workflow?: Workflow) {
     id: workflow?.id ?? null,
     name: workflow?.name ?? "",
     definition: workflow?.definition ?? { trigger: { kind: "manual" }, steps: [] },
+    read: workflow && contentOf(workflow),
   };
   const setDraft = (change: ((now: Draft) => Draft) | null) =>
     setWritten((now) => (change ? change(now ?? stored) : null));
@@ -65,9 +75,13 @@ export function WorkflowEditor({ workflow, members, onDone, onCancel }: Workflow
 
   const save = (then: "nothing" | "test" | "publish") =>
     attempt(async () => {
-      const saved = await saveWorkflow(id, { name: name.trim(), definition });
+      const saved = await saveWorkflow(id, { name: name.trim(), definition }, draft.read).catch((reason) => {
+        const conflict = conflictIn<WorkflowContent>(reason);
+        if (conflict) setDraft((now) => ({ ...now, ...conflict.yours, read: conflict.now }));
+        throw reason;
+      });
       // It is there now, also when what follows fails: the next save changes it.
-      setDraft((now) => ({ ...now, id: saved.id }));
+      setDraft((now) => ({ ...now, ...contentOf(saved), id: saved.id, read: contentOf(saved) }));
       const run = then === "test" ? await startWorkflowRun(saved.id, {}, true) : undefined;
       const published = then === "publish" ? await publishWorkflow(saved.id) : saved;
       setDraft(null);

@@ -4,6 +4,7 @@ import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
 import type { App, Group, Services } from "../shared/group.ts";
+import { joinChanges, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import {
   agentMigrations,
@@ -185,10 +186,12 @@ function mountFigures(app: App, { db }: Services): void {
     const { account } = c.var;
     return c.json({ ...runSettingsOf.read(db, account.tenantId), can_edit: can(db, account, "manager") });
   });
-  app.put("/v1/run/settings", valid("json", runSettings), (c) => {
+  app.put("/v1/run/settings", valid("json", withRead(runSettings)), (c) => {
     const { account } = c.var;
     requireRole(db, account, "manager");
-    runSettingsOf.write(db, account.tenantId, c.req.valid("json"));
+    const { read, ...sent } = c.req.valid("json");
+    const joined = joinChanges(read, runSettingsOf.read(db, account.tenantId), sent);
+    runSettingsOf.write(db, account.tenantId, joined);
     audit(db, account, "changed", "budget and savings of the AI team");
     return c.json({ ...runSettingsOf.read(db, account.tenantId), can_edit: true });
   });

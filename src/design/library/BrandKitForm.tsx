@@ -5,6 +5,7 @@ import { TextArea, TextField } from "../../app/controls/TextField.tsx";
 import { SuiteError } from "../../app/suite/SuiteError.tsx";
 import { useAction } from "../../app/useAction.ts";
 import type { BrandKit } from "../../lib/design/records.ts";
+import { conflictIn } from "../../services/controlPlane/client.ts";
 import { saveBrandKit } from "./client.ts";
 import { parseFonts, parseHexColors } from "./kitFields.ts";
 
@@ -15,13 +16,21 @@ interface BrandKitFormProps {
   onDone(): void;
 }
 
+const typedOf = (kit?: BrandKit) => ({
+  name: kit?.name ?? "",
+  colors: kit?.colors.join(", ") ?? "",
+  fonts: kit?.fonts.join(", ") ?? "",
+  voice: kit?.voice ?? "",
+  isDefault: kit?.is_default ?? true,
+});
+
 export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
   const { busy, error, run } = useAction();
-  const [name, setName] = useState(kit?.name ?? "");
-  const [colors, setColors] = useState(kit?.colors.join(", ") ?? "");
-  const [fonts, setFonts] = useState(kit?.fonts.join(", ") ?? "");
-  const [voice, setVoice] = useState(kit?.voice ?? "");
-  const [isDefault, setIsDefault] = useState(kit?.is_default ?? true);
+  /** As it was when the changes began: somebody else may save meanwhile. */
+  const [read, setRead] = useState(kit);
+  const [typed, setTyped] = useState(() => typedOf(kit));
+  const change = (part: Partial<typeof typed>) => setTyped((now) => ({ ...now, ...part }));
+  const { name, colors, fonts, voice, isDefault } = typed;
 
   const save = async (event: FormEvent) => {
     event.preventDefault();
@@ -32,7 +41,16 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
       voice,
       is_default: isDefault,
     };
-    if (fields.name && (await run(() => saveBrandKit({ id: kit?.id, ...fields })))) onDone();
+    const send = () =>
+      saveBrandKit(fields, read).catch((reason) => {
+        const conflict = conflictIn<BrandKit>(reason);
+        if (conflict && read) {
+          setTyped(typedOf(conflict.yours));
+          setRead({ ...conflict.now, id: read.id });
+        }
+        throw reason;
+      });
+    if (fields.name && (await run(send))) onDone();
   };
   return (
     <form className="suite-panel kit-form" onSubmit={(event) => void save(event)}>
@@ -43,14 +61,14 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         required
         maxLength={80}
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => change({ name: target.value })}
       />
       <div className="kit-colors">
         <TextField
           aria-label="Colours"
           placeholder="Colours, e.g. #0B1F3A, #F5A623"
           value={colors}
-          onChange={({ target }) => setColors(target.value)}
+          onChange={({ target }) => change({ colors: target.value })}
         />
         {parseHexColors(colors).map((color, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same color may be given twice
@@ -61,7 +79,7 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         aria-label="Fonts"
         placeholder="Fonts, e.g. Inter, Playfair Display"
         value={fonts}
-        onChange={({ target }) => setFonts(target.value)}
+        onChange={({ target }) => change({ fonts: target.value })}
       />
       <TextArea
         aria-label="Look and tone"
@@ -69,9 +87,9 @@ export function BrandKitForm({ kit, onDone }: BrandKitFormProps) {
         maxLength={2000}
         placeholder="Look and tone, e.g. clean, warm, lots of white space"
         value={voice}
-        onChange={({ target }) => setVoice(target.value)}
+        onChange={({ target }) => change({ voice: target.value })}
       />
-      <CheckField checked={isDefault} onChange={setIsDefault}>
+      <CheckField checked={isDefault} onChange={(checked) => change({ isDefault: checked })}>
         Use for every image unless someone picks another
       </CheckField>
       <SuiteError text={error} />

@@ -26,13 +26,13 @@ export const importStudioFile = (file_id: string): Promise<DesignAsset> =>
 export const listBrandKits = (): Promise<{ kits: BrandKit[]; can_edit: boolean }> =>
   designRequest("/brand-kits");
 
-/** Without an id, a new one. */
-export const saveBrandKit = ({
-  id,
-  ...fields
-}: Omit<BrandKit, "id"> & { id?: string | undefined }): Promise<BrandKit> =>
-  id
-    ? designRequest(`/brand-kits/${encodeURIComponent(id)}`, { method: "PATCH", body: fields })
+/** `read`: the kit as it was when the changes began; without it, a new one. */
+export const saveBrandKit = (fields: Omit<BrandKit, "id">, read: BrandKit | undefined): Promise<BrandKit> =>
+  read
+    ? designRequest(`/brand-kits/${encodeURIComponent(read.id)}`, {
+        method: "PATCH",
+        body: { ...fields, read },
+      })
     : designRequest("/brand-kits", { method: "POST", body: fields });
 
 export interface ImageGenerationRequest {

@@ -80,8 +80,10 @@ export const reviewTask = (id: string, decision: ReviewDecision, note = "") =>
 
 export const getRunMetrics = (days = 30) => runRequest<RunMetrics>(`/metrics?days=${Math.round(days)}`);
 export const getRunSettings = () => runRequest<RunSettings>("/settings");
-export const saveRunSettings = ({ can_edit: _mayEdit, ...body }: RunSettings) =>
-  runRequest<RunSettings>("/settings", { method: "PUT", body });
+export const saveRunSettings = (
+  settings: Omit<RunSettings, "can_edit">,
+  read: Omit<RunSettings, "can_edit">,
+) => runRequest<RunSettings>("/settings", { method: "PUT", body: { ...settings, read } });
 
 export const listWorkflows = async () =>
   (await runRequest<{ workflows: Workflow[] }>("/workflows")).workflows;

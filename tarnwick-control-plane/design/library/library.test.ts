@@ -52,6 +52,11 @@ test("there is one default kit at most, and only managers change kits", async ()
   const second = await ada.json<BrandKit>("/v1/design/brand-kits", { ...kit, name: "Zeta" });
   expect(defaultKit(cloud.services.db, bob.account)).toEqual(second);
   await ada.json(`/v1/design/brand-kits/${first.id}`, { is_default: true }, "PATCH");
+  const { id: _, ...renamed } = { ...second, name: "Omega" };
+  await ada.json(`/v1/design/brand-kits/${second.id}`, { voice: "Calm" }, "PATCH");
+  const joined = await ada.json(`/v1/design/brand-kits/${second.id}`, { ...renamed, read: second }, "PATCH");
+  expect(joined, "saved from a form that was opened before").toMatchObject({ name: "Omega", voice: "Calm" });
+  await ada.json(`/v1/design/brand-kits/${second.id}`, { name: second.name, voice: second.voice }, "PATCH");
   expect(await bob.json("/v1/design/brand-kits")).toMatchObject({
     can_edit: false,
     kits: [

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { ASSET_LICENSES } from "../../../src/lib/design/records.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import type { Group } from "../../shared/group.ts";
+import { joinChanges, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   assetMigrations,
@@ -49,10 +50,13 @@ export const libraryPart: Group = {
       requireRole(db, c.var.account, "manager");
       return c.json(saveKit(db, c.var.account, c.req.valid("json")), 201);
     });
-    app.patch("/v1/design/brand-kits/:id", valid("json", kitFields.partial()), (c) => {
+    app.patch("/v1/design/brand-kits/:id", valid("json", withRead(kitFields.partial())), (c) => {
       const kit = requireKit(db, c.var.account, c.req.param("id"));
       requireRole(db, c.var.account, "manager");
-      return c.json(saveKit(db, c.var.account, { ...kit, ...c.req.valid("json") }));
+      const { read, ...sent } = c.req.valid("json");
+      const { id, ...now } = kit;
+      const joined = joinChanges(read && { ...now, ...read }, now, { ...now, ...sent });
+      return c.json(saveKit(db, c.var.account, { id, ...joined }));
     });
 
     app.get("/v1/design/assets", valid("query", scope), (c) =>

@@ -5,6 +5,7 @@ import { SuiteError } from "../../../app/suite/SuiteError.tsx";
 import { useAction } from "../../../app/useAction.ts";
 import type { RunSettings } from "../../../lib/agentTeam/records.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { conflictIn } from "../../../services/controlPlane/client.ts";
 import { getRunSettings, saveRunSettings } from "../client.ts";
 import { NO_AMOUNT, readAmount } from "../figures.ts";
 import { readTools, writeTools } from "./replacedTools.ts";
@@ -20,7 +21,7 @@ export function RunBudgetSettings({ onSaved }: { onSaved(): void }) {
   return <BudgetForm settings={settings} onSaved={onSaved} />;
 }
 
-const fieldsOf = (settings: RunSettings) => ({
+const fieldsOf = (settings: Omit<RunSettings, "can_edit">) => ({
   budget: settings.monthly_budget_usd?.toString() ?? "",
   rate: String(settings.hourly_rate_usd),
   minutes: String(settings.minutes_per_task),
@@ -30,6 +31,8 @@ const fieldsOf = (settings: RunSettings) => ({
 function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): void }) {
   const { can_edit } = settings;
   const [fields, setFields] = useState(() => fieldsOf(settings));
+  /** As they were when the changes began: somebody else may save meanwhile. */
+  const [read, setRead] = useState<Omit<RunSettings, "can_edit">>(settings);
   const [isSaved, setSaved] = useState(false);
   const { busy, error, run, forget } = useAction();
   const field = (name: keyof typeof fields) => ({
@@ -48,14 +51,22 @@ function BudgetForm({ settings, onSaved }: { settings: RunSettings; onSaved(): v
     const [hourly_rate_usd, minutes] = [readAmount(fields.rate), readAmount(fields.minutes)];
     if (hourly_rate_usd === undefined || minutes === undefined)
       throw new Error("Write the value of an hour and the minutes as numbers, such as 50.");
-    const saved = await saveRunSettings({
+    const typed = {
       monthly_budget_usd,
       hourly_rate_usd: hourly_rate_usd ?? 0,
       minutes_per_task: Math.round(minutes ?? 0),
       replaced_tools: readTools(fields.tools),
-      can_edit,
+    };
+    const saved = await saveRunSettings(typed, read).catch((reason) => {
+      const conflict = conflictIn<typeof typed>(reason);
+      if (conflict) {
+        setFields(fieldsOf(conflict.yours));
+        setRead(conflict.now);
+      }
+      throw reason;
     });
-    setFields((now) => ({ ...fieldsOf(saved), tools: now.tools }));
+    setFields(fieldsOf(saved));
+    setRead(saved);
     setSaved(true);
     onSaved();
   };

@@ -52,7 +52,10 @@ function ChecklistSection({ checklist, people, act }: ChecklistSectionProps) {
       <ul className="suite-rows">
         {items.map((item) => (
           <li key={item.id} className="suite-row">
-            <CheckField checked={item.done} onChange={() => void act(() => toggleChecklistItem(id, item.id))}>
+            <CheckField
+              checked={item.done}
+              onChange={(done) => void act(() => toggleChecklistItem(id, item.id, done))}
+            >
               {item.title}
             </CheckField>
             <small>

@@ -32,5 +32,5 @@ export const listChecklists = async (onlyOpen = true) =>
   (await manageRequest<{ checklists: OnboardingChecklist[] }>(`/hr/checklists?open_only=${onlyOpen}`))
     .checklists;
 export const startChecklist = (checklist: NewChecklist) => post("/checklists", checklist);
-export const toggleChecklistItem = (checklistId: string, itemId: string) =>
-  post(`/checklists/${part(checklistId)}/items/${itemId}/toggle`);
+export const toggleChecklistItem = (checklistId: string, itemId: string, done: boolean) =>
+  post(`/checklists/${part(checklistId)}/items/${itemId}/toggle?done=${done}`);

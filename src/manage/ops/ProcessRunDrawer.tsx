@@ -20,11 +20,11 @@ export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProp
     error,
     act,
   } = useCloudQuery(["ops-run", id], () => getOpsRun(id), { refreshEvery: LOOK_AGAIN_MS });
-  /** A second press on a step before the answer to the first would take it back. */
+  /** Shown as they will be. */
   const [toggling, setToggling] = useState<string[]>([]);
-  const toggle = async (step: string) => {
+  const toggle = async (step: string, done: boolean) => {
     setToggling((steps) => [...steps, step]);
-    if (await act(() => toggleOpsRunStep(id, step))) onChange();
+    if (await act(() => toggleOpsRunStep(id, step, done))) onChange();
     setToggling((steps) => steps.filter((other) => other !== step));
   };
   const cancel = async () => {
@@ -51,7 +51,7 @@ export function ProcessRunDrawer({ id, onClose, onChange }: ProcessRunDrawerProp
                   key={step}
                   checked={isToggling ? !done : done}
                   disabled={run.status === "cancelled"}
-                  onChange={() => !isToggling && void toggle(step)}
+                  onChange={() => !isToggling && void toggle(step, !done)}
                 >
                   {title}
                 </CheckField>

@@ -15,6 +15,6 @@ export const startOpsRun = (id: string, title = "") =>
 export const listOpsRuns = async (status = "open", mine = false) =>
   (await manageRequest<{ runs: ProcessRun[] }>(`/ops/runs?status=${status}${mine ? "&mine=true" : ""}`)).runs;
 export const getOpsRun = (id: string) => manageRequest<ProcessRun>(`/ops/runs/${part(id)}`);
-export const toggleOpsRunStep = (id: string, step: string) =>
-  post<ProcessRun>(`/runs/${part(id)}/steps/${step}/toggle`);
+export const toggleOpsRunStep = (id: string, step: string, done: boolean) =>
+  post<ProcessRun>(`/runs/${part(id)}/steps/${step}/toggle?done=${done}`);
 export const cancelOpsRun = (id: string) => post(`/runs/${part(id)}/cancel`);

@@ -133,10 +133,18 @@ export function requireChecklist(db: Database, { tenantId }: Account, id: string
   }
 }
 
-export function toggleItem(db: Database, { tenantId }: Account, checklistId: string, itemId: string): void {
+/** `done`: what the item is to be, as somebody else may have ticked it already. */
+export function toggleItem(
+  db: Database,
+  { tenantId }: Account,
+  checklistId: string,
+  itemId: string,
+  done?: boolean,
+): void {
   const changed = db.run(
-    `UPDATE hr_checklist_items SET done = 1 - done WHERE id = ? AND checklist_id =
+    `UPDATE hr_checklist_items SET done = coalesce(?, 1 - done) WHERE id = ? AND checklist_id =
        (SELECT id FROM hr_checklists WHERE id = ? AND tenant_id = ?)`,
+    done === undefined ? null : Number(done),
     itemId,
     checklistId,
     tenantId,

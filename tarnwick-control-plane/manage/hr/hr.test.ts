@@ -121,6 +121,7 @@ test("of a checklist, IT gets its share as issues, also when it has its first pr
     return (await read()).checklists[0]?.items.find((item) => item.title === title)?.done;
   };
   expect([await doneAfter("done"), await doneAfter("todo")]).toEqual([true, false]);
-  for (const { id: itemId } of items) await bob.json(`${HR}/checklists/${id}/items/${itemId}/toggle`, {});
+  for (const { id: itemId } of [...items, ...items])
+    await bob.json(`${HR}/checklists/${id}/items/${itemId}/toggle?done=true`, {});
   expect(await read()).toEqual({ checklists: [] });
 });

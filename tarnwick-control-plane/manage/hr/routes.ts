@@ -36,6 +36,8 @@ const newChecklist = z.object({
   starts_on: date.nullish(),
 });
 
+const ticked = z.object({ done: z.stringbool().optional() });
+
 export const hrGroup: Group = {
   migrations: [peopleMigrations, leaveMigrations, checklistMigrations],
   mount(app, { db }) {
@@ -94,8 +96,8 @@ export const hrGroup: Group = {
       return c.json({ id: startChecklist(db, c.var.account, c.req.valid("json")) }, 201);
     });
 
-    app.post("/v1/manage/hr/checklists/:id/items/:item/toggle", (c) => {
-      toggleItem(db, c.var.account, c.req.param("id"), c.req.param("item"));
+    app.post("/v1/manage/hr/checklists/:id/items/:item/toggle", valid("query", ticked), (c) => {
+      toggleItem(db, c.var.account, c.req.param("id"), c.req.param("item"), c.req.valid("query").done);
       return c.json({});
     });
   },

@@ -41,7 +41,9 @@ test("a run ends with its last step, and the overview agrees with the runs", asy
   expect((await toggle(done, first?.id)).status).toBe("open");
   expect((await toggle(done, last?.id)).status).toBe("done");
   expect((await toggle(done, last?.id)).status).toBe("open");
-  await toggle(done, last?.id);
+  // Two people tick the same step.
+  const tick = () => ada.json<Run>(`/v1/manage/ops/runs/${done.id}/steps/${last?.id}/toggle?done=true`, {});
+  expect([(await tick()).status, (await tick()).status]).toEqual(["done", "done"]);
 
   const { db } = cloud.services;
   db.run("UPDATE ops_runs SET due_at = '2020-01-01T00:00:00.000Z' WHERE id = ?", late.id);

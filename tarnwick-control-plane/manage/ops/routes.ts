@@ -31,6 +31,7 @@ const newProcess = z.object({
   schedule: z.enum(SCHEDULES),
 });
 const newRun = z.object({ title: z.string().trim().max(200, "The title is too long.").default("") });
+const ticked = z.object({ done: z.stringbool().optional() });
 const filter = z.object({ status: z.enum(RUN_STATUSES).default("open"), mine: z.string().optional() });
 
 export const opsGroup: Group = {
@@ -56,9 +57,9 @@ export const opsGroup: Group = {
       return c.json({ runs: listRuns(db, c.var.account, status, mine === "true") });
     });
     app.get("/v1/manage/ops/runs/:id", (c) => c.json(requireRun(db, c.var.account, c.req.param("id"))));
-    app.post("/v1/manage/ops/runs/:id/steps/:step/toggle", (c) => {
+    app.post("/v1/manage/ops/runs/:id/steps/:step/toggle", valid("query", ticked), (c) => {
       const { id, step } = c.req.param();
-      return c.json(toggleStep(db, c.var.account, id, step));
+      return c.json(toggleStep(db, c.var.account, id, step, c.req.valid("query").done));
     });
     app.post("/v1/manage/ops/runs/:id/cancel", (c) => {
       cancelRun(db, c.var.account, c.req.param("id"));

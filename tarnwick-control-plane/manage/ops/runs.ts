@@ -84,14 +84,17 @@ export function requireRun(db: Database, { tenantId }: Account, id: string) {
   return toRun(row);
 }
 
-/** The last step ticked finishes the run; unticked, it goes on. */
-export const toggleStep = (db: Database, account: Account, id: string, stepId: string) =>
+/**
+ * The last step ticked finishes the run; unticked, it goes on. `done`: what the step is to be, as somebody else may
+ * have ticked it already.
+ */
+export const toggleStep = (db: Database, account: Account, id: string, stepId: string, done?: boolean) =>
   db.transaction(() => {
     const { status, steps } = requireRun(db, account, id);
     if (status === "cancelled") throw failure(409, "This run was cancelled.");
     const step = steps.find((one) => one.id === stepId);
     if (!step) throw failure(404, "This run has no such step.");
-    step.done = !step.done;
+    step.done = done ?? !step.done;
     const isDone = steps.every(({ done }) => done);
     db.run(
       "UPDATE ops_runs SET steps = ?, status = ?, ended_at = ? WHERE id = ?",

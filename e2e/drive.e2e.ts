@@ -116,6 +116,12 @@ it("keeps every character that two people write at once, with lost connections a
   expect(await textIn(bob)).toContain(bobs);
 }, 600_000);
 
+it("tells who still writes in a document that it isn't shared any more", async () => {
+  const { db } = people.cloud.services;
+  db.run("DELETE FROM item_shares WHERE item_id = (SELECT id FROM documents WHERE title = 'Together')");
+  await bob.page.waitForSelector(".doc .suite-error ::-p-text(export or copy it)");
+});
+
 it("sends what was written without a connection when the document is opened again", async () => {
   await press(ada, "Back to Drive");
   await newDocument(ada, "Journey");

@@ -38,7 +38,7 @@ interface DocEditorProps {
 }
 
 export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
-  const { sync, error: syncError, redraw } = useDocSync(id);
+  const { sync, error: syncError, isGone, redraw } = useDocSync(id);
   const view = useRef<EditorView>(null);
   const [error, setError] = useState<string | null>(null);
   const [status, setStatus] = useState<string | null>(null);
@@ -129,11 +129,12 @@ export function DocEditor({ id, onClose, onShare }: DocEditorProps) {
         onShowVersions={() => attempt(async () => setVersions(await listDocVersions(id)))}
         onToggleComments={() => (thread ? setThread(null) : void loadComments())}
         onToggleReading={() => setReading(!isReading)}
-        onExport={() =>
-          attemptWithAll(async () =>
-            downloadTextFile(`${meta?.title || "document"}.md`, await exportDoc(id, "md"), "text/markdown"),
-          )
-        }
+        onExport={() => {
+          const download = (text: string) =>
+            downloadTextFile(`${meta?.title || "document"}.md`, text, "text/markdown");
+          if (isGone && sync) download(sync.text.toString());
+          else void attemptWithAll(async () => download(await exportDoc(id, "md")));
+        }}
       />
       <SuiteError text={error ?? syncError} />
       {status && (

@@ -14,7 +14,10 @@ export function NoteLine({ note, onDismiss }: NoteLineProps) {
   if (!note) return null;
   const isError = note.kind === "error";
   return (
-    <div className={`note-line is-${note.kind}`} role={isError ? "alert" : "status"}>
+    <div
+      className={`note-line is-${note.kind} ${note.isPast ? "is-past" : ""}`}
+      role={isError ? "alert" : "status"}
+    >
       <Icon name={isError ? "circle-alert" : "info"} size={14} />
       <div className="selectable">
         <div className="note-line-text">{withLinks(note.text)}</div>

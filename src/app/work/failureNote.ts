@@ -4,6 +4,8 @@ export interface Note {
   text: string;
   /** What the user can do about it. */
   advice?: string;
+  /** No news any more: nothing is shown, but its place is kept. */
+  isPast?: boolean;
 }
 
 const MAX_LENGTH = 2000;

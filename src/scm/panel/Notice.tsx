@@ -10,14 +10,26 @@ interface NoticeProps {
   busy: boolean;
   onAction(): void;
   onDismiss(): void;
+  /** It isn't known yet what to offer: the place is kept, so that nothing below moves later. */
+  pending?: boolean;
   /** Further buttons. */
   more?: ReactNode;
 }
 
 /** An offer that the user may decline for good. */
-export function Notice({ icon, title, children, action, busy, onAction, onDismiss, more }: NoticeProps) {
+export function Notice({
+  icon,
+  title,
+  children,
+  action,
+  busy,
+  onAction,
+  onDismiss,
+  pending,
+  more,
+}: NoticeProps) {
   return (
-    <section className="scm-notice" aria-label={title}>
+    <section className={`scm-notice ${pending ? "is-pending" : ""}`} aria-label={title}>
       <header>
         <Icon name={icon} size={15} />
         <strong>{title}</strong>

@@ -37,7 +37,6 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
       stop();
     };
   }, []);
-  if (connected === null) return null;
 
   const close = () => setOpen(null);
   const publish = async () => setOpen({ name: "publish", repoName: await getRepoName(repository.root) });
@@ -66,6 +65,7 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
           title="Connect GitHub"
           action="Connect GitHub"
           busy={busy}
+          pending={connected === null}
           onAction={() => setOpen({ name: "connect" })}
           onDismiss={onDismiss}
         >

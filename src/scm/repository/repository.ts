@@ -110,6 +110,8 @@ function createRepository(root: string): Repository {
     newest = turn;
     return status;
   }
+  /** What was told goes, but not its place: the list below must not move from under the pointer. */
+  const pastNote = (): Note | null => (state.note?.kind === "info" ? { ...state.note, isPast: true } : null);
   /** The numbers after an action are still counted: its note stays. */
   let isSettling = false;
   /** Looks in a row that found nothing new. */
@@ -120,7 +122,7 @@ function createRepository(root: string): Repository {
     quietLooks = 0;
     const before = state.status;
     // What the last action came to is old news by now.
-    const note = state.busy || isSettling || state.note?.kind === "error" ? state.note : null;
+    const note = state.busy || isSettling || state.note?.kind === "error" ? state.note : pastNote();
     set({ status, note, revision: state.revision + 1 });
     if (before?.branch !== status.branch || before.ahead !== status.ahead) void refreshPullRequest();
   }
@@ -174,7 +176,7 @@ function createRepository(root: string): Repository {
     texts: ActionTexts = {},
   ): Promise<GitActionResult> {
     if (state.busy) return { ok: false, output: "" };
-    set({ busy: true, note: texts.working ? { kind: "info", text: texts.working } : null });
+    set({ busy: true, note: texts.working ? { kind: "info", text: texts.working } : pastNote() });
     const result = await action().catch(
       (error: unknown): GitActionResult => ({
         ok: false,
@@ -182,7 +184,8 @@ function createRepository(root: string): Repository {
       }),
     );
     const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;
-    set({ note: result.ok ? (done ? { kind: "info", text: done } : null) : failureNote(result.output) });
+    const told: Note | null = done ? { kind: "info", text: done } : pastNote();
+    set({ note: result.ok ? told : failureNote(result.output) });
     await showQuickly().catch(() => {});
     set({ busy: false, revision: state.revision + 1 });
     isOwnChange = true;

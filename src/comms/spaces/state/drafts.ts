@@ -1,6 +1,7 @@
 /** What the user is writing, for each conversation and thread: it never follows them into another one. */
 import { createState } from "../../../lib/createState.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
+import { getAccount } from "../../../services/account.ts";
 import { type SpacesFile, uploadChannelFile } from "../client.ts";
 import type { Feed } from "./spacesState.ts";
 
@@ -21,9 +22,11 @@ const EMPTY: Draft = { text: "", files: [], isUploading: false, isSending: false
 const drafts = createState<Record<string, Draft>>({});
 
 export const onDraftsChange = drafts.subscribe;
-export const getDraft = (key: string): Draft => drafts.get()[key] ?? EMPTY;
+/** The next who signs in here reads the same channels. */
+const own = (key: string): string => `${getAccount()?.email} ${key}`;
+export const getDraft = (key: string): Draft => drafts.get()[own(key)] ?? EMPTY;
 export const changeDraft = (key: string, change: Partial<Draft>): void =>
-  drafts.set((all) => ({ [key]: { ...(all[key] ?? EMPTY), ...change } }));
+  drafts.set(() => ({ [own(key)]: { ...getDraft(key), ...change } }));
 
 /** One after another, as many as still fit; answers what went wrong. */
 export async function attachFiles({ key, channelId }: Feed, chosen: readonly File[]): Promise<string> {

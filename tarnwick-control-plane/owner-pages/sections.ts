@@ -81,7 +81,7 @@ const memberActions = (
     <button formaction="/dashboard/end-access">End ${name}'s access</button>
     ${isConfirmed ? "" : html`<button formaction="/dashboard/confirm-email">Confirm the address</button>`}
   </div>
-  <p class="muted small below">Ending it signs ${name} out everywhere and stops what runs for them. What they made stays.</p>
+  <p class="muted small below">Ending it signs ${name} out everywhere and stops what runs for them. What they made stays; what they had shared is yours to look after.</p>
   ${
     isConfirmed
       ? ""

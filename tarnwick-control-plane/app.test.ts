@@ -139,6 +139,15 @@ test("feedback reaches the owner as a notification, which can be read once", asy
   expect((await list()).unread).toBe(unread);
   await ada.json("/v1/notifications/read", { ids: [items[0]?.id] });
   expect((await list()).unread).toBe(unread - 1);
+
+  // One that comes while the reader marks all that they see.
+  const until = new Date().toISOString();
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await ada.json("/v1/feedback", { message: "And slow", context: { plan: "free" } });
+  await ada.json("/v1/notifications/read", { all: true, until });
+  expect((await list()).unread).toBe(1);
+  await ada.json("/v1/notifications/read", { all: true });
+  expect((await list()).unread).toBe(0);
 });
 
 test("what the application shows whole is a plain sentence", async () => {

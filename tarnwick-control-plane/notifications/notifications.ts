@@ -63,14 +63,14 @@ export function listNotifications(db: Database, accountId: string, limit: number
   return { items, unread: unread?.n ?? 0 };
 }
 
-export function markRead(db: Database, accountId: string, ids: string[] | "all"): void {
+export function markRead(db: Database, accountId: string, which: string[] | { until: string }): void {
   const now = new Date().toISOString();
   db.run(
     `UPDATE notifications SET read_at = ? WHERE account_id = ? AND read_at IS NULL
-     AND (? OR id IN (SELECT value FROM json_each(?)))`,
+     AND (created_at <= ? OR id IN (SELECT value FROM json_each(?)))`,
     now,
     accountId,
-    ids === "all" ? 1 : 0,
-    JSON.stringify(ids === "all" ? [] : ids),
+    "until" in which ? which.until : "",
+    JSON.stringify("until" in which ? [] : which),
   );
 }

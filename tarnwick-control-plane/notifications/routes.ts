@@ -5,7 +5,8 @@ import { listNotifications, markRead, notificationMigrations } from "./notificat
 
 const listQuery = z.object({ limit: z.coerce.number().int().min(1).max(100).default(30) });
 const readBody = z.union([
-  z.object({ all: z.literal(true) }),
+  /** `until`: the newest one that the reader has seen. */
+  z.object({ all: z.literal(true), until: z.iso.datetime().optional() }),
   z.object({ ids: z.array(z.string()).max(1000) }),
 ]);
 
@@ -17,7 +18,11 @@ export const notificationsGroup: Group = {
     );
     app.post("/v1/notifications/read", valid("json", readBody), (c) => {
       const body = c.req.valid("json");
-      markRead(db, c.var.account.id, "all" in body ? "all" : body.ids);
+      markRead(
+        db,
+        c.var.account.id,
+        "all" in body ? { until: body.until ?? new Date().toISOString() } : body.ids,
+      );
       return c.body(null, 204);
     });
   },

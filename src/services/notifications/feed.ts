@@ -99,7 +99,8 @@ export async function markNotificationsRead(which: readonly string[] | "all"): P
   if (!controlPlaneToken()) return;
   await cloudRequest("/v1/notifications/read", {
     method: "POST",
-    body: which === "all" ? { all: true } : { ids: which },
+    // What has come since the list was read isn't in it.
+    body: which === "all" ? { all: true, until: state.items[0]?.created_at } : { ids: which },
     errorText: (status) => `could not mark read (${status})`,
   });
   const now = new Date().toISOString();

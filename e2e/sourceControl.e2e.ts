@@ -41,7 +41,14 @@ beforeAll(async () => {
 });
 afterAll(() => app?.stop());
 
-const press = (name: string, role = "button") => app.page.locator(`aria/${name}[role="${role}"]`).click();
+/** Wherever it stands: news of git moves the panel, and a click at a place would miss. */
+async function press(name: string, role = "button"): Promise<void> {
+  const button = await app.page
+    .locator(`aria/${name}[role="${role}"]`)
+    .filter((element) => !(element as HTMLButtonElement).disabled)
+    .waitHandle();
+  await button.evaluate((element) => (element as HTMLElement).click());
+}
 const panel = () => app.page.$eval(".scm", (element) => element.textContent);
 
 async function commit(message: string): Promise<void> {

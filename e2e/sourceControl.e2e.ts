@@ -93,7 +93,7 @@ it("makes a branch, and brings a conflicting one back to main", async () => {
   await press("lamp.txt");
   await press("Accept Both");
   await press("Save & Resolve");
-  await expect.poll(panel).not.toContain("conflicted");
+  await app.page.waitForSelector(".modal", { hidden: true });
   await press("Continue");
   await expect.poll(panel).toContain("No changes.");
   expect(git("log", "-1", "--format=%p").split(" ")).toHaveLength(2);

@@ -44,6 +44,21 @@ describe("staging", () => {
     expect(await changesOf(root)).toEqual([" M i.ts"]);
   });
 
+  it("waits while somebody else's git holds the index, and tells of a lock that stays", async () => {
+    const root = createRepository(workspace, "locked", { "a.txt": "1\n" });
+    writeFiles(root, { "a.txt": "2\n" });
+    const lock = path.join(root, ".git/index.lock");
+    writeFileSync(lock, "");
+    setTimeout(() => rmSync(lock), 500);
+    expect(await stageFile("a.txt", root)).toEqual(ok);
+    expect(await changesOf(root)).toEqual(["M  a.txt"]);
+    writeFileSync(lock, "");
+    expect(await unstageFile("a.txt", root)).toMatchObject({
+      ok: false,
+      output: expect.stringContaining("index.lock"),
+    });
+  });
+
   it("reaches a file whose name isn't UTF-8", async () => {
     const root = createRepository(workspace, "latin", { "a.txt": "1\n" });
     writeFileSync(Buffer.concat([Buffer.from(`${root}/it's `), Buffer.from("b\xe4r%.txt", "latin1")]), "2\n");

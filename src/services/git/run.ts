@@ -15,6 +15,11 @@ export interface GitActionResult {
   output: string;
 }
 
+/** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */
+const LOCKED = /^\s*(?:fatal|error): Unable to create '[^\n]*index\.lock': File exists/;
+/** Others hold it for a moment only; a lock that a crash has left behind is told after this time. */
+const LOCK_PATIENCE_MS = 3000;
+
 /**
  * Runs a shell line in a repository. No root, or "", means the active root. With nothing open at all the
  * service would pick a folder of its own, so then nothing runs.
@@ -22,7 +27,13 @@ export interface GitActionResult {
 export async function runScript(script: string, root?: string): Promise<CommandResult> {
   const at = root || getWorkspaceRoot();
   if (!at) return { code: 1, stdout: "", stderr: "No folder is open." };
-  return exec(script, "", at, { untrusted: !isTrustedRoot(at) });
+  const patienceEnds = Date.now() + LOCK_PATIENCE_MS;
+  while (true) {
+    const result = await exec(script, "", at, { untrusted: !isTrustedRoot(at) });
+    const isLocked = result.code !== 0 && LOCKED.test(`${result.stdout ?? ""}${result.stderr ?? ""}`);
+    if (!isLocked || Date.now() > patienceEnds) return result;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
 }
 
 export const toActionResult = ({ code, stdout, stderr }: CommandResult): GitActionResult => ({
@@ -55,8 +66,9 @@ export const ENGLISH_GIT = "LANGUAGE=en git";
 export const runGit = (args: string, root?: string) => runAction(`${ENGLISH_GIT} ${args} 2>&1`, root);
 export const runGh = (args: string, root?: string) => runAction(`gh ${args} 2>&1`, root);
 
-/** A query, given likewise; null when it failed. */
-export const readGit = (args: string, root?: string) => runQuery(`git ${args} 2>/dev/null`, root);
+/** A query, given likewise; null when it failed. It never locks the index, where a commit may need it. */
+export const readGit = (args: string, root?: string) =>
+  runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
 export const readGh = (args: string, root?: string) => runQuery(`gh ${args} 2>/dev/null`, root);
 
 const LONGEST_LOCK_PAUSE_MS = 1600;

@@ -84,7 +84,9 @@ it("goes to a new branch, amends without a message, and signs off", async () => 
   chmodSync(`${root}/.git/hooks/pre-commit`, 0o755);
   await repository.refresh();
   repository.setDraft({ message: "Not taken" });
-  await Promise.all([commitOnNewBranch(repository), nameIt("refused")]);
+  const committed = commitOnNewBranch(repository);
+  await vi.waitFor(() => expect(questions.get()[0]?.title).toContain("pushed to origin"));
+  await Promise.all([committed, nameIt("refused")]);
   expect(git(root, "branch", "--format=%(refname:short)")).toBe("main\nwork\n");
   expect(git(root, "branch", "--show-current")).toBe("work\n");
   git(root, "config", "--unset", "core.hooksPath");

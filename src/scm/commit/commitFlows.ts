@@ -47,9 +47,11 @@ export async function commitHere(repository: Repository, push = false): Promise<
 }
 
 export async function commitOnNewBranch(repository: Repository): Promise<void> {
-  const { status, draft } = repository.get();
+  const { status, draft, hasOrigin } = repository.get();
   const suggested = branchNameForTitle(draft.message.trim().split("\n", 1)[0] ?? "");
-  const name = await askText("New branch name:", suggested);
+  // The button speaks of a commit only; nobody should publish work without knowing.
+  const question = hasOrigin ? "New branch, pushed to origin:" : "New branch name:";
+  const name = await askText(question, suggested);
   if (!name) return;
   await runCommit(repository, `Branch ${name}, committing & pushing…`, () =>
     branchCommitPush(name, draft.message, status, repository.root),

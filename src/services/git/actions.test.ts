@@ -156,18 +156,6 @@ it("commits exactly the named files, and removes no other", async () => {
   expect(readdirSync(path.join(root, ".git")).filter((name) => name.startsWith("tarnwick"))).toEqual([]);
 });
 
-it("waits for another git that has the index", async () => {
-  const root = createRepository(workspace, "locked", { "a.txt": "1\n" });
-  writeFiles(root, { "a.txt": "2\n" });
-  const lock = path.join(root, ".git/index.lock");
-  writeFileSync(lock, "");
-  const staged = stageFile("a.txt", root);
-  await new Promise((resolve) => setTimeout(resolve, 150));
-  rmSync(lock);
-  expect(await staged).toEqual(ok);
-  expect(await changesOf(root)).toEqual(["M  a.txt"]);
-});
-
 it("commits no file in conflict", async () => {
   const root = createRepository(workspace, "conflict", { "a.txt": "1\n" });
   writeFiles(root, { "a.txt": "stashed\n" });

@@ -1,7 +1,6 @@
 import { quotePath } from "./paths.ts";
 import {
   type GitActionResult,
-  onceIndexIsFree,
   quoteShellArg,
   readGit,
   runAction,
@@ -35,7 +34,7 @@ git add -A && git commit -m ${quoteShellArg(message)} 2>&1`,
 }
 
 export const commitStaged = (message: string, root?: string): Promise<GitActionResult> =>
-  onceIndexIsFree(() => runGit(`commit -m ${quoteShellArg(message)}`, root));
+  runGit(`commit -m ${quoteShellArg(message)}`, root);
 
 /** A file as it is on disk, or with another text. */
 export type FileToCommit = string | { path: string; text: string };
@@ -115,7 +114,7 @@ export function commitWithOptions(
 ): Promise<GitActionResult> {
   const flags = [amend && "--amend", signoff && "--signoff", noVerify && "--no-verify"].filter(Boolean);
   const words = amend && !message.trim() ? "--no-edit" : `-m ${quoteShellArg(message)}`;
-  return onceIndexIsFree(() => runGit(["commit", ...flags, words].join(" "), root));
+  return runGit(["commit", ...flags, words].join(" "), root);
 }
 
 export const undoLastCommit = (root?: string): Promise<GitActionResult> =>

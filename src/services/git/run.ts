@@ -71,20 +71,6 @@ export const readGit = (args: string, root?: string) =>
   runQuery(`GIT_OPTIONAL_LOCKS=0 git ${args} 2>/dev/null`, root);
 export const readGh = (args: string, root?: string) => runQuery(`gh ${args} 2>/dev/null`, root);
 
-const LONGEST_LOCK_PAUSE_MS = 1600;
-
-/**
- * Tries again while another git, such as the one behind a shell's prompt, has the index for a moment. Only for
- * actions that change nothing before they have it themselves.
- */
-export async function onceIndexIsFree(act: () => Promise<GitActionResult>): Promise<GitActionResult> {
-  for (let pause = 100; ; pause *= 2) {
-    const result = await act();
-    if (result.ok || !result.output.includes("index.lock") || pause > LONGEST_LOCK_PAUSE_MS) return result;
-    await new Promise((resolve) => setTimeout(resolve, pause));
-  }
-}
-
 /**
  * An action on a branch, tag or commit that the user, or a remote, has named. git would read a name such as
  * "-f" as an option, and drop uncommitted work.

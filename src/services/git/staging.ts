@@ -1,26 +1,17 @@
 /** What stands between the work tree and the next commit. Paths are those of a status's changes. */
 import { changedPath, changedPaths } from "./paths.ts";
-import {
-  type GitActionResult,
-  onceIndexIsFree,
-  quoteShellArg,
-  runAction,
-  runGit,
-  runGitOnPaths,
-} from "./run.ts";
+import { ENGLISH_GIT, type GitActionResult, quoteShellArg, runAction, runGit, runGitOnPaths } from "./run.ts";
 
 export const stageFile = (path: string, root?: string): Promise<GitActionResult> =>
-  onceIndexIsFree(() => runGitOnPaths("add", [changedPath(path)], root));
+  runGitOnPaths("add", [changedPath(path)], root);
 
 /** Both names of a rename, so that the old file doesn't stay deleted in the index. */
 export const unstageFile = (path: string, root?: string): Promise<GitActionResult> =>
   // Unlike "restore" it also works before the first commit.
-  onceIndexIsFree(() => runGitOnPaths("reset -q", changedPaths(path), root));
+  runGitOnPaths("reset -q", changedPaths(path), root);
 
-export const stageAll = (root?: string): Promise<GitActionResult> =>
-  onceIndexIsFree(() => runGit("add -A", root));
-export const unstageAll = (root?: string): Promise<GitActionResult> =>
-  onceIndexIsFree(() => runGit("reset", root));
+export const stageAll = (root?: string): Promise<GitActionResult> => runGit("add -A", root);
+export const unstageAll = (root?: string): Promise<GitActionResult> => runGit("reset", root);
 
 /** Back to what is staged: only the rest of the file's changes goes. */
 export const discardFileChanges = (path: string, root?: string): Promise<GitActionResult> =>
@@ -45,6 +36,6 @@ export function applyPatch(
     .filter(Boolean)
     .join(" ");
   const text = patch.endsWith("\n") ? patch : `${patch}\n`;
-  const script = `printf %s ${quoteShellArg(text)} | git apply ${flags} - 2>&1`;
-  return onceIndexIsFree(() => runAction(script, root));
+  const script = `printf %s ${quoteShellArg(text)} | ${ENGLISH_GIT} apply ${flags} - 2>&1`;
+  return runAction(script, root);
 }

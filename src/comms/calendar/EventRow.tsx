@@ -63,7 +63,7 @@ export function EventRow({ event, act }: EventRowProps) {
         >
           .ics
         </Button>
-        {event.can_change && <OrganizerActions event={event} act={act} />}
+        {(event.can_change ?? event.organizer) && <OrganizerActions event={event} act={act} />}
       </span>
     </li>
   );

@@ -15,8 +15,8 @@ export interface CalendarEvent {
   recurrence: Recurrence | null;
   /** The user organizes it. */
   organizer: boolean;
-  /** The user may move and cancel it. */
-  can_change: boolean;
+  /** The user may move and cancel it. Earlier versions of the control plane leave that to the organizer. */
+  can_change?: boolean;
   response?: EventResponse | null;
   moved: boolean;
 }

@@ -9,6 +9,7 @@ import { trackEvent } from "./analytics.ts";
 import { cloudRequest } from "./client.ts";
 import { sendFeedback } from "./feedback.ts";
 import { memoryDelete, memoryList } from "./memories.ts";
+import { listEverybody } from "./people.ts";
 import { reportTabEvent, tabComplete } from "./tab.ts";
 import { buyCredits, fetchUsagePools, setOnDemand } from "./usagePools.ts";
 
@@ -126,4 +127,9 @@ it("sends a change whose answer got lost under the same id, and the next one und
   await add("Another");
   const ids = cloud.requests.map(({ headers }) => headers["idempotency-key"]);
   expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 0, 3, 4]);
+});
+
+it("knows the people also of an earlier control plane, which doesn't tell who has left", async () => {
+  answer = (_request, response) => sendJson(response, 200, { people: [] });
+  expect(await listEverybody()).toEqual({ people: [], former: [] });
 });

@@ -15,7 +15,10 @@ interface Everybody {
   former: Pick<WorkspacePerson, "id" | "name">[];
 }
 
-export const listEverybody = (signal?: AbortSignal) =>
-  cloudRequest<Everybody>("/v1/spaces/people", { signal });
+export const listEverybody = async (signal?: AbortSignal): Promise<Everybody> => ({
+  // Earlier versions of the control plane don't tell.
+  former: [],
+  ...(await cloudRequest<Pick<Everybody, "people">>("/v1/spaces/people", { signal })),
+});
 export const listPeople = async (signal?: AbortSignal): Promise<WorkspacePerson[]> =>
   (await listEverybody(signal)).people;

@@ -23,24 +23,26 @@ const drafts = createState<Record<string, Draft>>({});
 
 export const onDraftsChange = drafts.subscribe;
 /** The next who signs in here reads the same channels. */
-const own = (key: string): string => `${getAccount()?.email} ${key}`;
-export const getDraft = (key: string): Draft => drafts.get()[own(key)] ?? EMPTY;
-export const changeDraft = (key: string, change: Partial<Draft>): void =>
-  drafts.set(() => ({ [own(key)]: { ...getDraft(key), ...change } }));
+const writer = () => getAccount()?.email;
+export const getDraft = (key: string, by = writer()): Draft => drafts.get()[`${by} ${key}`] ?? EMPTY;
+export const changeDraft = (key: string, change: Partial<Draft>, by = writer()): void =>
+  drafts.set(() => ({ [`${by} ${key}`]: { ...getDraft(key, by), ...change } }));
 
 /** One after another, as many as still fit; answers what went wrong. */
 export async function attachFiles({ key, channelId }: Feed, chosen: readonly File[]): Promise<string> {
   const failures: string[] = [];
-  changeDraft(key, { isUploading: true });
-  for (const file of chosen.slice(0, MAX_MESSAGE_ATTACHMENTS - getDraft(key).files.length)) {
+  // Somebody else may sign in meanwhile.
+  const by = writer();
+  changeDraft(key, { isUploading: true }, by);
+  for (const file of chosen.slice(0, MAX_MESSAGE_ATTACHMENTS - getDraft(key, by).files.length)) {
     try {
       const uploaded = await uploadChannelFile(channelId, file);
-      changeDraft(key, { files: [...getDraft(key).files, uploaded] });
+      changeDraft(key, { files: [...getDraft(key, by).files, uploaded] }, by);
     } catch (error) {
       failures.push(`${file.name}: ${messageOf(error)}`);
     }
   }
-  changeDraft(key, { isUploading: false });
+  changeDraft(key, { isUploading: false }, by);
   return failures.join(" ");
 }
 
@@ -49,25 +51,30 @@ export async function sendDraft(
   key: string,
   send: (text: string, fileIds: string[], draftId: string) => Promise<void>,
 ): Promise<void> {
-  const { text, files, isSending, isUploading } = getDraft(key);
+  const by = writer();
+  const { text, files, isSending, isUploading } = getDraft(key, by);
   const body = text.trim();
   if (isSending || isUploading || (!body && files.length === 0)) return;
   const fileIds = files.map(({ id }) => id);
   const content = JSON.stringify([body, fileIds]);
-  const { sent } = getDraft(key);
+  const { sent } = getDraft(key, by);
   const id = sent?.content === content ? sent.id : crypto.randomUUID();
-  changeDraft(key, { isSending: true, sent: { id, content } });
+  changeDraft(key, { isSending: true, sent: { id, content } }, by);
   try {
     await send(body, fileIds, id);
-    const now = getDraft(key);
-    changeDraft(key, {
-      text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),
-      files: now.files.filter((file) => !files.includes(file)),
-      sent: undefined,
-    });
+    const now = getDraft(key, by);
+    changeDraft(
+      key,
+      {
+        text: now.text === text ? "" : now.text.slice(now.text.startsWith(text) ? text.length : 0),
+        files: now.files.filter((file) => !files.includes(file)),
+        sent: undefined,
+      },
+      by,
+    );
   } catch {
     // Whoever sends has said why; the text stays.
   } finally {
-    changeDraft(key, { isSending: false });
+    changeDraft(key, { isSending: false }, by);
   }
 }

@@ -161,3 +161,15 @@ it("a draft keeps what wasn't sent, and what was written while it was on its way
   await sendDraft("a", async () => changeDraft("a", { text: "first and more" }));
   expect([getDraft("a").text, getDraft("b").text]).toEqual([" and more", ""]);
 });
+
+it("a message that is on its way while somebody else signs in stays its writer's", async () => {
+  const account = localStorage.getItem("tarnwick.account") ?? "";
+  changeDraft("d", { text: "mine" });
+  await sendDraft("d", async () => {
+    localStorage.setItem("tarnwick.account", JSON.stringify({ email: "eve@example.com" }));
+    throw new Error("signed out");
+  });
+  expect(getDraft("d")).toMatchObject({ text: "", isSending: false });
+  localStorage.setItem("tarnwick.account", account);
+  expect(getDraft("d")).toMatchObject({ text: "mine", isSending: false });
+});

@@ -13,6 +13,7 @@ const piecesOf = incrementalFold(
       state.isOpen ||= Boolean(event.text);
       return;
     }
+    if (state.isOpen && event.type === "round_summary" && event.retracted) pieces.pop();
     state.isOpen = false;
     if (event.type === "session_started") pieces.push(event.goal ?? "");
     else if (event.type === "steered") pieces.push(event.message ?? "");

@@ -33,6 +33,8 @@ test("a transcript becomes short lines in order", () => {
     event("tool_call", { tool: "run_command", args: { command: "ls" } }),
     event("tool_call", { tool: "read_file", args: { path: "a.ts" } }),
     event("diff", { path: "a.ts" }),
+    event("token", { text: "Do" }),
+    event("round_summary", { retracted: true }),
     event("token", { text: "Done." }),
     event("usage", {}),
     event("agent_completed", { summary: "Done.\n" }),

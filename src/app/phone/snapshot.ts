@@ -51,6 +51,7 @@ export function buildRemoteLines(session: RemoteSession): RemoteLine[] {
       answer += event.text ?? "";
       continue;
     }
+    if (event.type === "round_summary" && event.retracted) answer = "";
     flushAnswer();
     const line = lineOf(event);
     // The summary is mostly the answer that was just said.

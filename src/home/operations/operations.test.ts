@@ -114,7 +114,14 @@ test("a missing instructions file is made; one that can't be read is left alone"
 const talk = (...words: string[]) => words.map((text) => event("token", { agent_id: "main", text }));
 
 test("conversations are found by all words, in titles first", () => {
-  const events = [...talk("Par", "sed"), event("tool_call"), ...talk("the  config\nfile")];
+  const brokenOff = event("round_summary", { retracted: true });
+  const events = [
+    ...talk("Par", "sed"),
+    event("tool_call"),
+    ...talk("the"),
+    brokenOff,
+    ...talk("the  config\nfile"),
+  ];
   const body = session({ title: "One", displayGoal: "Look", events });
   const titled = session({ title: "Config loader", goal: "parsed" });
   expect(sessionTranscriptText(body)).toBe("One\nLook\nParsed\nthe  config\nfile");

@@ -74,7 +74,7 @@ export function createLiveEditing<Doc, Change extends object>({
         requestTicket,
         onMessage: receive,
         onOpenChange: (isOpen) => (isOpen ? state.set({ isOpen }) : disconnect()),
-        retry: { jitter: 0.3 },
+        retry: { jitter: 0.3, afterLostAccess: true },
       });
     },
     unshare,

@@ -13,6 +13,8 @@ export interface LiveRetry {
   limit?: number;
   /** An account that gets no ticket (401, 403) isn't tried again. */
   stopOnRefusedTicket?: boolean;
+  /** Also after the account lost its access, which may come back. Default: that is final. */
+  afterLostAccess?: boolean;
 }
 
 export interface LiveChannelOptions {
@@ -31,8 +33,9 @@ export interface LiveChannel {
   close(): void;
 }
 
-/** Codes by which the cloud says that the account may not listen, now or later. */
-const REFUSED = [4401, 4403];
+/** Codes by which the cloud says that the account may not listen. */
+const SIGNED_OUT = 4401;
+const NO_ACCESS = 4403;
 const LONGEST_WAIT_MS = 30_000;
 
 /** After a sleep or a change of network, a dead connection looks open for minutes: so it is asked for a sign of life. */
@@ -67,7 +70,8 @@ export function openLiveChannel(options: LiveChannelOptions): LiveChannel {
     if (isClosed) return;
     socket = null;
     onOpenChange?.(false);
-    if (!REFUSED.includes(code ?? 0)) connectLater();
+    if (code === SIGNED_OUT || (code === NO_ACCESS && !retry.afterLostAccess)) return;
+    connectLater();
   };
 
   async function connect(): Promise<void> {

@@ -128,6 +128,31 @@ test("an alarm ends by itself once the live connection is there", async () => {
   expect(idsOf((await getBoard(id)).nodes).sort()).toEqual([theirs, mine].sort());
 }, 20_000);
 
+test("who loses a board and gets it back goes on with what they drew meanwhile", async () => {
+  const id = await newBoard();
+  await setBoardVisibility(id, "workspace");
+  const [mine, theirs] = [await open(ada, id), await open(bob, id)];
+  await vi.waitFor(() => expect(theirs.live.connection()).toBe("current"));
+  signIn(ada);
+  await setBoardVisibility(id, "private");
+  await vi.waitFor(() => expect(theirs.live.connection()).toBe("none"));
+  signIn(bob);
+  const drawn = [add(theirs)];
+  expect(await theirs.saving.flush()).toBe(false);
+  signIn(ada);
+  drawn.push(add(mine));
+  expect(await mine.saving.flush()).toBe(true);
+  await setBoardVisibility(id, "workspace");
+  signIn(bob);
+  for (const one of [mine, theirs])
+    await vi.waitFor(() => expect(idsOf(one.document.layers()).sort()).toEqual(drawn.sort()), {
+      timeout: 9000,
+    });
+  await vi.waitFor(() => expect(theirs.saving.get().save).toBe("saved"), { timeout: 9000 });
+  expect(theirs.notices.get().error).toBe("");
+  expect(idsOf((await getBoard(id)).nodes).sort()).toEqual(drawn.sort());
+}, 30_000);
+
 test("of two windows with a private board, the later one is out of date and keeps its work on reloading", async () => {
   const id = await newBoard();
   const [first, second] = [await open(ada, id), await open(ada, id)];

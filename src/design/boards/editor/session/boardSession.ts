@@ -1,6 +1,7 @@
 import { createState } from "../../../../lib/createState.ts";
 import type { Board, Visibility } from "../../../../lib/design/records.ts";
 import { messageOf } from "../../../../lib/messageOf.ts";
+import { CloudError } from "../../../../services/controlPlane/client.ts";
 import { getFileDownloadUrl } from "../../../../services/controlPlane/files.ts";
 import type { LiveMessage } from "../../../../services/controlPlane/liveChannel.ts";
 import { BoardConflictError } from "../../../client.ts";
@@ -20,6 +21,9 @@ type BoardRecord = Pick<Board, "id" | "title" | "width" | "height" | "visibility
 
 /** Others see a drag as a flow of changes, without one message for each frame. */
 const BATCH_MS = 40;
+
+const LOST_BOARD =
+  "This board isn't shared with you any more. Keep it open: your changes are saved once it is shared again.";
 
 /** A board while it is edited: one part for each concern, and here how they hang together. */
 export function openBoardSession(board: Board) {
@@ -82,7 +86,7 @@ export function openBoardSession(board: Board) {
     connection: live.connection,
     startSaving: live.startSaving,
     catchUp: live.catchUp,
-    onError: report,
+    onError: (error) => report(error instanceof CloudError && error.status === 404 ? LOST_BOARD : error),
   });
 
   function handleBoardLiveMessage({ type, reload, version, is_news }: LiveMessage): void {

@@ -153,6 +153,9 @@ describe("a server that others reach", () => {
 test("an invitation lets one person join the workspace", async () => {
   const { url } = cloud;
   const cookie = cookieOf(await submit(url, "/auth/sign-up", ada));
+  expect(await (await submit(url, "/dashboard/invite", {}, cookie)).text()).toContain(
+    "Enter an e-mail address.",
+  );
   const page = await (await submit(url, "/dashboard/invite", { email: "Bob@example.com" }, cookie)).text();
   const invitation = /invitation=([\w-]+)/.exec(page)?.[1] ?? "";
   // What was meant for a colleague before that one came must not go to whoever takes the address first.

@@ -11,7 +11,8 @@ import type { Account } from "./accounts.ts";
 import type { FormState } from "./pages.ts";
 import { checkPassword } from "./passwords.ts";
 
-export const email = z.string().trim().toLowerCase().pipe(z.email("Enter an e-mail address."));
+const NO_EMAIL = "Enter an e-mail address.";
+export const email = z.string(NO_EMAIL).trim().toLowerCase().pipe(z.email(NO_EMAIL));
 const password = z.string().min(1, "Enter a password.").max(200);
 const credentials = z.object({ email, password });
 export const newPassword = z.string().min(8, "Choose a password of at least 8 characters.").max(200);

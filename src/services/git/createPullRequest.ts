@@ -4,7 +4,7 @@ import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { pushToFork } from "./publish.ts";
 import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
-import { getOriginUrl, pushCurrentBranch } from "./remotes.ts";
+import { getOriginUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
 import { isOnGitHub } from "./remoteUrls.ts";
 import { type GitActionResult, quoteShellArg, readGit, runGh } from "./run.ts";
 
@@ -36,11 +36,12 @@ export async function createPullRequest(
   root?: string,
   options: NewPullRequestOptions = {},
 ): Promise<PullRequestResult> {
-  const pushed = await pushForPullRequest(root);
+  const origin = await withSshHost(await getOriginUrl(root), root);
+  const pushed = await pushForPullRequest(origin, root);
   if (!pushed.ok) return pushed;
   const { prDestination } = loadSettings();
   const text = { title, body, base, draft };
-  const page = newPullRequestPage(await getOriginUrl(root), prDestination, pushed.branch, text);
+  const page = newPullRequestPage(origin, prDestination, pushed.branch, text);
   if (page) return { ...pushed, page };
   const flags = [
     `--title ${quoteShellArg(title)} --body ${quoteShellArg(body)} --base ${quoteShellArg(base)}`,
@@ -60,12 +61,13 @@ export async function createPullRequest(
 
 /** `head` names the branch when it had to go to a fork. */
 async function pushForPullRequest(
+  origin: string,
   root?: string,
 ): Promise<GitActionResult & { branch: string; head?: string }> {
   const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() ?? "";
   const pushed = await pushCurrentBranch(root);
   // Elsewhere, a repository on GitHub that is called alike is a stranger's.
-  const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(await getOriginUrl(root));
+  const canFork = !pushed.ok && isPermissionFailure(pushed.output) && isOnGitHub(origin);
   if (!canFork) return { ...pushed, branch };
   const { headRef, ...result } = await pushToFork(branch, root);
   return { ...result, branch, head: headRef };

@@ -150,14 +150,26 @@ it("checks a pull request out with git where gh can't", async () => {
   expect(git(root, "branch", "--show-current").trim()).toBe("pr-5");
 });
 
-it("takes code from another host to no fork on GitHub", async () => {
+it("forks on GitHub only what lies there", async () => {
   writeFiles(origin, { "hooks/pre-receive": "#!/bin/sh\necho permission denied; exit 1\n" });
   chmodSync(path.join(origin, "hooks/pre-receive"), 0o755);
   git(root, "remote", "set-url", "--push", "origin", origin);
-  git(root, "remote", "set-url", "origin", "https://git.acme.example/o/r.git");
+  // ssh looks for its settings in the real home only.
+  const settings = path.join(workspace.folder, "ssh.conf");
+  writeFiles(workspace.folder, {
+    "ssh.conf": "Host work\n  HostName git.acme.example\nHost hub\n  HostName github.com\n",
+    "fake-gh/ssh": `#!/bin/sh\nexec /usr/bin/ssh -F '${settings}' "$@"\n`,
+  });
+  chmodSync(path.join(workspace.folder, "fake-gh/ssh"), 0o755);
   git(root, "checkout", "-qb", "secret");
   gh.calls();
-  const refused = await createPullRequest("Title", "Body", "main", false, root);
-  expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("permission denied") });
-  expect(gh.calls()).toEqual([]);
+  for (const url of ["https://git.acme.example/o/r.git", "git@work:o/r.git", "git@gitlab:o/r.git"]) {
+    git(root, "remote", "set-url", "origin", url);
+    const refused = await createPullRequest("Title", "Body", "main", false, root);
+    expect(refused).toMatchObject({ ok: false, output: expect.stringContaining("permission denied") });
+    expect(gh.calls()).toEqual([]);
+  }
+  git(root, "remote", "set-url", "origin", "git@hub:o/r.git");
+  await createPullRequest("Title", "Body", "main", false, root);
+  expect(gh.calls()[0]?.slice(0, 3)).toEqual(["repo", "fork", "o/r"]);
 });

@@ -14,7 +14,7 @@ it.each([
   ["git@github.com:o/r.git", true],
   ["https://ada:secret@github.com/o/r", true],
   ["ssh://git@ssh.github.com:443/o/r.git", true],
-  ["git@github-work:o/r.git", true],
+  ["git@gitlab:o/r.git", false],
   ["https://gitlab.com/github.com/r", false],
   ["https://notgithub.com/o/r", false],
   ["git@git.acme.example:o/r.git", false],

@@ -20,8 +20,7 @@ export function remoteRepoPath(url: string): string | null {
 export const hostedRepoName = (url: string): string | undefined =>
   /[/:]ws_[\w-]+\/([\w.-]+)$/.exec(withoutGitSuffix(url))?.[1];
 
-/** Known by its host, or by a name from the user's SSH settings, which mostly tells several accounts apart. */
 export function isOnGitHub(url: string): boolean {
   const host = URL.parse(remoteWebUrl(url))?.host ?? "";
-  return `.${host}`.endsWith(`.${getGitHubHost()}`) || /^[^/@]+@[^/.:]+:/.test(url);
+  return `.${host}`.endsWith(`.${getGitHubHost()}`);
 }

@@ -1,5 +1,13 @@
 import { remoteAccess } from "./remoteAccess.ts";
-import { ENGLISH_GIT, type GitActionResult, quoteShellArg, readGit, runAction, runGit } from "./run.ts";
+import {
+  ENGLISH_GIT,
+  type GitActionResult,
+  quoteShellArg,
+  readGit,
+  runAction,
+  runGit,
+  runQuery,
+} from "./run.ts";
 
 export interface RemoteEntry {
   name: string;
@@ -50,6 +58,15 @@ export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<
 /** "" without a remote named origin. */
 export async function getOriginUrl(root?: string): Promise<string> {
   return (await readGit("remote get-url origin", root))?.trim() ?? "";
+}
+
+/** The address with its real host, where that has a short name in the user's SSH settings. */
+export async function withSshHost(url: string, root?: string): Promise<string> {
+  const [, user, name] = /^([^/@]+@)([^/.:]+):/.exec(url) ?? [];
+  if (!name) return url;
+  const settings = await runQuery(`ssh -G -- ${quoteShellArg(name)}`, root);
+  const host = /^hostname (\S+)/m.exec(settings ?? "")?.[1];
+  return host ? url.replace(`${user}${name}:`, () => `${user}${host}:`) : url;
 }
 
 export const hasOrigin = async (root?: string): Promise<boolean> => (await getOriginUrl(root)) !== "";

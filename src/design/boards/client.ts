@@ -47,14 +47,17 @@ export const deleteBoard = (id: string) => boardsRequest(pathOf(id), { method: "
 /** All writes name the version that they are based on; a newer one is a `BoardConflictError`. */
 export const saveBoard = (
   id: string,
-  body: Pick<Board, "title" | "background"> & {
+  {
+    heard: heard_spans,
+    ...board
+  }: Pick<Board, "title" | "background"> & {
     base_version: number;
     nodes: readonly object[];
     /** The others are to load the board: they haven't got all of it over the live channel. */
     is_news: boolean;
     heard: object;
   },
-) => boardsRequest<{ version: number }>(pathOf(id), { method: "PUT", body });
+) => boardsRequest<{ version: number }>(pathOf(id), { method: "PUT", body: { ...board, heard_spans } });
 
 export const setBoardVisibility = (id: string, visibility: Visibility) =>
   boardsRequest<{ visibility: Visibility }>(pathOf(id), { method: "PATCH", body: { visibility } });

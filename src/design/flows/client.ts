@@ -12,8 +12,12 @@ export async function listFlows(): Promise<Flow[]> {
 }
 
 /** Without an id, a new one. */
-export const saveFlow = ({ id, ...body }: FlowDraft): Promise<Flow> =>
-  id ? designRequest(pathOf(id), { method: "PUT", body }) : designRequest("/flows", { method: "POST", body });
+export function saveFlow({ id, heard: heard_spans, ...flow }: FlowDraft): Promise<Flow> {
+  const body = { ...flow, heard_spans };
+  return id
+    ? designRequest(pathOf(id), { method: "PUT", body })
+    : designRequest("/flows", { method: "POST", body });
+}
 
 export const deleteFlow = (id: string): Promise<void> => designRequest(pathOf(id), { method: "DELETE" });
 

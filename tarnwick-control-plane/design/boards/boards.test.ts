@@ -49,7 +49,8 @@ describe("saving", () => {
   test("a board that somebody else changed isn't overwritten, and sharing it is no change", async () => {
     const board = await newBoard();
     await share(board);
-    expect(await (await put(bob, board, { nodes: [text("a")] })).json()).toEqual({ version: 2 });
+    const fromEarlierWindow = { nodes: [text("a")], heard: { editor: 5 } };
+    expect(await (await put(bob, board, fromEarlierWindow)).json()).toEqual({ version: 2 });
     const late = await put(ada, board, { nodes: [] });
     expect([late.status, await late.json()]).toEqual([
       409,

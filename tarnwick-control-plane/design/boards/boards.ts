@@ -176,16 +176,16 @@ export const saveBoard = (
   id: string,
   {
     base_version,
-    heard,
+    heard_spans,
     ...content
-  }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number; heard?: Heard },
+  }: Omit<BoardContent, "nodes"> & { nodes: readonly unknown[]; base_version: number; heard_spans?: Heard },
 ): number =>
   services.db.transaction(() => {
     const row = requireRow(services.db, account, id);
     requireVersion(row, base_version);
     const nodes = checkLayers(content.nodes);
     keepBoardVersion(services.db, account, row, nodes);
-    return write(services, account, id, { ...content, nodes }, heard);
+    return write(services, account, id, { ...content, nodes }, heard_spans);
   });
 
 /**

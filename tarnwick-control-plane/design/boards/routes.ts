@@ -10,7 +10,7 @@ import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { heard } from "../heard.ts";
+import { heard_spans } from "../heard.ts";
 import { removeUnshown } from "../library/assets.ts";
 import { defaultKit } from "../library/brandKits.ts";
 import { partsIn, showFiles } from "../shownFiles.ts";
@@ -46,7 +46,7 @@ const content = z.object({
   nodes: z.array(z.unknown()),
   /** Written without a live connection: who has one doesn't know what is in it. */
   is_news: z.boolean().default(false),
-  heard,
+  heard_spans,
 });
 const change = z.union([
   z.object({ visibility: z.enum(["private", "workspace"]) }),

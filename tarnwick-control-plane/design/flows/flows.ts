@@ -24,7 +24,7 @@ export const flowMigrations: Migrations = {
   ],
 };
 
-export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility"> & { heard?: Heard };
+export type FlowContent = Pick<Flow, "name" | "graph" | "is_app" | "visibility"> & { heard_spans?: Heard };
 
 interface Row extends Pick<Flow, "id" | "name"> {
   graph: string;
@@ -102,13 +102,13 @@ export function changeFlow(services: Services, account: Account, id: string, con
 
 function write(services: Services, account: Account, id: string, content: FlowContent): Flow {
   const { db } = services;
-  const { name, graph, is_app, visibility, heard } = content;
+  const { name, graph, is_app, visibility, heard_spans } = content;
   const stored = db.get<{ heard: string }>("SELECT heard FROM design_flows WHERE id = ?", id);
   db.run(
     "UPDATE design_flows SET name = ?, graph = ?, heard = ?, is_app = ?, changed_at = ? WHERE id = ?",
     name,
     JSON.stringify(graph),
-    addHeard(stored?.heard ?? "{}", heard),
+    addHeard(stored?.heard ?? "{}", heard_spans),
     Number(is_app),
     new Date().toISOString(),
     id,

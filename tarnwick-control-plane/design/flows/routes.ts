@@ -6,7 +6,7 @@ import { levelOf, reaches } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
 import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
-import { heard } from "../heard.ts";
+import { heard_spans } from "../heard.ts";
 import { partsIn, showFiles } from "../shownFiles.ts";
 import { buildFlow } from "./buildFlow.ts";
 import { checkGraph } from "./checkGraph.ts";
@@ -32,7 +32,7 @@ const content = z.object({
     .transform((graph) => checkGraph(graph as FlowGraph)),
   is_app: z.boolean(),
   visibility: z.enum(["private", "workspace"]),
-  heard,
+  heard_spans,
 });
 const wish = z.object({
   description: z.string().trim().min(5, "Say in a few words what the flow should do.").max(2000),

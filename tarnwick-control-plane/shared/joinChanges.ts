@@ -36,8 +36,7 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
     const [before, theirs, yours] = [read, now, sent].map(
       (list) => new Map(list.map((item) => [item.id, item])),
     );
-    const ids = new Set([...sent, ...now].map(({ id }) => id));
-    return [...ids]
+    return joinOrder(read, now, sent)
       .map((id) => join(before?.get(id), theirs?.get(id), yours?.get(id), conflicts))
       .filter((item) => item !== undefined);
   }
@@ -47,6 +46,22 @@ function join(read: unknown, now: unknown, sent: unknown, conflicts: unknown[]):
   }
   conflicts.push(now);
   return sent;
+}
+
+type Named = readonly { id: string }[];
+const idsOf = (list: Named) => list.map(({ id }) => id);
+
+/** As it is now, unless the writer has changed that; what only the other list has stays before the same neighbour. */
+function joinOrder(read: Named, now: Named, sent: Named): string[] {
+  const [theirs, yours] = [idsOf(now), idsOf(sent)];
+  const [ids, others] = sameValue(idsOf(read), yours) ? [theirs, yours] : [yours, theirs];
+  let next = ids.length;
+  for (const id of others.toReversed()) {
+    const place = ids.indexOf(id);
+    if (place < 0) ids.splice(next, 0, id);
+    else next = place;
+  }
+  return ids;
 }
 
 /** Each item takes away one of its like: a list may hold the same twice. */

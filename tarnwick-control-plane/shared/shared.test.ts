@@ -35,6 +35,24 @@ describe("changes to one record by two people", () => {
     expect(joinChanges(read, { ...read, ...first }, { ...read, ...second })).toEqual({ ...read, ...joined });
   });
 
+  test.each([
+    ["put before the others", "x a b", "a b d", "x a b d"],
+    ["put between them", "a x b", "a b d", "a x b d"],
+    ["moved", "b a", "a b", "b a"],
+    ["taken out", "b", "a d b", "d b"],
+  ])("a step stays where it was %s", (_name, now, sent, joined) => {
+    const steps = (ids: string) => ({ steps: ids.split(" ").map((id) => ({ id })) });
+    expect(joinChanges(steps("a b"), steps(now), steps(sent))).toEqual(steps(joined));
+  });
+
+  test("steps keep an order that one changes while the other writes in them", () => {
+    const [a, b] = [{ id: "a" }, { id: "b", text: "Old" }];
+    const mended = { id: "b", text: "New" };
+    expect(joinChanges({ steps: [a, b] }, { steps: [b, a] }, { steps: [a, mended] })).toEqual({
+      steps: [mended, a],
+    });
+  });
+
   test("the same field is refused, and nothing is lost", () => {
     const now = { ...read, title: "Scanners", body: "Theirs" };
     const refused = expect.objectContaining({

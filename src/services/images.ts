@@ -42,7 +42,25 @@ export async function readImageAttachment(file: File): Promise<ImageAttachment> 
   };
 }
 
-export async function makeThumbnail({ name, dataUrl }: ImageAttachment): Promise<ImageThumbnail> {
+/** In full size for as long as the window is open: a message that didn't arrive is sent with them again. */
+const originals = new WeakMap<ImageThumbnail, ImageAttachment>();
+
+export async function makeThumbnail(attachment: ImageAttachment): Promise<ImageThumbnail> {
+  const thumbnail = await scaledToThumbnail(attachment);
+  originals.set(thumbnail, attachment);
+  return thumbnail;
+}
+
+/** What a thumbnail was made of, or where that is gone, the thumbnail itself. */
+export const attachmentOf = (thumbnail: ImageThumbnail): ImageAttachment =>
+  originals.get(thumbnail) ?? {
+    id: crypto.randomUUID(),
+    name: thumbnail.name,
+    ...splitDataUrl(thumbnail.thumb),
+    dataUrl: thumbnail.thumb,
+  };
+
+async function scaledToThumbnail({ name, dataUrl }: ImageAttachment): Promise<ImageThumbnail> {
   try {
     const image = await decodeImage(dataUrl);
     const { naturalWidth: width, naturalHeight: height } = image;

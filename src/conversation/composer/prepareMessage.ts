@@ -4,7 +4,12 @@ import { appendBranchAndChatContext } from "../../agents/context/index.ts";
 import type { PromptImage } from "../../lib/orchestratorApi.ts";
 import { browserContextText } from "../../services/browser/index.ts";
 import { foldImagesIntoMessage } from "../../services/controlPlane/index.ts";
-import { type ImageAttachment, type ImageThumbnail, makeThumbnails } from "../../services/images.ts";
+import {
+  attachmentOf,
+  type ImageAttachment,
+  type ImageThumbnail,
+  makeThumbnails,
+} from "../../services/images.ts";
 import { modelAcceptsImages } from "../../services/models/index.ts";
 
 export const IMAGES_ONLY_PROMPT = "Review the attached image(s).";
@@ -42,3 +47,13 @@ export async function attachImages(
   if (!modelAcceptsImages(modelId)) return { text: await foldImagesIntoMessage(text, images), previews };
   return { text, images: images.map(({ mediaType, data }) => ({ media_type: mediaType, data })), previews };
 }
+
+/** For a message that didn't arrive. Its text may describe the images already. */
+export const attachAgain = async (
+  text: string,
+  previews: ImageThumbnail[],
+  modelId: string,
+): Promise<MessageWithImages> =>
+  text.includes("<attached_images ")
+    ? { text, previews }
+    : attachImages(text, previews.map(attachmentOf), modelId);

@@ -11,7 +11,9 @@ import {
 import { Icon } from "../../app/icons/Icon.tsx";
 import { confirmAction } from "../../app/notices/notices.ts";
 import { useLatest } from "../../app/popup/dismiss.ts";
+import { getSelectedModelId } from "../../services/models/index.ts";
 import { CloudArtifacts } from "../cloudRun/CloudArtifacts.tsx";
+import { attachAgain } from "../composer/prepareMessage.ts";
 import { ConversationFindBar } from "../find/ConversationFindBar.tsx";
 import { HighlightFindBar } from "../find/HighlightFindBar.tsx";
 import { useConversationFind } from "../find/useConversationFind.ts";
@@ -150,6 +152,7 @@ export function ThreadStream(props: Props) {
 }
 
 function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
+  const isRetrying = useRef(false);
   return useMemo(
     () => ({
       onRestore:
@@ -159,7 +162,22 @@ function useTurnActions({ onRestore, onForkAt, onFollowUp }: AgentThreadProps) {
             if (isSure) onRestore(turn, eventCount);
           })),
       onForkAt,
-      onRetry: onFollowUp && (({ retryPrompt }: ThreadTurn) => onFollowUp(retryPrompt)),
+      onRetry:
+        onFollowUp &&
+        (async ({ retryPrompt, retryImages }: ThreadTurn) => {
+          if (isRetrying.current) return;
+          isRetrying.current = true;
+          try {
+            const { text, images, previews } = await attachAgain(
+              retryPrompt,
+              retryImages,
+              getSelectedModelId(),
+            );
+            await onFollowUp(text, images, previews);
+          } finally {
+            isRetrying.current = false;
+          }
+        }),
     }),
     [onRestore, onForkAt, onFollowUp],
   );

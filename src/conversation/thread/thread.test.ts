@@ -109,11 +109,14 @@ describe("a growing thread", () => {
         { ...start("second"), session_id },
         { ...event("agent_failed", { error: "away" }), session_id: "" },
       ];
-      const { turns } = createThreadModel()(session({ status: "failed", events, followUps: ["second"] }));
-      return turns[1]?.retryPrompt;
+      const promptImages = [null, [{ name: "a.png", thumb: "data:" }]];
+      const { turns } = createThreadModel()(
+        session({ status: "failed", events, followUps: ["second"], promptImages }),
+      );
+      return [turns[1]?.retryPrompt, turns[1]?.retryImages.length];
     };
-    expect(retryOf("")).toBe("second");
-    expect(retryOf("s")).toBe("Please try that again.");
+    expect(retryOf("")).toEqual(["second", 1]);
+    expect(retryOf("s")).toEqual(["Please try that again.", 0]);
   });
 
   it("says what it waits for", () => {

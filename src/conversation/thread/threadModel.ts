@@ -25,6 +25,8 @@ export interface ThreadTurn {
   steps: StepItem[];
   /** What asks for it once more. */
   retryPrompt: string;
+  /** To be sent along with it: the agent never saw them. */
+  retryImages: ImageThumbnail[];
   /** The agent works on it now. */
   live: boolean;
   timing: PromptTiming;
@@ -85,8 +87,13 @@ function digestOf({ events, live, lost }: TurnFacts): ThreadDigest | null {
 const RETRY = "Please try that again.";
 
 /** A message that failed on its way is sent anew: the agent would take "that" for the one before. */
-const retryPromptOf = ({ events, prompt, eventCount }: TurnFacts) =>
-  eventCount > 0 && events.every(({ session_id }) => !session_id) ? prompt : RETRY;
+function retryOf({ events, prompt, images, eventCount }: TurnFacts) {
+  const hasArrived = events.some(({ session_id }) => session_id);
+  return {
+    retryPrompt: eventCount > 0 && !hasArrived ? prompt : RETRY,
+    retryImages: hasArrived ? [] : (images ?? []),
+  };
+}
 
 function buildTurn(facts: TurnFacts): ThreadTurn {
   const { events, live, prompt, images, eventCount } = facts;
@@ -96,7 +103,7 @@ function buildTurn(facts: TurnFacts): ThreadTurn {
     images: images ?? [],
     digest,
     steps: digest ? buildStepGroups(digest.rows, live) : [],
-    retryPrompt: retryPromptOf(facts),
+    ...retryOf(facts),
     live,
     timing: timingOf(events),
     eventCount,

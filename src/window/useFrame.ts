@@ -23,6 +23,7 @@ import {
   type ToolId,
 } from "../services/modules/index.ts";
 import { onRepoOpened } from "../services/repos/index.ts";
+import { whileWatched } from "../services/whileWatched.ts";
 import { getMainView, onMainViewChange, showMainView } from "./mainView.ts";
 import { NO_TILES, selectThread, type Tiles, tilesStore } from "./tiles.ts";
 import type { ViewId } from "./views.tsx";
@@ -92,15 +93,12 @@ export function useFrame(options: FrameOptions): Frame {
   }, []);
 
   useEffect(() => {
-    const request = new AbortController();
-    const sync = () => {
-      if (getMainView() === "agents") void syncModuleAccess(request.signal);
+    const sync = (signal?: AbortSignal) => {
+      if (getMainView() === "agents") void syncModuleAccess(signal);
     };
-    sync();
-    const stop = onMainViewChange(sync);
+    const stops = [whileWatched(sync), onMainViewChange(() => sync())];
     return () => {
-      stop();
-      request.abort();
+      for (const stop of stops) stop();
     };
   }, []);
 

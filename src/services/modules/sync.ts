@@ -20,6 +20,6 @@ export async function syncModuleAccess(signal?: AbortSignal): Promise<void> {
       .filter((id) => MODULE_IDS.includes(id));
     saveModuleAccess({ staff: reply.staff === true, orgDisabled });
   } catch {
-    // Asked again at the next start.
+    // Asked again soon.
   }
 }

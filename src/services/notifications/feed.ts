@@ -3,6 +3,7 @@ import { createListeners } from "../../lib/listeners.ts";
 import { controlPlaneToken } from "../account.ts";
 import { cloudRequest } from "../controlPlane/client.ts";
 import { createLocalStore } from "../localStore.ts";
+import { whileWatched } from "../whileWatched.ts";
 
 export interface NotificationItem {
   id: string;
@@ -36,7 +37,6 @@ const lastSeen = createLocalStore<number | null>({
   decode: (text) => text,
 });
 
-const POLL_MS = 60_000;
 const MOST_ANNOUNCED = 3;
 
 /** Silent on failure: the next poll asks again. */
@@ -55,20 +55,7 @@ export async function fetchNotifications(signal?: AbortSignal): Promise<void> {
   }
 }
 
-export function startNotificationPolling(): () => void {
-  const stopped = new AbortController();
-  const tick = () => {
-    if (document.visibilityState === "visible") void fetchNotifications(stopped.signal);
-  };
-  tick();
-  const timer = setInterval(tick, POLL_MS);
-  window.addEventListener("focus", tick);
-  return () => {
-    stopped.abort();
-    clearInterval(timer);
-    window.removeEventListener("focus", tick);
-  };
-}
+export const startNotificationPolling = (): (() => void) => whileWatched(fetchNotifications);
 
 function notifyNewNotifications(items: readonly NotificationItem[]): void {
   const seen = lastSeen.get();

@@ -66,8 +66,21 @@ it("leads by keys from module to module, and to where the user can write", async
   };
   await pressModuleKey(7);
   await page.locator("aria/Connect[role='heading']").wait();
-  await pressModuleKey(1);
+  // The palette opens before the composer, which comes up under it, takes the keys.
+  await page.evaluate(() => {
+    const press = (init: KeyboardEventInit) =>
+      document.body.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, ctrlKey: true, ...init }));
+    press({ altKey: true, key: "1", code: "Digit1" });
+    setTimeout(() => press({ key: "k" }));
+  });
   await page.locator(".composer textarea").wait();
+  await page.waitForSelector(".palette");
+  await page.evaluate(
+    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
+  );
+  await page.waitForSelector(".palette input:focus", { timeout: 1000 });
+  await page.keyboard.press("Escape");
+  await page.waitForSelector(".palette", { hidden: true });
 
   await runCommand(page, "plan mode");
   await page.waitForSelector(".composer textarea:focus");

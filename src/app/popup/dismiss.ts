@@ -88,3 +88,14 @@ export function useLatest<T>(value: T): RefObject<T> {
 
 /** Nothing happens behind a dialog, where nobody would see it. */
 export const isCoveredByDialog = () => document.querySelector('[aria-modal="true"]') !== null;
+
+/**
+ * Moves the focus with the next frame, when what was just asked for is on the screen. Whoever has opened a dialog
+ * meanwhile, such as the palette, goes on writing there.
+ */
+export function focusNextFrame(focus: () => void): void {
+  const covered = isCoveredByDialog();
+  requestAnimationFrame(() => {
+    if (covered || !isCoveredByDialog()) focus();
+  });
+}

@@ -34,6 +34,7 @@ function openAndFocus(activity: EditorActivity): void {
   openActivity(activity);
   const since = performance.now();
   const focus = () => {
+    if (isCoveredByDialog()) return;
     const field = document.querySelector<HTMLElement>(FIRST_FIELD);
     if (field) field.focus();
     else if (performance.now() - since < LONGEST_WAIT_MS) requestAnimationFrame(focus);

@@ -1,6 +1,7 @@
 import type { editor, IRange } from "monaco-editor";
 import { type KeyboardEvent, type ReactNode, useCallback, useState } from "react";
 import { EmptyState } from "../../app/controls/EmptyState.tsx";
+import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { fileKind } from "../../lib/fileKind.ts";
 import { baseName } from "../../lib/paths.ts";
 import { isNoText } from "../../services/orchestrator/workspace.ts";
@@ -93,7 +94,7 @@ function TextView(props: FileViewProps) {
   const endEdit = () => {
     setEdit(null);
     setReviewing(false);
-    requestAnimationFrame(() => widget?.focus());
+    focusNextFrame(() => widget?.focus());
   };
   if (error && !isReading)
     return (

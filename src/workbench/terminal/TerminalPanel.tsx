@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
+import { focusNextFrame } from "../../app/popup/dismiss.ts";
 import { hostOfFolder, pathOnHost } from "../../lib/folderAddress.ts";
 import { isMac, withKeyNames } from "../../lib/keyNames.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
@@ -71,7 +72,7 @@ export function TerminalPanel({ target, cwd, shown, onUsed, tools, onPreview }: 
   };
   const stopDescribing = () => {
     setDescribing(false);
-    requestAnimationFrame(() => handle.current?.focus());
+    focusNextFrame(() => handle.current?.focus());
   };
   const onKey = (event: KeyboardEvent) => {
     onUsed?.();

@@ -5,6 +5,7 @@ import {
   useComposerAutocomplete,
 } from "../../../agents/commands/index.ts";
 import { getDraft, setDraft } from "../../../agents/storage/drafts.ts";
+import { focusNextFrame } from "../../../app/popup/dismiss.ts";
 import type { ImageAttachment } from "../../../services/images.ts";
 import {
   loadPromptHistory,
@@ -84,7 +85,7 @@ export function usePromptInput(options: PromptInputOptions): PromptInput {
   };
   const completion = useComposerAutocomplete({ text, setText: write, taRef: field, root, commands });
   const focusEnd = () =>
-    requestAnimationFrame(() => {
+    focusNextFrame(() => {
       const { length } = current.current;
       field.current?.focus();
       field.current?.setSelectionRange(length, length);

@@ -7,7 +7,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { openProject, sayTo, signIn } from "./userSteps.ts";
+import { openProject, pressElement, sayTo, signIn } from "./userSteps.ts";
 
 const GREETING = 'say "hello"';
 const SUM_TEST = `import assert from "node:assert";
@@ -67,7 +67,7 @@ it("leads from a goal to a commit, and is all there after a restart", async () =
   await say(`${goal} then ask "Keep both?" with yes or no`);
   await press("Yes, trust folder");
   await page.locator("aria/Allow").click();
-  await page.locator(".question-option").click();
+  await pressElement(page, ".question-option");
   await shows("You answered: yes");
   await finished();
   expect(await threadText()).toMatch(/exit 0|ran without an error/);
@@ -112,7 +112,7 @@ it("waits for the user's approval and answer, and is saved when it is done", asy
     return app.page.$("aria/Allow");
   };
   await expect.poll(allow).toBeNull();
-  await app.page.locator(".question-option").click();
+  await pressElement(app.page, ".question-option");
   await shows("You answered: red");
   await finished();
   expect(existsSync(path.join(project, "made"))).toBe(true);

@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { startTarnwick, type Tarnwick } from "./harness.ts";
-import { fillIn, openProject, runCommand, signIn } from "./userSteps.ts";
+import { fillIn, openProject, pressElement, runCommand, signIn } from "./userSteps.ts";
 
 const LAMP = "export const lamp = 1;\n";
 const at = new Date().toISOString();
@@ -158,7 +158,8 @@ it("shows a page of a development server with its console, and hands picked elem
 
   await page.locator('aria/Pick elements[role="button"]').click();
   await page.waitForSelector(".browser-design-row");
-  await frame?.locator("h1").click();
+  if (!frame) throw new Error("There is no page.");
+  await pressElement(frame, "h1");
   await fillIn(page, 'aria/What should change[role="textbox"]', "Make it larger");
   await page.locator('aria/Send to agent[role="button"]').click();
   await expect
@@ -175,7 +176,8 @@ it("lets an application under development work in the pane: sign-in, a second se
   await expect.poll(shown, { timeout: 20_000 }).toMatch(/user=ada.*api knows user=ada/s);
   // To the page in the frame, that is another site, which still decides who may hold it.
   await expect.poll(() => frame?.childFrames()[0]?.url()).toMatch(/^chrome-error:/);
-  await frame?.click("a");
+  if (!frame) throw new Error("There is no page.");
+  await pressElement(frame, "a");
   const opened = await browser.waitForTarget((target) => target.url().endsWith("/more"), { timeout: 20_000 });
   const window = await opened.page();
   expect(await window?.$eval("p", (text) => text.textContent)).toBe("user=ada");

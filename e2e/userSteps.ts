@@ -1,5 +1,5 @@
 /** What a user does at the start of nearly every test. */
-import type { Page } from "puppeteer-core";
+import type { Frame, Page } from "puppeteer-core";
 import { allowOpenSandboxes, cookieOf } from "../tarnwick-control-plane/testing/testControlPlane.ts";
 import type { Tarnwick } from "./harness.ts";
 
@@ -18,6 +18,15 @@ export async function fillIn(page: Page, selector: string, text: string): Promis
   await page.keyboard.up("Control");
   if (text) await page.keyboard.type(text);
   else await page.keyboard.press("Delete");
+}
+
+/**
+ * Presses an element wherever it stands. A click at a place misses what still moves, and is lost in a frame whose
+ * page has only just come.
+ */
+export async function pressElement(where: Page | Frame, selector: string): Promise<void> {
+  const element = await where.waitForSelector(selector);
+  await element?.evaluate((found) => (found as HTMLElement).click());
 }
 
 /** Signs in with the browser; on a new control plane that creates the first account. Answers its cookie. */

@@ -15,6 +15,8 @@ export default defineConfig({
           setupFiles: "scripts/unitSetup.ts",
           testTimeout: 20_000,
           hookTimeout: 30_000,
+          // Real processes are waited for as long as a busy machine takes.
+          expect: { poll: { timeout: 15_000 } },
         },
       },
       {
@@ -27,7 +29,6 @@ export default defineConfig({
           testTimeout: 90_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
-          // What a user sees is waited for as long as a busy machine takes.
           expect: { poll: { timeout: 15_000 } },
           // After the unit tests, which want every core for themselves.
           sequence: { groupOrder: 1 },

@@ -1,7 +1,14 @@
+import { vi } from "vitest";
+
+/** How long a busy machine may take for what a test waits for: real processes, files and views. */
+const PATIENCE_MS = 15_000;
+
+const { waitFor } = vi;
+vi.waitFor = (callback, options = PATIENCE_MS) => waitFor(callback, options);
+
 if (typeof document !== "undefined") {
   const { configure } = await import("@testing-library/react");
-  // Views are waited for as long as a busy machine takes, not for the second that the library allows.
-  configure({ asyncUtilTimeout: 15_000 });
+  configure({ asyncUtilTimeout: PATIENCE_MS });
   // The test's document has no layout, and so nothing that could change its size.
   globalThis.ResizeObserver = class {
     observe() {}
@@ -13,5 +20,3 @@ if (typeof document !== "undefined") {
   // Each test begins as a newly opened window does.
   afterEach(forgetPlaces);
 }
-
-export {};

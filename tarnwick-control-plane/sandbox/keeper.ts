@@ -5,8 +5,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { Socket } from "node:net";
-import { setPriority } from "node:os";
 import { openGuardedPort } from "../../system/guardedPort.ts";
+import { lowerPriority } from "../../system/lowerPriority.ts";
 import {
   CHANNEL_FD,
   DOORS_VARIABLE,
@@ -23,7 +23,7 @@ const LAST_OUTPUT_MS = 300;
 const POLITE_MS = 2000;
 
 // As far as the computer can't give less to the whole sandbox.
-setPriority(5);
+lowerPriority(5);
 
 const channel = new Socket({ fd: CHANNEL_FD });
 const tell = (message: FromKeeper, sent?: () => void) => sendRecord(channel, message, sent);

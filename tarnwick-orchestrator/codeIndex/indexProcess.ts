@@ -3,9 +3,10 @@
  * the service holds, the longer it stands still for each command that it starts.
  */
 import { execFile } from "node:child_process";
-import { constants, setPriority } from "node:os";
+import { constants } from "node:os";
 import { promisify } from "node:util";
 import { LIST_OWN_FILES } from "../../src/lib/fileListing.ts";
+import { lowerPriority } from "../../system/lowerPriority.ts";
 import { commandEnvironment } from "../workspace/shell.ts";
 import { type CloudPlace, indexCalls } from "./indexCalls.ts";
 import { type Changes, FolderIndex } from "./sync.ts";
@@ -69,7 +70,7 @@ function noteChanges(changes: readonly string[] | null): void {
   if (!isAtWork) schedule(CHANGE_MS);
 }
 
-setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
+lowerPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 process.on("disconnect", () => process.exit());
 process.on("message", (message: IndexMessage) => {
   if ("changes" in message) return noteChanges(message.changes);

@@ -40,10 +40,12 @@ beforeEach(() => {
   // The module as a window that has just started has it.
   vi.resetModules();
 });
-afterEach(() => {
+afterEach(async () => {
+  vi.useRealTimers();
+  // What is still written would fail without its folder, and be tried again in the middle of the next test.
+  await shell?.settled();
   shell?.remove();
   shell = undefined;
-  vi.useRealTimers();
 });
 const start = async () => {
   const storage = await import("./sessionFiles.ts");
@@ -105,15 +107,14 @@ test("only what changed is written, the newest state of it, and nothing that was
   const { persistSessions, deleteSessionFile } = await start();
   const list = ["a", "b", "c"].map((id) => session(id));
   persistSessions(list);
-  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toHaveLength(3));
+  await shell.settled();
   shell.calls.length = 0;
 
   const renamed = session("b", { name: "New" });
   persistSessions([list[0] as AgentSession, renamed, session("c", { name: "Gone" })]);
   persistSessions([list[0] as AgentSession, renamed]);
   await deleteSessionFile("c");
-  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toEqual(["a.json", "b.json"]));
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await shell.settled();
   expect(filesOf(shell)).toEqual(["a.json", "b.json"]);
   expect(writes(shell)).toEqual(["sessions:write b"]);
   expect(readFileSync(path.join(shell.userData, "sessions/b.json"), "utf8")).toContain('"New"');
@@ -126,8 +127,7 @@ test("a new session is saved at once, one that never stops changing now and then
   const saver = new SessionSaver();
   saver.schedule([session("a")]);
   expect(writes(shell)).toHaveLength(1);
-  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toEqual(["a.json"]));
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  await shell.settled();
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   for (let i = 0; i < 25; i++) {
@@ -139,8 +139,8 @@ test("a new session is saved at once, one that never stops changing now and then
   window.dispatchEvent(new Event("beforeunload"));
   expect(writes(shell).slice(-3)).toEqual(["sessions:write a", "sessions:write b", "sessions:write c"]);
   saver.dispose();
-  vi.useRealTimers();
-  await vi.waitFor(() => expect(filesOf(shell as TestShell)).toHaveLength(3));
+  await shell.settled();
+  expect(filesOf(shell)).toHaveLength(3);
 });
 
 test("a disk that takes nothing is told, and tried again until it does", async () => {

@@ -16,6 +16,8 @@ export interface TestShell {
   notices: { title: string; body: string; silent: boolean }[];
   /** Calls by channel and first argument: "sessions:write agent-1". */
   calls: string[];
+  /** Resolves once every call has its answer, also those that are made meanwhile. */
+  settled(): Promise<void>;
   remove(): void;
 }
 
@@ -30,11 +32,19 @@ export function installTestShell(userData: string): TestShell {
   const host = createFakeHost({ userData });
   const home = host.platform.app.folder("home");
   mkdirSync(home, { recursive: true });
+  const open = new Set<Promise<unknown>>();
   const shell: TestShell = {
     home,
     userData,
     notices: [],
     calls: [],
+    async settled() {
+      while (open.size > 0) {
+        await Promise.allSettled(open);
+        // Whoever waited for the answer has its turn to ask the next.
+        await new Promise((resolve) => setImmediate(resolve));
+      }
+    },
     remove: () => Reflect.deleteProperty(globalThis, "tarnwick"),
   };
   host.platform.notifications = {
@@ -56,7 +66,13 @@ export function installTestShell(userData: string): TestShell {
         isEntry(child)
           ? (...args: unknown[]) => {
               shell.calls.push(`${child.channel} ${typeof args[0] === "string" ? args[0] : ""}`.trim());
-              return host.invoke(null, child.channel, ...(structuredClone(args) as unknown[]));
+              const answer = Promise.resolve(
+                host.invoke(null, child.channel, ...(structuredClone(args) as unknown[])),
+              );
+              open.add(answer);
+              const close = () => open.delete(answer);
+              answer.then(close, close);
+              return answer;
             }
           : build(child),
       ]),

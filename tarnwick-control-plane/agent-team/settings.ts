@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { tenantSetting } from "../org/tenantSettings.ts";
+import { tenantSetting } from "../shared/tenantSettings.ts";
 
 export const runSettings = z.object({
   /** For all agents together; null: no cap. */

@@ -8,7 +8,7 @@ import { type Account, findAccount } from "../accounts/accounts.ts";
 import { chooseEnvironment, environmentForRun } from "../environments/forRun.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Job } from "../jobs/jobs.ts";
-import { cloudSettingsOf } from "../org/routes.ts";
+import { cloudSettingsOf } from "../org/cloudSettings.ts";
 import { requireSandbox } from "../sandbox/consent.ts";
 import { removeFolder } from "../sandbox/removeFolder.ts";
 import { removeLeftDoors } from "../sandbox/sandbox.ts";

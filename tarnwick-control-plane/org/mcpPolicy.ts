@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { OrgMcpPolicy } from "../../src/lib/org/records.ts";
 import type { Group } from "../shared/group.ts";
-import { tenantSetting } from "./tenantSettings.ts";
+import { tenantSetting } from "../shared/tenantSettings.ts";
 
 const catalogIds = z.array(z.string()).default([]);
 

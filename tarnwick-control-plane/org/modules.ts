@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { Group } from "../shared/group.ts";
-import { tenantSetting } from "./tenantSettings.ts";
+import { tenantSetting } from "../shared/tenantSettings.ts";
 
 /** Modules of the application; "build" can't be switched off. */
 export const MODULES = {

@@ -1,17 +1,9 @@
-import { z } from "zod";
-import type { OrgCloudSettings } from "../../src/lib/org/records.ts";
 import { requireOwner } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Group } from "../shared/group.ts";
+import { tenantSettingMigrations } from "../shared/tenantSettings.ts";
 import { valid } from "../shared/validation.ts";
-import { tenantSetting, tenantSettingMigrations } from "./tenantSettings.ts";
-
-const cloudSettings = z.object({
-  team_follow_ups: z.boolean().default(false),
-  /** Null: not decided, the application asks before the first cloud run. */
-  cloud_spend_limit_usd: z.number().min(0).nullable().default(null),
-}) satisfies z.ZodType<OrgCloudSettings>;
-export const cloudSettingsOf = tenantSetting("cloud", cloudSettings);
+import { cloudSettings, cloudSettingsOf } from "./cloudSettings.ts";
 
 export const orgGroup: Group = {
   migrations: [tenantSettingMigrations],

@@ -7,7 +7,6 @@ import { createPasswordLink } from "../accounts/passwords.ts";
 import { requireSession } from "../accounts/session.ts";
 import { revokeGrant } from "../accounts/tokens.ts";
 import { mcpPolicy, mcpPolicyOf } from "../org/mcpPolicy.ts";
-import { endAccess, requireMember, restoreAccess } from "../org/members.ts";
 import { disabledModulesOf, MODULES } from "../org/modules.ts";
 import { ROLES, type Role, requireOwner, rolesOf, setRoles } from "../rights/roles.ts";
 import { consentSection, mountConsent } from "../sandbox/consent.ts";
@@ -16,6 +15,7 @@ import { audit } from "../shared/audit.ts";
 import type { Group, SignedIn } from "../shared/group.ts";
 import { page } from "../shared/page.ts";
 import { devicePolicy, devicePolicyOf } from "../varo/devicePolicy.ts";
+import { endAccess, requireMember, restoreAccess } from "./members.ts";
 import { mountPeople, peopleSection, type UnsavedProfile } from "./people.ts";
 import { mountRecords, recordSections } from "./records.ts";
 import {

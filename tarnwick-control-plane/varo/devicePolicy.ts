@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { tenantSetting } from "../org/tenantSettings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
+import { tenantSetting } from "../shared/tenantSettings.ts";
 
 /** Whether VARO answers with a model on people's own computers, with what the owner reads about it. */
 export const DEVICE_POLICIES = {

@@ -1,5 +1,5 @@
 /** What a workspace lets its work in the cloud cost in a month. */
-import { cloudSettingsOf } from "../org/routes.ts";
+import { cloudSettingsOf } from "../org/cloudSettings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
 

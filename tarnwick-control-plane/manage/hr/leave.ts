@@ -5,11 +5,11 @@ import type { LeaveBalance, LeaveRequest, NewLeave } from "../../../src/lib/mana
 import type { Target } from "../../../src/lib/target.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { notify } from "../../notifications/notifications.ts";
-import { tenantSetting } from "../../org/tenantSettings.ts";
 import { can, mayDecide } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
 import { newId } from "../../shared/ids.ts";
+import { tenantSetting } from "../../shared/tenantSettings.ts";
 import { listDeciders, profileOf } from "./people.ts";
 import { addDays, countWorkingDays, type Period } from "./workingDays.ts";
 

@@ -1,5 +1,5 @@
 import type { ZodType } from "zod";
-import type { Database, Migrations } from "../shared/database.ts";
+import type { Database, Migrations } from "./database.ts";
 
 /** What a workspace decides for all its members: one JSON record per subject. */
 export const tenantSettingMigrations: Migrations = {

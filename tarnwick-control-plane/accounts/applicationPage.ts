@@ -5,8 +5,8 @@ import path from "node:path";
 import { Readable } from "node:stream";
 import { html } from "hono/html";
 import { teamLink } from "../../src/lib/teamLink.ts";
+import type { App, Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Services } from "../shared/group.ts";
 import { type Html, page } from "../shared/page.ts";
 import { requireSession } from "./session.ts";
 

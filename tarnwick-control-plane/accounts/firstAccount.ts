@@ -1,7 +1,7 @@
 import type { Context } from "hono";
+import type { Services } from "../group.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
 import { isSameText } from "../shared/isSameText.ts";
 import { visitorAddress } from "../shared/visitorAddress.ts";

@@ -2,8 +2,8 @@
 import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
+import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
 import type { Html } from "../shared/page.ts";
 import { visitorAddress } from "../shared/visitorAddress.ts";

@@ -1,6 +1,6 @@
 /** Everybody changes their own password; who forgot it sets a new one by a link that the owner has made. */
 import { html } from "hono/html";
-import type { App, Services } from "../shared/group.ts";
+import type { App, Services } from "../group.ts";
 import { errorNote, type Html, noticePage, page } from "../shared/page.ts";
 import { fieldsOf, newPassword, type PasswordSignIn, parseForm, showAgain } from "./forms.ts";
 import { findPasswordLink, LINK_IS_OVER, setPassword } from "./passwords.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
+import type { App, Group, Services } from "../group.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Group, Services } from "../shared/group.ts";
 import { createGuessLimit } from "../shared/guessLimit.ts";
 import { noticePage } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";

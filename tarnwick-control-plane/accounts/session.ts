@@ -1,8 +1,8 @@
 import type { Context, MiddlewareHandler } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
+import type { SignedIn } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { SignedIn } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import type { Account } from "./accounts.ts";
 import { findSignIn, isSignedIn, issueToken, revokeToken, type SignIn } from "./tokens.ts";

@@ -1,9 +1,9 @@
 /** What people and agents say to each other. Everybody has a conversation of their own with each agent. */
 import type { MemberMessage } from "../../src/lib/agentTeam/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { type Question, streamAnswer } from "../models/ask.ts";
 import type { Database, Migrations } from "../shared/database.ts";
-import type { Services } from "../shared/group.ts";
 import type { Agent } from "./agents.ts";
 import { openAnswer, recordSpending } from "./spending.ts";
 import { aboutAgent } from "./tasks/brief.ts";

@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { REVIEW_DECISIONS } from "../../src/lib/agentTeam/records.ts";
+import type { App, Group, Services } from "../group.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
-import type { App, Group, Services } from "../shared/group.ts";
 import { joinChanges, withRead } from "../shared/joinChanges.ts";
 import { valid } from "../shared/validation.ts";
 import {

@@ -1,7 +1,8 @@
 /** What GitHub and Slack have told is kept until each automation that waits for it has dealt with it. */
+
+import type { Services } from "../group.ts";
 import { RETRY_SOON } from "../jobs/jobs.ts";
 import { notify } from "../notifications/notifications.ts";
-import type { Services } from "../shared/group.ts";
 import type { GithubEvent } from "./github/events.ts";
 import { reactToGithub } from "./github/react.ts";
 import { type Automation, findAutomation } from "./records.ts";

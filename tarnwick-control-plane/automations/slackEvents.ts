@@ -1,6 +1,6 @@
 /** Starts the automations that wait for a mention or a reaction in Slack. */
 import { z } from "zod";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import { callSlackTeam, isTeamMember, listLinkedTenants } from "../slack/installations.ts";
 import { type Automation, listWaiting } from "./records.ts";
 import { startUnwatched } from "./start.ts";

@@ -3,10 +3,10 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Target } from "../../src/lib/target.ts";
 import { findAccount } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { RETRY_SOON, sendInTurn } from "../jobs/jobs.ts";
 import { type QuotedText, withQuotedData } from "../models/quotedData.ts";
 import { notify } from "../notifications/notifications.ts";
-import type { Services } from "../shared/group.ts";
 import { textsForSlack } from "../slack/api.ts";
 import { callSlackTeam } from "../slack/installations.ts";
 import { answerAtGithub, type GithubAnswer, hasAnswered } from "./github/answer.ts";

@@ -1,5 +1,5 @@
 import type { Account } from "../accounts/accounts.ts";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import { recordModelUse, type Usage } from "./modelUse.ts";
 import { type PoolId, recordUsage, requireBudget } from "./usage.ts";
 

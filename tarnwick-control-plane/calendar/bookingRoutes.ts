@@ -4,7 +4,7 @@ import {
   type Booking,
   type BookingPage as BookingPageRecord,
 } from "../../src/lib/calendar/records.ts";
-import type { App, Services } from "../shared/group.ts";
+import type { App, Services } from "../group.ts";
 import { timeOfDay, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
 import {

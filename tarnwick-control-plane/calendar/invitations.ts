@@ -1,9 +1,9 @@
 import type { Target } from "../../src/lib/target.ts";
 import { findMember } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { RETRY_LETTER } from "../jobs/jobs.ts";
 import type { OutgoingMail } from "../mail/mail.ts";
 import { notify } from "../notifications/notifications.ts";
-import type { Services } from "../shared/group.ts";
 import { formatPeriod } from "../shared/timeZones.ts";
 import { calendarFile, type Method } from "./calendarFile.ts";
 import type { Meeting } from "./meetings.ts";

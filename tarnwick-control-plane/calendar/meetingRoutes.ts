@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { type CalendarEvent, FREQUENCIES, RESPONSES } from "../../src/lib/calendar/records.ts";
 import { findMember } from "../accounts/accounts.ts";
+import type { App, Services } from "../group.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Services } from "../shared/group.ts";
 import { formatPeriod, timeZone } from "../shared/timeZones.ts";
 import { valid } from "../shared/validation.ts";
 import { CALENDAR_FILE, calendarFile } from "./calendarFile.ts";

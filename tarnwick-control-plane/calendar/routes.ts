@@ -1,4 +1,4 @@
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { bookingMigrations } from "./bookingPages.ts";
 import { mountBookingPages } from "./bookingRoutes.ts";
 import { createTellGuests } from "./invitations.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { LIBRARY_KINDS, type LibraryKind, type StackDocument } from "../../src/lib/chatLibrary/records.ts";
+import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import {
   addDocument,

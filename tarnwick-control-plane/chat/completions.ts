@@ -1,10 +1,10 @@
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
 import { openMeter, readUsageFromTail } from "../billing/metering.ts";
+import type { Services } from "../group.ts";
 import type { ModelRoute } from "../models/gateway.ts";
 import type { ChatRequest } from "../models/modelServer.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { toEffort } from "./chatRequest.ts";
 

@@ -1,8 +1,8 @@
 import type { ChatCompletion } from "openai/resources/chat/completions";
 import { type Meter, openMeter } from "../billing/metering.ts";
+import type { App, Group, Services } from "../group.ts";
 import { type ModelEvent, requestModelEvents } from "../models/modelEvents.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
-import type { App, Group, Services } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { chatBody, toModelRequest } from "./chatRequest.ts";
 import { completeChat, completionBody, routeHeaders } from "./completions.ts";

@@ -5,9 +5,9 @@ import { buildCanvasDocument, type CanvasKind, canvasKindOf } from "../../src/li
 import type { CloudCanvas } from "../../src/lib/cloudRuns/records.ts";
 import { escapeHtmlAttr, escapeHtmlText } from "../../src/lib/escapeHtml.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { App, Services } from "../group.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Services } from "../shared/group.ts";
 import { newId, newSecret } from "../shared/ids.ts";
 import { findReadableRun, requireOwnRun } from "./records.ts";
 

@@ -4,7 +4,7 @@ import { readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { findBrowser } from "../../system/findBrowser.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import { readHandedOut } from "../workplace/source.ts";
 import type { RunEnvironment, Site } from "../workplace/workspace.ts";
 import { ARTIFACTS, type Artifacts } from "./records.ts";

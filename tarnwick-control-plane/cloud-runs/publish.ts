@@ -2,9 +2,9 @@
 import path from "node:path";
 import type { Account } from "../accounts/accounts.ts";
 import { githubFetch } from "../github/access.ts";
+import type { Services } from "../group.ts";
 import { pullPagePath } from "../hosted-git/pullPage.ts";
 import { openPull } from "../hosted-git/review.ts";
-import type { Services } from "../shared/group.ts";
 import { beginAt, type Git, moveTo, publicHead } from "../workplace/ground.ts";
 import { githubTokenIn, type RunSecret } from "../workplace/secrets.ts";
 import {

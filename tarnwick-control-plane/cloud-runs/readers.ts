@@ -6,8 +6,8 @@ import type { Account } from "../accounts/accounts.ts";
 import { githubRepository, isForWorkspace } from "../github/access.ts";
 import { findGithubPerson } from "../github/people.ts";
 import { requestGithub } from "../github/request.ts";
+import type { Services } from "../group.ts";
 import { findHosted } from "../hosted-git/repositories.ts";
-import type { Services } from "../shared/group.ts";
 import { isOpenToAll } from "../workplace/source.ts";
 
 type ReaderServices = Pick<Services, "db" | "vault" | "settings">;

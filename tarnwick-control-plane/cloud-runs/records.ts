@@ -8,9 +8,9 @@ import {
   type CloudRunStep,
 } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import type { Ground } from "../workplace/ground.ts";
 
 export const runMigrations: Migrations = {

@@ -1,7 +1,7 @@
 import { z } from "zod";
+import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { listCanvases, shareCanvas } from "./canvases.ts";
 import { learnReadable } from "./readers.ts";

@@ -1,6 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
 import { environmentForRun } from "../environments/forRun.ts";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import { learnReadable } from "./readers.ts";
 import { findReadableRun, type Run } from "./records.ts";
 

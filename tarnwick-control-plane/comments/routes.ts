@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
+import type { App, Services } from "../group.ts";
 import { type Level, levelOf, reaches } from "../rights/items.ts";
-import type { App, Services } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { addComment, deleteComment, listComments, resolveComment } from "./comments.ts";
 

@@ -1,4 +1,4 @@
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { boardsPart } from "./boards/routes.ts";
 import { flowsPart } from "./flows/routes.ts";
 import { libraryPart } from "./library/routes.ts";

@@ -1,9 +1,9 @@
 /** Pictures on boards and in flows: whoever may open one of these may see what it shows. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import type { LiveMessage } from "../live/room.ts";
 import { READABLE_ITEMS } from "../rights/items.ts";
 import type { Migrations } from "../shared/database.ts";
-import type { Services } from "../shared/group.ts";
 
 export const shownFileMigrations: Migrations = {
   group: "design-shown-files",

@@ -1,7 +1,7 @@
 /** What the assistant does with a passage of a document. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { askForText } from "../models/ask.ts";
-import type { Services } from "../shared/group.ts";
 
 const FORM = "Keep its language and its Markdown. Answer with the text alone, without a remark of your own.";
 

@@ -1,7 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import { readFileText } from "../chat-library/fileText.ts";
 import { currentVersion } from "../drive/files.ts";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import { findTitle } from "./records.ts";
 import { readText } from "./sharedText.ts";
 

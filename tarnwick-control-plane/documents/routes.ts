@@ -3,10 +3,10 @@ import type { DocNews, DocRecord, DocVersion } from "../../src/lib/documents/rec
 import { commentMigrations } from "../comments/comments.ts";
 import { mountComments } from "../comments/routes.ts";
 import { requireFolder } from "../drive/folders.ts";
+import type { Group, SignedIn } from "../group.ts";
 import type { Level } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group, SignedIn } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { listVersions, readVersion, saveVersion } from "../shared/versions.ts";
 import { ASSIST_TASKS, type AssistAction, assist } from "./assist.ts";

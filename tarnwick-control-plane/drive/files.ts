@@ -6,10 +6,10 @@ import type { DriveFileVersion } from "../../src/lib/drive/records.ts";
  */
 import type { Account } from "../accounts/accounts.ts";
 import type { StoredFile } from "../files/records.ts";
+import type { Services } from "../group.ts";
 import { addItem, type Level, levelOf, requireLevel, shareItem } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { requireRoom } from "./usage.ts";
 

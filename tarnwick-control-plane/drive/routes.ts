@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { DRIVE_VIEWS, type DriveUsage, type TrashedFile } from "../../src/lib/drive/records.ts";
 import { findAccount, findMember } from "../accounts/accounts.ts";
+import type { Group } from "../group.ts";
 import { listShares, requireLevel, shareItem } from "../rights/items.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import {
   currentVersion,

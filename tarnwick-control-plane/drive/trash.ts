@@ -3,10 +3,10 @@
  * the item was is kept for its return.
  */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { addItem, levelOf, listShares, reaches, removeItem, type Share, shareItem } from "../rights/items.ts";
 import type { Database, Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { CURRENT_VERSION, removeFile } from "./files.ts";
 
 export const trashMigrations: Migrations = {

@@ -1,6 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 
 const GB = 1024 ** 3;
 

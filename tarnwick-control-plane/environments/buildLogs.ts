@@ -1,7 +1,7 @@
 import type { EnvironmentBuild } from "../../src/lib/cloudRuns/environments.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { type Build, findBuild } from "./buildRecords.ts";
 import { isBuildFor } from "./forRun.ts";
 import { readSpec } from "./records.ts";

@@ -2,10 +2,10 @@
 import { existsSync } from "node:fs";
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import type { RunEnvironment } from "../workplace/workspace.ts";
 import { type Build, findPreparation, folderOfBuild } from "./buildRecords.ts";
 import { findDefaultEnvironment, readSpec, requireEnvironment } from "./records.ts";

@@ -2,11 +2,11 @@
 import type { CloudEnvironment, EnvironmentSpec } from "../../src/lib/cloudRuns/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
 import { mayPush, mayRead } from "../github/access.ts";
+import type { Services } from "../group.ts";
 import { findHosted, hostedNameIn, mayOpen, mayPushTo } from "../hosted-git/repositories.ts";
 import { servesOneUser } from "../settings.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { isOpenToAll, isSameRepository } from "../workplace/source.ts";
 import { requireEnvironment } from "./records.ts";
 

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { MACHINE_SIZES } from "../../src/lib/cloudRuns/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Group } from "../group.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { readBuildLog, toReply } from "./buildLogs.ts";
 import { listBuilds } from "./buildRecords.ts";

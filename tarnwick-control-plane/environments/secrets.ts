@@ -1,6 +1,6 @@
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import type { RunSecret } from "../workplace/secrets.ts";
 import { noteActivity, requireEnvironment } from "./records.ts";
 

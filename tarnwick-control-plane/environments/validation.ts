@@ -3,9 +3,9 @@ import type { ValidationFinding } from "../../src/lib/cloudRuns/environments.ts"
 import type { CloudEnvironment } from "../../src/lib/cloudRuns/records.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { canLimit } from "../sandbox/sandbox.ts";
 import { isLocalName } from "../settings.ts";
-import type { Services } from "../shared/group.ts";
 import type { RunSecret } from "../workplace/secrets.ts";
 import { newestCommit, openSource } from "../workplace/source.ts";
 import { folderName } from "../workplace/workspace.ts";

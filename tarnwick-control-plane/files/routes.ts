@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { valid } from "../shared/validation.ts";
 import { fileMigrations, toFileRecord } from "./records.ts";
 

@@ -1,8 +1,8 @@
 import { cors } from "hono/cors";
 import { PREVIEW_SIDES, type PreviewSize } from "../../src/lib/filePreviews.ts";
+import type { App, Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply, type Piece } from "../shared/fileReply.ts";
-import type { App, Services } from "../shared/group.ts";
 import { watchRight } from "../shared/watchRight.ts";
 
 /**

@@ -3,8 +3,8 @@
 import { escapeRegExp } from "../../src/lib/escapeRegExp.ts";
 import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { signInGit } from "../shared/signInGit.ts";
 import { installationToken } from "./app.ts";
 import { findInstallation } from "./installations.ts";

@@ -2,10 +2,10 @@
 import type { GitHubAppInstallation } from "../../src/lib/cloudRuns/environments.ts";
 import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
 import { installationToken, requestAsApp } from "./app.ts";
 import { findGithubPerson, type GithubPerson } from "./people.ts";

@@ -3,7 +3,7 @@ import { html } from "hono/html";
 import { HTTPException } from "hono/http-exception";
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
-import type { App, Services } from "../shared/group.ts";
+import type { App, Services } from "../group.ts";
 import { errorNote, noticePage, page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 import { linkNewInstallation, listInstallations } from "./installations.ts";

@@ -1,9 +1,9 @@
 /** Access to GitHub that a person gave to the control plane, for their own runs and automations. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { requestGithub } from "./request.ts";
 
 export const githubPeopleMigrations: Migrations = {

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { messageOf } from "../../src/lib/messageOf.ts";
-import type { Services } from "../shared/group.ts";
+import type { Services } from "../group.ts";
 import type { Background } from "../shared/lease.ts";
 import { git } from "./git.ts";
 import type { SshDoor } from "./transfer/sshDoor.ts";

@@ -1,11 +1,11 @@
 /** The agent that works on a pull request: on its source branch, with what the reviewers say. */
 import type { CorePullAgentStatus } from "../../src/lib/hostedGit/records.ts";
 import { type Account, findAccount } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import type { QuotedText } from "../models/quotedData.ts";
 import { withQuotedData } from "../models/quotedData.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { addPullComment, listPullComments, type Pull } from "./pulls.ts";
 import { bringUpToDate, type OpenRepository } from "./review.ts";
 

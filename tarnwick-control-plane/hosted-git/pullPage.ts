@@ -1,7 +1,7 @@
 /** A pull request for whoever follows a link to it in a browser. What can be done about it is in the application. */
 import { html } from "hono/html";
 import { requireSession } from "../accounts/session.ts";
-import type { App, Services } from "../shared/group.ts";
+import type { App, Services } from "../group.ts";
 import { page } from "../shared/page.ts";
 import { readPatch } from "./comparison.ts";
 import { requirePull } from "./pulls.ts";

@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { PULL_STATES } from "../../src/lib/hostedGit/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { App, Group, Services } from "../group.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Group, Services } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { searchCode } from "./codeSearch.ts";
 import { listChangedFiles, readPatch } from "./comparison.ts";

@@ -1,8 +1,8 @@
 import type { WSEvents } from "hono/ws";
 import type { WebSocket } from "ws";
 import { isSignedIn } from "../accounts/tokens.ts";
+import type { Services, SignedIn } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services, SignedIn } from "../shared/group.ts";
 import { newSecret } from "../shared/ids.ts";
 import { createRoom, type LiveKind, type LiveMessage, type Recipients, type Room } from "./room.ts";
 

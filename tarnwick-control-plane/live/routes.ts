@@ -1,5 +1,5 @@
 import { upgradeWebSocket } from "@hono/node-server";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 
 /** Outside of /v1: a browser's WebSocket can't send a token, so the address itself is the permission. */
 export const liveGroup: Group = {

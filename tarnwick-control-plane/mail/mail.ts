@@ -1,9 +1,9 @@
 import { messageOf } from "../../src/lib/messageOf.ts";
 import { checkAddresses, messageIdOf } from "../../system/mail/addresses.ts";
 import { type MailLogin, reasonOf, smtpTransport } from "../../system/mail/servers.ts";
+import type { Services } from "../group.ts";
 import type { MailSettings } from "../settings.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import type { Background } from "../shared/lease.ts";
 import { type IncomingMail, readNewMail } from "./incoming.ts";
 

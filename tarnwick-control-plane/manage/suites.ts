@@ -1,4 +1,4 @@
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 
 /** The business suites in the order of the sidebar. One that isn't available is announced only. */
 const SUITES = [

@@ -1,7 +1,7 @@
 import { z } from "zod";
+import type { Group } from "../group.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
 import { newId } from "../shared/ids.ts";
 import { valid } from "../shared/validation.ts";
 

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { z } from "zod";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { PRACTICE_LABEL } from "../practice-model/jobs/modules.ts";
 import { createPracticeModel } from "../practice-model/practiceModel.ts";
-import type { Services } from "../shared/group.ts";
 import { startModelServer, streamText } from "../testing/modelServer.ts";
 import { startTestControlPlane, type TestControlPlane } from "../testing/testControlPlane.ts";
 import { askForRecord, askForText } from "./ask.ts";

@@ -5,8 +5,8 @@ import { jsonInText } from "../../src/lib/modelText.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { openMeter } from "../billing/metering.ts";
 import type { Usage } from "../billing/modelUse.ts";
+import type { Services } from "../group.ts";
 import { failure, PassingFailure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { requestModelEvents } from "./modelEvents.ts";
 import { QUOTING_RULE, type QuotedText, quoteData } from "./quotedData.ts";
 

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { ModelServer } from "../../src/lib/models/records.ts";
 import { requireHost } from "../accounts/accounts.ts";
+import type { Group } from "../group.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { addressOf, storeModelServer, tryModelServer } from "./connection.ts";
 import { mountMediaRoutes } from "./media/routes.ts";

@@ -1,7 +1,7 @@
 import { html } from "hono/html";
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { noticePage, page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 import { feedbackMigrations, storeFeedback } from "./feedback.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { OrgMcpPolicy } from "../../src/lib/org/records.ts";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { tenantSetting } from "../shared/tenantSettings.ts";
 
 const catalogIds = z.array(z.string()).default([]);

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { tenantSetting } from "../shared/tenantSettings.ts";
 
 /** Modules of the application; "build" can't be switched off. */

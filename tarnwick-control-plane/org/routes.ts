@@ -1,6 +1,6 @@
+import type { Group } from "../group.ts";
 import { requireOwner } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
-import type { Group } from "../shared/group.ts";
 import { tenantSettingMigrations } from "../shared/tenantSettings.ts";
 import { valid } from "../shared/validation.ts";
 import { cloudSettings, cloudSettingsOf } from "./cloudSettings.ts";

@@ -2,6 +2,7 @@
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
 import { listAutomations } from "../automations/records.ts";
 import { inheritMeetings } from "../calendar/meetings.ts";
+import type { Services } from "../group.ts";
 import { removeSshKeysOf } from "../hosted-git/transfer/sshKeys.ts";
 import { inheritDashboards } from "../manage/dashboards/dashboards.ts";
 import { notify } from "../notifications/notifications.ts";
@@ -10,7 +11,6 @@ import { requireOwner, setRoles } from "../rights/roles.ts";
 import { audit } from "../shared/audit.ts";
 import type { Database } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 
 type MemberServices = Pick<Services, "db" | "jobs" | "live">;
 

@@ -2,13 +2,13 @@
 import { html } from "hono/html";
 import type { SalesAccount } from "../../src/lib/manage/sales.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { App, Services } from "../group.ts";
 import { changeAsset, listAssets } from "../manage/it/assets.ts";
 import { listProjects, requireProject, setArchived } from "../manage/it/projects.ts";
 import { listCompanies, listContacts, requireContact, setJob } from "../manage/sales/companies.ts";
 import { changeDeal, isOpen, listDeals } from "../manage/sales/deals.ts";
 import { can, requireRole } from "../rights/roles.ts";
 import type { Database } from "../shared/database.ts";
-import type { App, Services } from "../shared/group.ts";
 import type { Html } from "../shared/page.ts";
 
 /** A form that is needed now and then only. */

@@ -1,8 +1,8 @@
 import { html } from "hono/html";
 import { z } from "zod";
 import { deviceName, requireSession } from "../accounts/session.ts";
+import type { App, Group } from "../group.ts";
 import { answerOnce } from "../shared/answerOnce.ts";
-import type { App, Group } from "../shared/group.ts";
 import { page } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 import { agentSnapshot, createRemoteControl, newDevice, remoteMigrations } from "./remoteControl.ts";

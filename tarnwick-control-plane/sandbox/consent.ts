@@ -2,10 +2,10 @@
 import { html } from "hono/html";
 import { z } from "zod";
 import { type Account, requireHost } from "../accounts/accounts.ts";
+import type { App, Services } from "../group.ts";
 import { servesOneUser } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
 import { failure } from "../shared/errors.ts";
-import type { App, Services } from "../shared/group.ts";
 import type { Html } from "../shared/page.ts";
 import { tenantSetting } from "../shared/tenantSettings.ts";
 import { canClose, hasWalls } from "./walls.ts";

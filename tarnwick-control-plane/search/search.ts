@@ -1,10 +1,10 @@
 /** Finds the passages that may answer a question, only in what the reader may open at this moment. */
 import { setTimeout } from "node:timers/promises";
+import type { Services } from "../group.ts";
 import type { Embeddings } from "../models/modelServer.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import type { Reader } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
-import type { Services } from "../shared/group.ts";
 import { anyOfWords, tellingWords, withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 import { embedPassages, refreshIndex } from "./textIndex.ts";

@@ -4,9 +4,9 @@ import type { Target } from "../../src/lib/target.ts";
 import { readItemText } from "../documents/readableText.ts";
 import { findTitle } from "../documents/records.ts";
 import { CURRENT_VERSION, currentVersion } from "../drive/files.ts";
+import type { Services } from "../group.ts";
 import { READABLE_ITEMS, type Reader } from "../rights/items.ts";
 import type { Database } from "../shared/database.ts";
-import type { Services } from "../shared/group.ts";
 
 export interface TextSource {
   /** The module, as the application names it. */

@@ -1,8 +1,8 @@
 /** The texts of the workspaces in passages, with their words and, where a model gives them, their meanings. */
 import { setImmediate } from "node:timers/promises";
 import { splitIntoPassages } from "../chat-library/passages.ts";
+import type { Services } from "../group.ts";
 import type { Migrations } from "../shared/database.ts";
-import type { Services } from "../shared/group.ts";
 import { withSpaces } from "../shared/searchWords.ts";
 import { SOURCES } from "./sources.ts";
 

@@ -1,6 +1,6 @@
 import type { MiddlewareHandler } from "hono";
 import { REPEAT_HEADER, REPEATED_FOR_MS } from "../../src/lib/repeatedRequests.ts";
-import type { SignedIn } from "./group.ts";
+import type { SignedIn } from "../group.ts";
 
 /** Longer answers are files and lists, not what becomes of a change. */
 const LONGEST = 100_000;

@@ -1,7 +1,7 @@
 /** People who are sent to another site, to allow something there, and come back with the browser. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { failure } from "./errors.ts";
-import type { Services } from "./group.ts";
 
 const LIFETIME_MS = 3600_000;
 const signedText = (purpose: string, claims: string) => `${purpose} ${claims}`;

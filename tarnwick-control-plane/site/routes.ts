@@ -3,10 +3,10 @@ import { stat } from "node:fs/promises";
 import path from "node:path";
 import { raw } from "hono/html";
 import { marked } from "marked";
+import type { App, Group } from "../group.ts";
 import { type Settings, servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
-import type { App, Group } from "../shared/group.ts";
 import { page } from "../shared/page.ts";
 import { mountServiceDownloads } from "./serviceDownloads.ts";
 

@@ -7,10 +7,10 @@ import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { promisify } from "node:util";
+import type { App } from "../group.ts";
 import type { Settings } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
 import { fileReply } from "../shared/fileReply.ts";
-import type { App } from "../shared/group.ts";
 
 const ROOT = path.resolve(import.meta.dirname, "../..");
 const PACKER = path.join(ROOT, "scripts/packService.ts");

@@ -1,11 +1,11 @@
 /** Slack workspaces in which the owner's app is installed, each linked by somebody of a workspace here. */
 import type { SlackInstallation } from "../../src/lib/automations/records.ts";
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { isReachable } from "../settings.ts";
 import { audit } from "../shared/audit.ts";
 import type { Migrations } from "../shared/database.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { requireOwnWay, wayBack } from "../shared/wayBack.ts";
 import { callSlack } from "./api.ts";
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { requireSession } from "../accounts/session.ts";
-import type { Group } from "../shared/group.ts";
+import type { Group } from "../group.ts";
 import { noticePage } from "../shared/page.ts";
 import { valid } from "../shared/validation.ts";
 import { installAddress, linkInstallation, listInstallations, slackMigrations } from "./installations.ts";

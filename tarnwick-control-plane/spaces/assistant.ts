@@ -1,7 +1,7 @@
 /** Whoever mentions VARO in a conversation gets an answer in the thread. */
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { disabledModulesOf } from "../org/modules.ts";
-import type { Services } from "../shared/group.ts";
 import type { Channel } from "./channels.ts";
 import { findMentioned } from "./mentions.ts";
 import type { Message } from "./messages.ts";

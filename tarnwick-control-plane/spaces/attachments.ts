@@ -1,7 +1,7 @@
 import type { Account } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { tellReaders } from "./liveSpaces.ts";
 import { noteChange } from "./writing.ts";
 

@@ -1,7 +1,7 @@
 /** Tells open windows that something has changed; what it is, they fetch themselves. */
 import { findAccount } from "../accounts/accounts.ts";
+import type { Services } from "../group.ts";
 import { READABLE_CHANNELS } from "../rights/channels.ts";
-import type { Services } from "../shared/group.ts";
 import { readersOf } from "./channels.ts";
 
 export const SPACES = "spaces";

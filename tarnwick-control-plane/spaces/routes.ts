@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { type Account, listFormerMembers, listMembers } from "../accounts/accounts.ts";
+import type { Group } from "../group.ts";
 import { notify } from "../notifications/notifications.ts";
 import { failure } from "../shared/errors.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { defineAgentAnswers, handOffMentions } from "./agents.ts";
 import { askVaro } from "./assistant.ts";

@@ -1,8 +1,8 @@
 import { z } from "zod";
+import type { Group } from "../group.ts";
 import { requireRole } from "../rights/roles.ts";
 import { indexMigrations, refreshIndex } from "../search/textIndex.ts";
 import { eventStreamResponse } from "../shared/eventStream.ts";
-import type { Group } from "../shared/group.ts";
 import { valid } from "../shared/validation.ts";
 import { actionMigrations, cancelAction, confirmAction } from "./answers/actions.ts";
 import { ask } from "./answers/ask.ts";

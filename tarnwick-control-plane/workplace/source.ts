@@ -14,12 +14,12 @@ import { githubOrigin } from "../../src/lib/githubAddresses.ts";
 import { messageOf } from "../../src/lib/messageOf.ts";
 import type { Account } from "../accounts/accounts.ts";
 import { type GithubRepository, githubAccess, githubRepository } from "../github/access.ts";
+import type { Services } from "../group.ts";
 import { type Environment, type GitOptions, type GitOutput, git, gitLine } from "../hosted-git/git.ts";
 import { hostedNameIn, type Repository } from "../hosted-git/repositories.ts";
 import { accessForRun } from "../hosted-git/transfer/runAccess.ts";
 import { servesOneUser } from "../settings.ts";
 import { failure } from "../shared/errors.ts";
-import type { Services } from "../shared/group.ts";
 import { isPublicAddress } from "../shared/publicAddress.ts";
 import { githubTokenIn, type RunSecret } from "./secrets.ts";
 

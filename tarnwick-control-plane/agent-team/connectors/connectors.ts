@@ -4,12 +4,12 @@ import type { ConnectorKind, NewConnector, RunConnector } from "../../../src/lib
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { RETRY_SOON, sendInTurn } from "../../jobs/jobs.ts";
 import { can } from "../../rights/roles.ts";
 import { isReachable } from "../../settings.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { requireActive, requireOwnAgent } from "../agents.ts";
 import { handOff } from "../tasks/handOff.ts";

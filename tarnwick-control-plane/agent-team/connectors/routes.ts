@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { ConnectorKind, Connectors } from "../../../src/lib/agentTeam/records.ts";
+import type { App, Services } from "../../group.ts";
 import { isReachable } from "../../settings.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requireAgent } from "../agents.ts";
 import {

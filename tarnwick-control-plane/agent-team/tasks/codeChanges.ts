@@ -1,8 +1,8 @@
 /** Changes of code that an agent of the team leaves to a cloud agent. */
 import { z } from "zod";
+import type { Services } from "../../group.ts";
 import { askForRecord, type Question } from "../../models/ask.ts";
 import { withQuotedData } from "../../models/quotedData.ts";
-import type { Services } from "../../shared/group.ts";
 import { findAgent } from "../agents.ts";
 import { recordSpending } from "../spending.ts";
 import { CODE_SYSTEM } from "./brief.ts";

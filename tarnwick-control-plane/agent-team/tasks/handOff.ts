@@ -1,10 +1,10 @@
 /** How work comes to an agent and where it goes when it is done. */
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { findAgent, requireActive, requireAgent } from "../agents.ts";
 import { changeTask, findTask, mayRepeat, partsOf, requireTask, type Task, withStage } from "./tasks.ts";

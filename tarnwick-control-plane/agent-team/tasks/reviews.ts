@@ -1,11 +1,11 @@
 /** Finished work that a person looks at before it counts. */
 import type { ReviewDecision } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { notifyRole } from "../../notifications/notifications.ts";
 import { requireRole } from "../../rights/roles.ts";
 import type { Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import type { Agent } from "../agents.ts";
 import { endTask, startWork } from "./handOff.ts";
 import { changeTask, findTask, requireTask, type Task, withStage } from "./tasks.ts";

@@ -1,5 +1,6 @@
 /** An agent at work: one question to the model after the other, until the task is done. */
 
+import type { Services } from "../../group.ts";
 import { type Job, RETRY_SOON } from "../../jobs/jobs.ts";
 import { streamAnswer, withoutThoughts } from "../../models/ask.ts";
 import type { QuotedText } from "../../models/quotedData.ts";
@@ -7,7 +8,6 @@ import { everybodyIn } from "../../rights/items.ts";
 import { findPassages } from "../../search/search.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure, PassingFailure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { type Agent, findAgent, listAgents, requireActive } from "../agents.ts";
 import { openAnswer, recordSpending } from "../spending.ts";
 import { isForOthers, questionFor, readParts } from "./brief.ts";

@@ -6,11 +6,11 @@
 import type { WorkflowDefinition, WorkflowStep } from "../../../src/lib/agentTeam/records.ts";
 import { messageOf } from "../../../src/lib/messageOf.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { notify, notifyRole } from "../../notifications/notifications.ts";
 import { requireRole } from "../../rights/roles.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { handOff, stopTask } from "../tasks/handOff.ts";
 import { findTask } from "../tasks/tasks.ts";

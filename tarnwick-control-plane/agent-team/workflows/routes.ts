@@ -1,7 +1,7 @@
 import { z } from "zod";
+import type { App, Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { workflowDefinition } from "./definition.ts";

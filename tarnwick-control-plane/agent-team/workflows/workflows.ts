@@ -5,10 +5,10 @@ import type {
 } from "../../../src/lib/agentTeam/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { nextTime } from "../../clock/clock.ts";
+import type { Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { hashSecret, newId, newSecret } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
 import { readVersion, saveVersion } from "../../shared/versions.ts";

@@ -2,7 +2,7 @@
 import type { Account } from "../../accounts/accounts.ts";
 import { githubFetch } from "../../github/access.ts";
 import { requireTime } from "../../github/request.ts";
-import type { Services } from "../../shared/group.ts";
+import type { Services } from "../../group.ts";
 
 export interface GithubAnswer {
   to: "github";

@@ -2,8 +2,8 @@
 import { createHmac } from "node:crypto";
 import { findAccount } from "../../accounts/accounts.ts";
 import { findInstallation } from "../../github/installations.ts";
+import type { Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { isSameText } from "../../shared/isSameText.ts";
 import { keepForAutomations } from "../incoming.ts";
 import { listWaitingForGithub } from "../records.ts";

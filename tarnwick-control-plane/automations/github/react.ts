@@ -3,7 +3,7 @@ import { type Account, findAccount } from "../../accounts/accounts.ts";
 import { AGENT_BRANCHES } from "../../cloud-runs/publish.ts";
 import { githubFetch, mayWrite } from "../../github/access.ts";
 import { requireTime } from "../../github/request.ts";
-import type { Services } from "../../shared/group.ts";
+import type { Services } from "../../group.ts";
 import type { Automation } from "../records.ts";
 import { startUnwatched } from "../start.ts";
 import { HOW_TO_REVIEW, OWN_MARK } from "./answer.ts";

@@ -8,10 +8,10 @@ import type {
   Visibility,
 } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { addItem, levelOf, READABLE_ITEMS, reaches, removeItem, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { addHeard, type Heard } from "../heard.ts";
 import { isText, type Showing, showFiles } from "../shownFiles.ts";

@@ -4,8 +4,8 @@ import { FLOW_INPUT_TYPES, linkFlowNodes } from "../../../src/lib/design/flowGra
 import { tidyFlowLayout } from "../../../src/lib/design/flowGraph/order.ts";
 import type { FlowGraph, StudioTool } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
-import type { Services } from "../../shared/group.ts";
 import { readCatalog } from "../studio/catalog.ts";
 
 export const FLOW_SYSTEM = `You plan workflows that make pictures and other media. A workflow is a list of steps. The type of a step is "image_input" (the user chooses a picture), "prompt" (a text that the user can change), "output" (shows what it gets), or the id of one of the tools given. "inputs" lists the ids of the steps that feed a step; steps come after those that feed them. Nothing feeds "image_input" and "prompt". A tool gets as many pictures as its "images" says, the least and the most, from "image_input" steps and other tools; its "text" says what it is to do. End with an "output" step. Say in the "note", in one sentence, when no tool can do a part of what was asked for. For example, "a cat in oil": {"name": "Cat in oil", "steps": [{"id": "a", "type": "prompt", "text": "a cat, oil painting"}, {"id": "b", "type": "generate", "inputs": ["a"]}, {"id": "c", "type": "output", "inputs": ["b"]}]}`;

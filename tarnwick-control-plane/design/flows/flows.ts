@@ -1,9 +1,9 @@
 import type { Flow } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { addItem, READABLE_ITEMS, removeItem, requireLevel, shareItem } from "../../rights/items.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { addHeard, type Heard } from "../heard.ts";
 import { filesOfAssets, findAssets } from "../library/assets.ts";

@@ -1,10 +1,10 @@
 import { z } from "zod";
 import type { FlowGraph } from "../../../src/lib/design/records.ts";
 import { mountComments } from "../../comments/routes.ts";
+import type { Group } from "../../group.ts";
 import { documentMessages } from "../../live/room.ts";
 import { levelOf, reaches } from "../../rights/items.ts";
 import { audit } from "../../shared/audit.ts";
-import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { heard_spans } from "../heard.ts";
 import { partsIn, showFiles } from "../shownFiles.ts";

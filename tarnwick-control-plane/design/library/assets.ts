@@ -1,9 +1,9 @@
 /** What people made or brought along: pictures, sounds, models. Each one is a file, and what is known about it. */
 import type { DesignAsset, Visibility } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 
 export const assetMigrations: Migrations = {

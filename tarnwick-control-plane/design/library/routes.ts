@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { ASSET_LICENSES } from "../../../src/lib/design/records.ts";
+import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
-import type { Group } from "../../shared/group.ts";
 import { joinChanges, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {

@@ -1,6 +1,6 @@
 import type { StudioCatalog } from "../../../src/lib/design/records.ts";
+import type { Services } from "../../group.ts";
 import { mediaPrice } from "../../models/media/mediaUse.ts";
-import type { Services } from "../../shared/group.ts";
 import { TOOLS } from "./tools.ts";
 
 /** The first five are offered in the studio, all in flows. */

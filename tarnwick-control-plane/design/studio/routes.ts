@@ -1,8 +1,8 @@
 import { buffer } from "node:stream/consumers";
 import { z } from "zod";
 import type { BrandKit } from "../../../src/lib/design/records.ts";
+import type { Group } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Group } from "../../shared/group.ts";
 import { sizeOf } from "../../shared/pictures.ts";
 import { valid } from "../../shared/validation.ts";
 import { addAsset, findAssetOfFile } from "../library/assets.ts";

@@ -4,8 +4,8 @@ import { createGunzip } from "node:zlib";
 import type { Context } from "hono";
 import type { Account } from "../../accounts/accounts.ts";
 import { findSignIn } from "../../accounts/tokens.ts";
+import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { openRunAccess } from "./runAccess.ts";
 import { requireTransfer, startTransfer, TRANSFERS, type Transfer } from "./transfer.ts";
 

@@ -1,7 +1,7 @@
 /** How agents that run on the control plane reach the hosted repositories: without anybody's password. */
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
 import { signInGit } from "../../shared/signInGit.ts";
 import type { Vault } from "../../shared/vault.ts";
 import { hostedNameIn, type Repository, requireAddressed } from "../repositories.ts";

@@ -2,8 +2,8 @@
 import { z } from "zod";
 import { type DashboardDraft, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
-import type { Services } from "../../shared/group.ts";
 import { listCatalog } from "./metrics.ts";
 
 export const DESIGN_SYSTEM = `You design dashboards for a workspace. Choose two to eight widgets that answer the request, from the metrics given and no others. A "number" is the total of the period, a "series" one value a day, a "breakdown" the total by one of the metric's dimensions. Say in the note, in one sentence, when something that was asked for can't be shown.`;

@@ -2,11 +2,11 @@
 import { formatMetricValue } from "../../../src/lib/format/metric.ts";
 import type { Cadence, Dashboard, WidgetData } from "../../../src/lib/manage/dashboards.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { RETRY_LETTER } from "../../jobs/jobs.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { findDashboard, requireDashboard } from "./dashboards.ts";
 import { lastDays, readWidget } from "./widgetData.ts";
 

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { CADENCES, WIDGET_KINDS } from "../../../src/lib/manage/dashboards.ts";
+import type { Group } from "../../group.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Group } from "../../shared/group.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import {

@@ -8,9 +8,9 @@ import {
   type ListedObject,
   PROPERTY_TYPES,
 } from "../../../src/lib/manage/data.ts";
+import type { App, Group, Services } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
-import type { App, Group, Services } from "../../shared/group.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { actionMigrations, createAction, listActions, mayRun } from "./actions/actions.ts";

@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { formatUsd } from "../../../src/lib/format/money.ts";
 import { SPEND_KINDS, SPEND_SCOPES } from "../../../src/lib/manage/finance.ts";
+import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
-import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   describeSpend,

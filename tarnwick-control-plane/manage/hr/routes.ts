@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { CHECKLIST_KINDS, type HrSettings, LEAVE_TYPES } from "../../../src/lib/manage/hr.ts";
+import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
-import type { Group } from "../../shared/group.ts";
 import { joinChanges, withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { checklistMigrations, listChecklists, startChecklist, toggleItem } from "./checklists.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
+import type { App, Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { valid } from "../../shared/validation.ts";
 import { changeArticle, createArticle, listArticles } from "./articles.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { ASSET_STATUSES, type ItAssetDetails } from "../../../src/lib/manage/assets.ts";
+import type { App, Services } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   ASSET_RELATIONS,

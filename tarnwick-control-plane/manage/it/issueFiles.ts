@@ -1,9 +1,9 @@
 /** What came with the mail of somebody who asked for help. */
 import type { Account } from "../../accounts/accounts.ts";
 import type { StoredFile } from "../../files/records.ts";
+import type { Services } from "../../group.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 
 export const issueFileMigrations: Migrations = {
   group: "it-issue-files",

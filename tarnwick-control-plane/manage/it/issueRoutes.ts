@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { type IssueStatus, type ItIssueDetails, PRIORITIES } from "../../../src/lib/manage/it.ts";
-import type { App, Services } from "../../shared/group.ts";
+import type { App, Services } from "../../group.ts";
 import { valid } from "../../shared/validation.ts";
 import { requirePresent } from "../../spaces/messages.ts";
 import { ownWordsOf } from "../../spaces/ownWords.ts";

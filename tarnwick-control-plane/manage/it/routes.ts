@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { BoardColumn, Sprint } from "../../../src/lib/manage/it.ts";
+import type { Group } from "../../group.ts";
 import { can, requireRole } from "../../rights/roles.ts";
-import type { Group } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { defineAgentHelp } from "./agentHelp.ts";
 import { mountArticles } from "./articleRoutes.ts";

@@ -2,10 +2,10 @@
 import type { AlertRule } from "../../../src/lib/manage/alerts.ts";
 import type { Target } from "../../../src/lib/target.ts";
 import { type Account, findAccount, listMembers } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { notify } from "../../notifications/notifications.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { joinChanges } from "../../shared/joinChanges.ts";
 import { addEntry, openIncident } from "./incidents.ts";

@@ -1,5 +1,5 @@
+import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { requireKey } from "./keys.ts";
 import { SIGNALS } from "./telemetry/otlp.ts";
 import { TelemetryError } from "./telemetry/telemetry.ts";

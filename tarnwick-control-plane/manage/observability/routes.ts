@@ -8,9 +8,9 @@ import {
   SEVERITIES,
 } from "../../../src/lib/manage/observability.ts";
 import { listMembers } from "../../accounts/accounts.ts";
+import type { App, Group, Services } from "../../group.ts";
 import { requireRole } from "../../rights/roles.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Group, Services } from "../../shared/group.ts";
 import { withRead } from "../../shared/joinChanges.ts";
 import { timeZone } from "../../shared/timeZones.ts";
 import { valid } from "../../shared/validation.ts";

@@ -1,7 +1,7 @@
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { can } from "../../rights/roles.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
 import { requireProject } from "../it/projects.ts";
 
 export const settingsMigrations: Migrations = {

@@ -1,6 +1,6 @@
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { askForText } from "../../models/ask.ts";
-import type { Services } from "../../shared/group.ts";
 import { addEntry, requireIncident } from "./incidents.ts";
 
 export const TRIAGE_SYSTEM =

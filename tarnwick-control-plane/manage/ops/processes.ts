@@ -2,9 +2,9 @@
 import type { NewProcess, ProcessDefinition } from "../../../src/lib/manage/ops.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { nextTime } from "../../clock/clock.ts";
+import type { Services } from "../../group.ts";
 import type { Database, Migrations } from "../../shared/database.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { newId } from "../../shared/ids.ts";
 import { startRun } from "./runs.ts";
 

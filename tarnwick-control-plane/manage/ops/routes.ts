@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { RUN_STATUSES, SCHEDULES } from "../../../src/lib/manage/ops.ts";
-import type { Group } from "../../shared/group.ts";
+import type { Group } from "../../group.ts";
 import { valid } from "../../shared/validation.ts";
 import {
   createProcess,

@@ -1,7 +1,7 @@
 /** Team members that are agents look at deals; what they write stands among the activities. */
 import type { Account } from "../../accounts/accounts.ts";
 import { handOff } from "../../agent-team/tasks/handOff.ts";
-import type { Services } from "../../shared/group.ts";
+import type { Services } from "../../group.ts";
 import { readWork } from "../agentWork.ts";
 import { addActivity, listActivities } from "./activities.ts";
 import { type Deal, findDeal } from "./deals.ts";

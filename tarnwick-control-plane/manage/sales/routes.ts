@@ -7,8 +7,8 @@ import {
   type SalesAccountDetails,
   type SalesForecast,
 } from "../../../src/lib/manage/sales.ts";
+import type { App, Group, Services } from "../../group.ts";
 import { audit } from "../../shared/audit.ts";
-import type { App, Group, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { addActivity, completeTask, listActivities } from "./activities.ts";
 import { askAgent, defineAgentHelp } from "./agentHelp.ts";

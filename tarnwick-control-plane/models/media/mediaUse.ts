@@ -1,8 +1,8 @@
 import type { Account } from "../../accounts/accounts.ts";
 import { recordModelUse } from "../../billing/modelUse.ts";
 import { type PoolId, recordUsage, requireBudget } from "../../billing/usage.ts";
+import type { Services } from "../../group.ts";
 import type { Settings } from "../../settings.ts";
-import type { Services } from "../../shared/group.ts";
 
 export type MediaKind = "image" | "voice";
 

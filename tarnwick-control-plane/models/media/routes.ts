@@ -2,8 +2,8 @@
 import { z } from "zod";
 import type { MediaServer } from "../../../src/lib/models/records.ts";
 import { requireHost } from "../../accounts/accounts.ts";
+import type { App, Services } from "../../group.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { addressOf, keyFor, storeModelSettings } from "../connection.ts";
 import { connectMediaServer } from "./mediaServer.ts";

@@ -1,9 +1,9 @@
 import { setImmediate as breathe } from "node:timers/promises";
 import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
 import { type Account, listConfirmed, listMembers } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import type { Job } from "../../jobs/jobs.ts";
 import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
 import { addChannel, directMessageOf, join, leave } from "../channels.ts";
 import { tellReaders } from "../liveSpaces.ts";
 import { addMessage } from "../writing.ts";

@@ -1,10 +1,10 @@
 import { z } from "zod";
 import type { SlackImportJob } from "../../../src/lib/spaces/records.ts";
+import type { App, Services } from "../../group.ts";
 import type { JobRecord } from "../../jobs/jobs.ts";
 import { requireOwner } from "../../rights/roles.ts";
 import { audit } from "../../shared/audit.ts";
 import { failure } from "../../shared/errors.ts";
-import type { App, Services } from "../../shared/group.ts";
 import { valid } from "../../shared/validation.ts";
 import { type ImportState, type ImportStats, importSlack, type SlackJob } from "./import.ts";
 

@@ -2,12 +2,12 @@
 import type { Target } from "../../../src/lib/target.ts";
 import type { VaroSource } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { type Question, streamAnswer } from "../../models/ask.ts";
 import type { Reader } from "../../rights/items.ts";
 import { findPassages, type Passage, topicOf } from "../../search/search.ts";
 import { SOURCES } from "../../search/sources.ts";
 import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
 import { tellingWords } from "../../shared/searchWords.ts";
 import { settleMarks, withoutMarks } from "./citations.ts";
 

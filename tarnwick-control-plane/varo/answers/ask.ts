@@ -1,6 +1,6 @@
 import type { VaroAction } from "../../../src/lib/varo/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
-import type { Services } from "../../shared/group.ts";
+import type { Services } from "../../group.ts";
 import { proposeAction } from "./actions.ts";
 import { type AnswerEvent, answer, NOTHING_FOUND, type Turn } from "./answer.ts";
 import { withoutMarks } from "./citations.ts";

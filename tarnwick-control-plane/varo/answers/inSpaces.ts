@@ -1,9 +1,9 @@
 /** Answers in conversations, where others read them as well. */
 import { withoutEmphasis } from "../../../src/lib/modelText.ts";
 import { type Account, findAccount } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { RETRY_SOON } from "../../jobs/jobs.ts";
 import { everybodyIn } from "../../rights/items.ts";
-import type { Services } from "../../shared/group.ts";
 import { type AskedOfVaro, VARO, VARO_ANSWER } from "../../spaces/assistant.ts";
 import { tellReaders } from "../../spaces/liveSpaces.ts";
 import { postReply } from "../../spaces/writing.ts";

@@ -7,9 +7,9 @@ import { escapeRegExp } from "../../../src/lib/escapeRegExp.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import { type Agent, listAgents } from "../../agent-team/agents.ts";
 import { findRole } from "../../agent-team/roles/index.ts";
+import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
 import type { Database } from "../../shared/database.ts";
-import type { Services } from "../../shared/group.ts";
 import { type Channel, listChannels } from "../../spaces/channels.ts";
 
 export const PROPOSAL_SYSTEM = `Somebody writes to an assistant that answers questions. Tell whether they also want something done:

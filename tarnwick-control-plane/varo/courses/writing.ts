@@ -1,11 +1,11 @@
 /** Has the model write a course from the texts that everybody in the workspace may open. */
 import { z } from "zod";
 import type { Account } from "../../accounts/accounts.ts";
+import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
 import { everybodyIn } from "../../rights/items.ts";
 import { findPassages } from "../../search/search.ts";
 import { failure } from "../../shared/errors.ts";
-import type { Services } from "../../shared/group.ts";
 import { numbered } from "../answers/answer.ts";
 
 export const COURSE_SYSTEM = `Write a short training course about a topic, only from the numbered texts in the data and in their language: two to six lessons in plain text without Markdown, each of one to three paragraphs, and a quiz of three to eight questions about what the lessons say. Each question has three or four options, of which exactly one is right; "answer" is its place, counted from 0. "explain" says in a sentence why. "cites" names the texts that a lesson or an explanation comes from by their numbers.`;

@@ -1,8 +1,8 @@
 /** Boards from a brief, and changes to boards in words: the user's model says what to change, and no more. */
 import type { BrandKit } from "../../../../src/lib/design/records.ts";
 import type { Account } from "../../../accounts/accounts.ts";
+import type { Services } from "../../../group.ts";
 import { askForRecord } from "../../../models/ask.ts";
-import type { Services } from "../../../shared/group.ts";
 import type { BoardStart } from "../templates/templates.ts";
 import { answerSchema, type DesignAnswer, tellBoard } from "./format.ts";
 import { handOf, type Persona } from "./personas.ts";

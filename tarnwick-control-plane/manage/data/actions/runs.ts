@@ -1,11 +1,11 @@
 /** What was done to objects, and what waits until a manager has approved it. */
 import { type Account, findAccount } from "../../../accounts/accounts.ts";
 import { handOff } from "../../../agent-team/tasks/handOff.ts";
+import type { Services } from "../../../group.ts";
 import { notify, notifyRole } from "../../../notifications/notifications.ts";
 import { mayDecide, membersWith } from "../../../rights/roles.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
-import type { Services } from "../../../shared/group.ts";
 import { newId } from "../../../shared/ids.ts";
 import { createIssue, getIssue } from "../../it/issues.ts";
 import { requireProject } from "../../it/projects.ts";

@@ -1,7 +1,7 @@
 import type { Account } from "../../../accounts/accounts.ts";
+import type { Services } from "../../../group.ts";
 import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
-import type { Services } from "../../../shared/group.ts";
 import { newId } from "../../../shared/ids.ts";
 import { joinChanges } from "../../../shared/joinChanges.ts";
 import { requireProperty, requireType } from "../types.ts";

@@ -2,10 +2,10 @@
 import type { UploadResult } from "../../../../src/lib/manage/data.ts";
 import { messageOf } from "../../../../src/lib/messageOf.ts";
 import { findOwner } from "../../../accounts/accounts.ts";
+import type { Services } from "../../../group.ts";
 import { notifyRole } from "../../../notifications/notifications.ts";
 import type { Database } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
-import type { Services } from "../../../shared/group.ts";
 import { requireType } from "../types.ts";
 import { readEndpoint } from "./endpoint.ts";
 import { type DataFile, importObjects } from "./imports.ts";

@@ -1,9 +1,9 @@
 /** Mail to whoever asked for help. */
 import { messageOf } from "../../../../src/lib/messageOf.ts";
+import type { Services } from "../../../group.ts";
 import { RETRY_LETTER } from "../../../jobs/jobs.ts";
 import { notify } from "../../../notifications/notifications.ts";
 import { failure, PassingFailure } from "../../../shared/errors.ts";
-import type { Services } from "../../../shared/group.ts";
 import { proposeArticles } from "../articles.ts";
 import { addComment, type NewComment, setEmailState } from "../comments.ts";
 import { getIssue, type Issue } from "../issues.ts";

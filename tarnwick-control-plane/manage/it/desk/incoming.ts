@@ -1,10 +1,10 @@
 /** Requests for help that come by mail, and the answers of those who asked. */
 import { type Account, findMember, listMembers } from "../../../accounts/accounts.ts";
+import type { Services } from "../../../group.ts";
 import type { IncomingMail } from "../../../mail/incoming.ts";
 import { notify } from "../../../notifications/notifications.ts";
 import { membersWith } from "../../../rights/roles.ts";
 import type { Database } from "../../../shared/database.ts";
-import type { Services } from "../../../shared/group.ts";
 import { askFirstResponder } from "../agentHelp.ts";
 import { addComment } from "../comments.ts";
 import { addIssueFile } from "../issueFiles.ts";

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { ItProject } from "../../../../src/lib/manage/it.ts";
+import type { Services } from "../../../group.ts";
 import type { Database, Migrations } from "../../../shared/database.ts";
 import { failure } from "../../../shared/errors.ts";
-import type { Services } from "../../../shared/group.ts";
 import { workingHours } from "./workingHours.ts";
 
 export const deskMigrations: Migrations = {

@@ -1,18 +1,18 @@
 import type { Hono } from "hono";
-import type { Account } from "../accounts/accounts.ts";
-import type { Clock } from "../clock/clock.ts";
-import type { CloudRuns } from "../cloud-runs/cloudRuns.ts";
-import type { FileStore } from "../files/fileStore.ts";
-import type { HostedGit } from "../hosted-git/hostedGit.ts";
-import type { Jobs } from "../jobs/jobs.ts";
-import type { LiveHub } from "../live/hub.ts";
-import type { Mail } from "../mail/mail.ts";
-import type { Telemetry } from "../manage/observability/telemetry/telemetry.ts";
-import type { ModelGateway } from "../models/gateway.ts";
-import type { MediaGateway } from "../models/media/mediaGateway.ts";
-import type { Settings } from "../settings.ts";
-import type { Database, Migrations } from "./database.ts";
-import type { Vault } from "./vault.ts";
+import type { Account } from "./accounts/accounts.ts";
+import type { Clock } from "./clock/clock.ts";
+import type { CloudRuns } from "./cloud-runs/cloudRuns.ts";
+import type { FileStore } from "./files/fileStore.ts";
+import type { HostedGit } from "./hosted-git/hostedGit.ts";
+import type { Jobs } from "./jobs/jobs.ts";
+import type { LiveHub } from "./live/hub.ts";
+import type { Mail } from "./mail/mail.ts";
+import type { Telemetry } from "./manage/observability/telemetry/telemetry.ts";
+import type { ModelGateway } from "./models/gateway.ts";
+import type { MediaGateway } from "./models/media/mediaGateway.ts";
+import type { Settings } from "./settings.ts";
+import type { Database, Migrations } from "./shared/database.ts";
+import type { Vault } from "./shared/vault.ts";
 
 export interface Services {
   db: Database;

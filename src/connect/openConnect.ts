@@ -1,5 +1,5 @@
 /** The way into Connect from elsewhere in the window. */
-import type { MarketplaceFilter } from "../conversation/thread/types.ts";
+import type { MarketplaceFilter } from "../conversation/state/types.ts";
 import { createListeners } from "../lib/listeners.ts";
 import { requestOpenModule } from "../services/buses.ts";
 

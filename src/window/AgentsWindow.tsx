@@ -14,8 +14,9 @@ import { searchSessions } from "../home/transcripts.ts";
 import { withKeyNames } from "../lib/keyNames.ts";
 import { reviewChanges } from "../scm/panel/shownWorktree.ts";
 import { requestDockTool, requestOpenAgent, subscribePages } from "../services/buses.ts";
-import { getSelectedRepo, onSelectedRepoChanged, selectRepo } from "../services/repos/index.ts";
+import { selectRepo } from "../services/repos/index.ts";
 import { followVaroModule } from "../services/varoHotkey.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import {
   DockColumn,
   getDock,
@@ -180,7 +181,7 @@ const openChanges = (worktree = "") => {
 const openTerminal = () => requestDockTool("terminal");
 
 function HomeView({ frame: { tiles, setTiles, modules } }: { frame: Frame }) {
-  const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   if (isCloudSessionId(tiles.sel)) return <CloudRun sessionId={tiles.sel} />;
   const hasConnect = modules.some(({ id, visible }) => id === "connect" && visible);
   return (
@@ -220,7 +221,7 @@ function FramePalette({ onClose, sessions, ...targets }: FramePaletteProps) {
     let isOpen = true;
     const add = (skills: readonly string[]) =>
       isOpen && setCommands(paletteCommands({ ...latest.current, sessionCount, skills }));
-    loadSkills(getSelectedRepo() ?? undefined).then(
+    loadSkills(getWorkspaceRoot() || undefined).then(
       (skills) => add(skills.map(({ name }) => name)),
       () => {},
     );

@@ -9,18 +9,15 @@ import { ShellApprovalModal } from "../home/dialogs/ShellApprovalModal.tsx";
 import { subscribeSettings } from "../services/buses.ts";
 import { getDesktopBridge } from "../services/desktopBridge.ts";
 import { resumeRemoteSsh } from "../services/remote/index.ts";
-import {
-  getSelectedRepo,
-  onSelectedRepoChanged,
-  reopenLastRepo,
-  rootDisplayName,
-} from "../services/repos/index.ts";
+import { reopenLastRepo, rootDisplayName } from "../services/repos/index.ts";
 import { loadSettings, onSettingsChange } from "../services/settings/appSettings.ts";
 import { subscribeTargets } from "../services/targets.ts";
 import {
   followOpenFolders,
   getWorkspaceModel,
+  getWorkspaceRoot,
   onWorkspaceModelChanged,
+  onWorkspaceRootChanged,
   restoreWorkspace,
 } from "../services/workspace/index.ts";
 import { followWorkspaceTabs } from "../workbench/index.ts";
@@ -133,14 +130,14 @@ export function IdeRoot() {
 function followWorkspaceTitle(): () => void {
   const show = () => {
     const { name, isWorkspace } = getWorkspaceModel();
-    const shown = isWorkspace ? `${name} (Workspace)` : rootDisplayName(getSelectedRepo());
+    const shown = isWorkspace ? `${name} (Workspace)` : rootDisplayName(getWorkspaceRoot());
     const title = shown ? `${shown} — Tarnwick` : "";
     void getDesktopBridge()
       ?.window.setTitle(title)
       .catch(() => {});
   };
   show();
-  const stops = [onWorkspaceModelChanged(show), onSelectedRepoChanged(show)];
+  const stops = [onWorkspaceModelChanged(show), onWorkspaceRootChanged(show)];
   return () => {
     for (const stop of stops) stop();
   };

@@ -4,21 +4,14 @@ import { showError } from "../app/notices/notices.ts";
 import { useStored } from "../app/useStored.ts";
 import { baseName } from "../lib/paths.ts";
 import { RunOnMenu } from "../scm/runOn/RunOnMenu.tsx";
-import {
-  dismissRepo,
-  getSelectedRepo,
-  listRepos,
-  onSelectedRepoChanged,
-  openFolder,
-  type RepoEntry,
-  selectRepo,
-} from "../services/repos/index.ts";
+import { dismissRepo, listRepos, openFolder, type RepoEntry, selectRepo } from "../services/repos/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import { showCloudLaunch } from "./CloudRuns.tsx";
 import { showRepositoryDialog } from "./RepositoryDialogs.tsx";
 
 /** The way to another place to work in. */
 export function RunOnButton({ showHome }: { showHome(): void }) {
-  const active = useStored(onSelectedRepoChanged, getSelectedRepo);
+  const active = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const [repos, setRepos] = useState<readonly RepoEntry[]>([]);
   const [open, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);

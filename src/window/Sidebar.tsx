@@ -12,7 +12,8 @@ import {
   TOOL_MODULE_IDS,
   TOOL_MODULE_INFO,
 } from "../services/modules/index.ts";
-import { getSelectedRepo, onSelectedRepoChanged, rootDisplayName } from "../services/repos/index.ts";
+import { rootDisplayName } from "../services/repos/index.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../services/workspace/index.ts";
 import { AccountMenu, useAccountNames } from "./AccountMenu.tsx";
 import { RunOnButton } from "./RunOnButton.tsx";
 import type { Frame } from "./useFrame.ts";
@@ -30,8 +31,8 @@ interface SidebarProps {
 
 export function Sidebar({ frame, onSearch, onLanguageModels, children, notice }: SidebarProps) {
   const { view, modules, tools } = frame;
-  const root = useStored(onSelectedRepoChanged, getSelectedRepo);
-  const { host, isComingBack } = useHost(root ?? "");
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
+  const { host, isComingBack } = useHost(root);
   return (
     <aside className="aw-side" aria-label="Sidebar">
       <div className="aw-side-top window-drag">

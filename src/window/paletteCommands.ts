@@ -23,8 +23,8 @@ import {
 } from "../services/modules/index.ts";
 import { openExternalUrl } from "../services/openExternal.ts";
 import { disconnectRemoteSsh, getRemoteConnection } from "../services/remote/index.ts";
-import { getSelectedRepo } from "../services/repos/index.ts";
 import { requestUpdateCheck } from "../services/updates.ts";
+import { getWorkspaceRoot } from "../services/workspace/index.ts";
 import { SETTINGS_ENTRIES } from "../settings/navigation.ts";
 import { getDock, setDockOpen } from "../workbench/index.ts";
 import { showMainView } from "./mainView.ts";
@@ -510,7 +510,7 @@ function diagnostics({ sessionCount, repoCount }: PaletteTargets): string {
     "Tarnwick desktop shell",
     `account: ${getAccount()?.email || "local"}`,
     `repos: ${repoCount}`,
-    `active: ${getSelectedRepo() ?? "primary workspace"}`,
+    `active: ${getWorkspaceRoot() || "primary workspace"}`,
     `agents: ${sessionCount}`,
     `userAgent: ${navigator.userAgent}`,
   ].join("\n");

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
-import { listRepos, onRepoOpened, onSelectedRepoChanged, type RepoEntry } from "../services/repos/index.ts";
+import { listRepos, onRepoOpened, type RepoEntry } from "../services/repos/index.ts";
+import { onWorkspaceRootChanged } from "../services/workspace/index.ts";
 
 /** The repositories of the window, read again whenever one is opened or selected. */
 export function useRepos(): readonly RepoEntry[] {
@@ -16,7 +17,7 @@ export function useRepos(): readonly RepoEntry[] {
       );
     };
     read();
-    const stops = [onRepoOpened(read), onSelectedRepoChanged(read)];
+    const stops = [onRepoOpened(read), onWorkspaceRootChanged(read)];
     return () => {
       latest = -1;
       for (const stop of stops) stop();

@@ -6,8 +6,11 @@ import { StatTile } from "../../app/suite/StatTile.tsx";
 import { SuiteHeader } from "../../app/suite/SuiteHeader.tsx";
 import { SuiteTabs } from "../../app/suite/SuiteTabs.tsx";
 import { useStored } from "../../app/useStored.ts";
-import { onSelectedRepoChanged } from "../../services/repos/index.ts";
-import { getWorkspaceRoot, onWorkspaceChanged } from "../../services/workspace/index.ts";
+import {
+  getWorkspaceRoot,
+  onWorkspaceChanged,
+  onWorkspaceRootChanged,
+} from "../../services/workspace/index.ts";
 import { CloudAutomationsSection } from "./hosted/CloudAutomationsSection.tsx";
 import { LocalAutomationForm } from "./local/LocalAutomationForm.tsx";
 import { LocalAutomationItem } from "./local/LocalAutomationItem.tsx";
@@ -32,7 +35,7 @@ const TABS = [
 
 /** Choosing another folder of the workspace is no change of the workspace. */
 function onRootMayChange(listener: () => void): () => void {
-  const stops = [onWorkspaceChanged(listener), onSelectedRepoChanged(listener)];
+  const stops = [onWorkspaceChanged(listener), onWorkspaceRootChanged(listener)];
   return () => {
     for (const stop of stops) stop();
   };

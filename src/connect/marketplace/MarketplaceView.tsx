@@ -7,7 +7,7 @@ import type { McpServers } from "../../app/mcp/useMcpServers.ts";
 import { showError } from "../../app/notices/notices.ts";
 import { useFocusBack } from "../../app/useFocusBack.ts";
 import { useStored } from "../../app/useStored.ts";
-import type { MarketplaceFilter } from "../../conversation/thread/types.ts";
+import type { MarketplaceFilter } from "../../conversation/state/types.ts";
 import { addFoldersFromDialog } from "../../services/workspace/index.ts";
 import {
   type ListedItem,

@@ -3,7 +3,7 @@ import { Codicon } from "../../app/icons/Codicon.tsx";
 import { useAction } from "../../app/useAction.ts";
 import { resolveMcpElicitation } from "../../services/mcp/index.ts";
 import type { ElicitCard } from "../rows/types.ts";
-import { useKeptState } from "../thread/keptState.tsx";
+import { useKeptState } from "../state/keptState.tsx";
 import { ElicitationField } from "./ElicitationField.tsx";
 import { coerceElicitationContent, fieldsOf, initialValues } from "./elicitationContent.ts";
 

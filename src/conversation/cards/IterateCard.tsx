@@ -1,7 +1,7 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { IterateCard as Card } from "../rows/types.ts";
-import { useThreadActions } from "../thread/threadActions.ts";
+import { useThreadActions } from "../state/threadActions.ts";
 
 export function IterateCard({ card: { id, reason, resolved, expired } }: { card: Card }) {
   const { resolveCard } = useThreadActions();

@@ -11,7 +11,7 @@ import {
   parseMcpToolName,
 } from "../../services/mcp/index.ts";
 import type { ConfirmCard } from "../rows/types.ts";
-import { useThreadActions } from "../thread/threadActions.ts";
+import { useThreadActions } from "../state/threadActions.ts";
 import { argEntries } from "./argumentTexts.ts";
 import { confirmOptions } from "./confirmOptions.ts";
 

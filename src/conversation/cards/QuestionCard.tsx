@@ -3,8 +3,8 @@ import { Button, IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { QuestionAnswer } from "../../lib/sessionEvents.ts";
 import type { QuestionCard as Card } from "../rows/types.ts";
-import { useKeptState } from "../thread/keptState.tsx";
-import { useThreadActions } from "../thread/threadActions.ts";
+import { useKeptState } from "../state/keptState.tsx";
+import { useThreadActions } from "../state/threadActions.ts";
 
 /** One or several questions, one shown at a time; all answers are sent together. */
 export function QuestionCard({ card }: { card: Card }) {

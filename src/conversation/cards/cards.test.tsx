@@ -11,7 +11,7 @@ import type { CardDecision } from "../../lib/orchestratorApi.ts";
 import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
 import { sendJson, startTestServer, type TestServer } from "../../services/testing/httpServer.ts";
 import type { RequestCard } from "../rows/types.ts";
-import { ThreadActionsContext } from "../thread/threadActions.ts";
+import { ThreadActionsContext } from "../state/threadActions.ts";
 import { RequestCardView } from "./RequestCardView.tsx";
 
 const resolveCard = vi.fn(async (_id: string, _decision: CardDecision) => true);

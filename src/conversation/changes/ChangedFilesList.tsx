@@ -1,9 +1,9 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { baseName, parentPath } from "../../lib/paths.ts";
+import { useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "../steps/Disclosure.tsx";
 import { LineCount } from "../steps/LineCount.tsx";
-import { useOpen } from "../thread/keptState.tsx";
 import type { ChangedFile } from "./changedFiles.ts";
 
 interface Props {

@@ -14,7 +14,7 @@ import { loadSettings, saveSettings } from "../../services/settings/appSettings.
 import { createRepository, writeFiles } from "../../services/testing/localService.ts";
 import { openTestWorkspace } from "../../services/testing/workspace.ts";
 import { buildThreadRows } from "../rows/buildThreadRows.ts";
-import { ThreadActionsContext } from "../thread/threadActions.ts";
+import { ThreadActionsContext } from "../state/threadActions.ts";
 import { ChangedFilesCard } from "./ChangedFilesCard.tsx";
 import { changedFilesOfRows } from "./changedFiles.ts";
 

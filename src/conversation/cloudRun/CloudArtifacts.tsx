@@ -1,7 +1,7 @@
 import { Button } from "../../app/controls/Button.tsx";
 import { canvasViewUrl } from "../../services/cloudRuns/index.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import type { CloudThreadInfo } from "../thread/types.ts";
+import type { CloudThreadInfo } from "../state/types.ts";
 import { useSessionCanvases } from "./useSessionCanvases.ts";
 import "../steps/toolScreenshots.css";
 import "./cloudRun.css";

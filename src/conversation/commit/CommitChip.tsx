@@ -14,7 +14,7 @@ import { commitMessageFor } from "../../services/git/commitMessage.ts";
 import { getGitStatus } from "../../services/git/status.ts";
 import { type CommitAction, loadSettings, onSettingsChange } from "../../services/settings/appSettings.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
-import { useKeptState } from "../thread/keptState.tsx";
+import { useKeptState } from "../state/keptState.tsx";
 import { AwayNote } from "./AwayNote.tsx";
 import { COMMIT_ACTIONS } from "./commitActionList.ts";
 import { ensureIdentity } from "./ensureIdentity.ts";

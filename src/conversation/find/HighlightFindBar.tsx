@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { IconButton } from "../../app/controls/Button.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import type { ThreadItem } from "../thread/threadItems.ts";
+import type { ThreadItem } from "../state/threadItems.ts";
 import { drawnTextOf } from "./drawnText.ts";
 import { findCounterText, wrapIndex } from "./findItems.ts";
 import { findKeys } from "./findKeys.ts";

@@ -4,7 +4,7 @@ import { plainText } from "../answer/plainText.ts";
 import { rowFindText } from "../rows/rowFindText.ts";
 import { stepGroupSummary } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";
-import type { ThreadItem } from "../thread/threadItems.ts";
+import type { ThreadItem } from "../state/threadItems.ts";
 
 function rowText(row: ThreadRow): string {
   const { type, text = "", verb, target, path, note, symbol, card } = row;

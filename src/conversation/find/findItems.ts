@@ -1,7 +1,7 @@
 /** What can be searched in a thread, and where a text occurs in it. */
 import { escapeRegExp } from "../../lib/escapeRegExp.ts";
 import { rowFindText } from "../rows/rowFindText.ts";
-import { findIdForAnswer, findIdForGroup, findIdForPrompt, findIdForRow } from "../thread/threadItems.ts";
+import { findIdForAnswer, findIdForGroup, findIdForPrompt, findIdForRow } from "../state/threadItems.ts";
 import type { ThreadTurn } from "../thread/threadModel.ts";
 
 export interface FindItem {

@@ -8,7 +8,7 @@ import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { formatUsd } from "../../lib/format/money.ts";
 import { getRepoStatus, onRepoStatusChanged, refreshRepoStatus } from "../../services/repos/index.ts";
 import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
-import type { CloudThreadInfo } from "../thread/types.ts";
+import type { CloudThreadInfo } from "../state/types.ts";
 import { ContextGauge } from "./ContextWindow.tsx";
 import type { ContextUsage } from "./contextUsage.ts";
 import "./runFooter.css";

@@ -1,6 +1,6 @@
 import type { AgentSession, AgentStatus } from "../../agents/types.ts";
 import { IconButton } from "../../app/controls/Button.tsx";
-import type { AgentThreadProps } from "../thread/types.ts";
+import type { AgentThreadProps } from "../state/types.ts";
 
 const statusDotClass = (status: AgentStatus): string =>
   ({ starting: "aw-dot-run", running: "aw-dot-run", completed: "aw-dot-ok", failed: "aw-dot-fail" })[

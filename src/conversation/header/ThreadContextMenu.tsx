@@ -5,7 +5,7 @@ import { FlyoutSubmenu } from "../../app/menu/FlyoutSubmenu.tsx";
 import { MenuItem, MenuLine } from "../../app/menu/MenuRows.tsx";
 import { Popup } from "../../app/popup/Popup.tsx";
 import { copyToClipboard } from "../../services/clipboard.ts";
-import type { AgentThreadProps } from "../thread/types.ts";
+import type { AgentThreadProps } from "../state/types.ts";
 
 interface Props extends AgentThreadProps {
   anchor: RefObject<Element | null>;

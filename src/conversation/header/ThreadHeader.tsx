@@ -3,7 +3,7 @@ import { IconButton } from "../../app/controls/Button.tsx";
 import { Icon } from "../../app/icons/Icon.tsx";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { openExternalUrl } from "../../services/openExternal.ts";
-import type { AgentThreadProps } from "../thread/types.ts";
+import type { AgentThreadProps } from "../state/types.ts";
 import { SubSessionTabs } from "./SubSessionTabs.tsx";
 import { ThreadContextMenu } from "./ThreadContextMenu.tsx";
 import "./threadHeader.css";

@@ -1,8 +1,8 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { UnifiedDiffView } from "../../app/diff/UnifiedDiffView.tsx";
 import { baseName } from "../../lib/paths.ts";
-import { useKeptState, useOpen } from "../thread/keptState.tsx";
-import { useThreadActions } from "../thread/threadActions.ts";
+import { useKeptState, useOpen } from "../state/keptState.tsx";
+import { useThreadActions } from "../state/threadActions.ts";
 import { FileChip } from "./FileChip.tsx";
 import { useToolDetail } from "./toolDetail.ts";
 import "./fileChangeRow.css";

@@ -1,6 +1,6 @@
 import { FileIcon } from "../../app/icons/FileIcon.tsx";
 import { baseName } from "../../lib/paths.ts";
-import { useThreadActions } from "../thread/threadActions.ts";
+import { useThreadActions } from "../state/threadActions.ts";
 import { LineCount } from "./LineCount.tsx";
 import "./chips.css";
 

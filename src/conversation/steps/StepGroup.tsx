@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { type StepEntry, stepGroupSummary } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";
-import { useOpen } from "../thread/keptState.tsx";
+import { useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import { useToolDetail } from "./toolDetail.ts";
 import "./stepGroup.css";

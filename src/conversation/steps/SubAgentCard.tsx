@@ -1,6 +1,6 @@
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { ExploreCard } from "../rows/types.ts";
-import { KeptStateScope, useOpen } from "../thread/keptState.tsx";
+import { KeptStateScope, useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import { subAgentHoverLines, subAgentLastStep, subAgentStatusLabel } from "./subAgentTexts.ts";
 import { ThreadRowView } from "./ThreadRowView.tsx";

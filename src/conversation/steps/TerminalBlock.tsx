@@ -8,7 +8,7 @@ import { type AnsiSegment, hasAnsiEscapes, parseAnsi } from "../../lib/ansi/pars
 import { ansiStyleToCss } from "../../lib/ansi/style.ts";
 import type { TerminalChunk } from "../../lib/terminalChunks.ts";
 import type { TerminalCard } from "../rows/types.ts";
-import { useOpen } from "../thread/keptState.tsx";
+import { useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import { detectOutputLanguage } from "./outputLanguage.ts";
 import { useToolDetail } from "./toolDetail.ts";

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { useOpen } from "../thread/keptState.tsx";
+import { useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import { useFollowEnd } from "./useFollowEnd.ts";
 import "./thinkingBlock.css";

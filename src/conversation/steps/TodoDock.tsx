@@ -1,7 +1,7 @@
 import { IconButton } from "../../app/controls/Button.tsx";
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { TodosCard } from "../rows/types.ts";
-import { useKeptState, useOpen } from "../thread/keptState.tsx";
+import { useKeptState, useOpen } from "../state/keptState.tsx";
 import { TodoLines } from "./TodoList.tsx";
 import "./todos.css";
 

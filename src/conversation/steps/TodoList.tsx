@@ -1,7 +1,7 @@
 import { Codicon } from "../../app/icons/Codicon.tsx";
 import type { TodoItem } from "../../lib/sessionEvents.ts";
 import type { TodosCard } from "../rows/types.ts";
-import { useOpen } from "../thread/keptState.tsx";
+import { useOpen } from "../state/keptState.tsx";
 import { Disclosure } from "./Disclosure.tsx";
 import "./todos.css";
 

@@ -1,5 +1,5 @@
 import type { EventImage } from "../../lib/sessionEvents.ts";
-import { useKeptState } from "../thread/keptState.tsx";
+import { useKeptState } from "../state/keptState.tsx";
 import "./toolScreenshots.css";
 
 /** Images that a tool gave back. One at a time can be enlarged. */

@@ -7,11 +7,11 @@ import { Icon } from "../../app/icons/Icon.tsx";
 import { MarkdownView } from "../answer/AnswerMarkdown.tsx";
 import { ResponseFooter } from "../footer/ResponseFooter.tsx";
 import type { ThreadRow } from "../rows/types.ts";
+import { KeptStateScope } from "../state/keptState.tsx";
+import { findIdForRow, type ThreadItem } from "../state/threadItems.ts";
 import { StepGroup } from "../steps/StepGroup.tsx";
 import { ThreadRowView } from "../steps/ThreadRowView.tsx";
-import { KeptStateScope } from "./keptState.tsx";
 import { PromptCard } from "./PromptCard.tsx";
-import { findIdForRow, type ThreadItem } from "./threadItems.ts";
 import type { ThreadTurn } from "./threadModel.ts";
 
 /** What only the thread knows of its turns. */

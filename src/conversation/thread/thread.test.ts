@@ -6,11 +6,11 @@ import { createFinder, findCounterText, wrapIndex } from "../find/findItems.ts";
 import { occurrencesOf } from "../find/textRanges.ts";
 import { contextUsageOf, formatContextTokens, percentOf } from "../footer/contextUsage.ts";
 import { servedModelName } from "../footer/modelNames.ts";
+import { threadItems } from "../state/threadItems.ts";
 import { formatElapsed, formatQuietTime, turnDurationText } from "./durations.ts";
 import { createPromptTurns } from "./promptTurns.ts";
 import { spokenState } from "./spokenState.ts";
 import { type StallFacts, stallNotice } from "./stall.ts";
-import { threadItems } from "./threadItems.ts";
 import { createThreadModel } from "./threadModel.ts";
 
 let clock = 0;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import { confirmOptions } from "../cards/confirmOptions.ts";
 import type { RequestCard } from "../rows/types.ts";
-import type { ThreadActions } from "./threadActions.ts";
+import type { ThreadActions } from "../state/threadActions.ts";
 
 /** A key pressed sooner was meant for what was there before the question. */
 const EARLY_MS = 1000;

@@ -2,7 +2,7 @@ import { useCallback } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
 import type { FindMatch } from "../find/findItems.ts";
 import { textRangesOf } from "../find/textRanges.ts";
-import type { ThreadItem } from "./threadItems.ts";
+import type { ThreadItem } from "../state/threadItems.ts";
 import type { ThreadScroll } from "./useThreadScroll.ts";
 
 /** The words themselves where they are drawn as they are written, else the element that holds them. */

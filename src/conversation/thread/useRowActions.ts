@@ -2,9 +2,9 @@ import { useMemo } from "react";
 import { showToast } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { resolveCard } from "../../services/orchestrator/index.ts";
+import type { ThreadActions } from "../state/threadActions.ts";
+import type { AgentThreadProps } from "../state/types.ts";
 import { focusThread } from "./focusThread.ts";
-import type { ThreadActions } from "./threadActions.ts";
-import type { AgentThreadProps } from "./types.ts";
 
 export function useRowActions(props: AgentThreadProps): ThreadActions {
   const { onOpenFile, onFollowUp, onAnswerQuestion } = props;

@@ -1,6 +1,6 @@
 import { useCallback, useState } from "react";
 import { useLatest } from "../../app/popup/dismiss.ts";
-import type { ThreadItem } from "./threadItems.ts";
+import type { ThreadItem } from "../state/threadItems.ts";
 import { PROMPT_GAP, type ThreadScroll } from "./useThreadScroll.ts";
 
 /** Height of the bar that lies over the top of the stream. */

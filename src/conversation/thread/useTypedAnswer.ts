@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import type { QuestionCard } from "../rows/types.ts";
-import type { ThreadActions } from "./threadActions.ts";
+import type { ThreadActions } from "../state/threadActions.ts";
 
 /** While the agent waits with a question, what is typed into the message field is its answer. */
 export function useTypedAnswer(

@@ -6,10 +6,11 @@ import { useStored } from "../../app/useStored.ts";
 import { Disclosure } from "../../conversation/steps/Disclosure.tsx";
 import { baseName } from "../../lib/paths.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
-import { onSelectedRepoChanged, openFolder } from "../../services/repos/index.ts";
+import { openFolder } from "../../services/repos/index.ts";
 import {
   getWorkspaceFolders,
   onWorkspaceModelChanged,
+  onWorkspaceRootChanged,
   type WorkspaceFolder,
 } from "../../services/workspace/index.ts";
 import { VirtualScmPanel } from "../github/VirtualScmPanel.tsx";
@@ -24,7 +25,7 @@ interface SourceControlPanelProps {
 }
 
 function onFoldersChanged(listener: () => void): () => void {
-  const stops = [onWorkspaceModelChanged(listener), onSelectedRepoChanged(listener)];
+  const stops = [onWorkspaceModelChanged(listener), onWorkspaceRootChanged(listener)];
   return () => {
     for (const stop of stops) stop();
   };

@@ -3,7 +3,7 @@ import { Button } from "../../app/controls/Button.tsx";
 import { Modal } from "../../app/controls/Modal.tsx";
 import { getRepoName } from "../../services/git/status.ts";
 import { getGitHubAuthStatus } from "../../services/github/index.ts";
-import { onSelectedRepoChanged } from "../../services/repos/index.ts";
+import { onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { GitHubConnectPanel } from "../github/GitHubConnectPanel.tsx";
 import { Notice } from "../panel/Notice.tsx";
 import { type RepositoryProps, useRepositoryState } from "../repository/useRepository.ts";
@@ -30,7 +30,7 @@ function SetupNotice({ repository, onDismiss }: RepositoryProps & { onDismiss():
     look();
     // The user may have connected elsewhere.
     window.addEventListener("focus", look);
-    const stop = onSelectedRepoChanged(look);
+    const stop = onWorkspaceRootChanged(look);
     return () => {
       left = true;
       window.removeEventListener("focus", look);

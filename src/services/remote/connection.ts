@@ -11,10 +11,11 @@ import {
   onOrchestratorOverrideChanged,
   setOrchestratorOverride,
 } from "../orchestrator/baseUrl.ts";
-import { getSelectedRepo, selectRepo } from "../repos/selection.ts";
+import { selectRepo } from "../repos/selection.ts";
 import { parseSshTarget, type SshTarget } from "../ssh.ts";
 import { isPtyAvailable } from "../terminals.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { closeLink, openTunnel, type ReportProgress, type Tunnel } from "./provision.ts";
 import { runSshCommand } from "./thisComputer.ts";
 
@@ -131,7 +132,7 @@ async function watch({ target, folder, tunnel }: RemoteConnection): Promise<void
     if (current) {
       rest = 1000;
       use({ target, folder, tunnel: current });
-      if (getSelectedRepo()) selectRepo(getSelectedRepo());
+      if (getWorkspaceRoot()) selectRepo(getWorkspaceRoot());
     } else {
       await wait(rest);
       rest = Math.min(rest * 2, LONGEST_REST_MS);

@@ -1,6 +1,7 @@
 /** The folders and `github://` roots that the user added to the list of repositories, or took off it. */
 import { createLocalStore } from "../localStore.ts";
-import { getSelectedRepo, selectRepo } from "./selection.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { selectRepo } from "./selection.ts";
 
 const createRootList = (key: string) =>
   createLocalStore<string[]>({
@@ -25,7 +26,7 @@ export function addRepo(root: string): void {
 
 export function removeRepo(root: string): void {
   manual.set(without(root));
-  if (getSelectedRepo() === root) selectRepo(null);
+  if (getWorkspaceRoot() === root) selectRepo(null);
 }
 
 /** Also hides a repository that would be listed by itself, such as the active checkout. */

@@ -13,7 +13,7 @@ import { listRepos } from "./list.ts";
 import { labelRepos, repoFolderName, rootDisplayName } from "./names.ts";
 import { getRecentRepos, recordRecentRepo } from "./recent.ts";
 import { addRepo, dismissRepo, getDismissedRepos, getManualRepos } from "./registry.ts";
-import { getSelectedRepo, onRepoOpened, selectRepo } from "./selection.ts";
+import { onRepoOpened, selectRepo } from "./selection.ts";
 import { getRepoStatus, refreshRepoStatus } from "./status.ts";
 
 let workspace: TestWorkspace;
@@ -66,12 +66,7 @@ it("remembers the twelve newest repositories and what the user took off the list
   addRepo(" /r/1 ");
   selectRepo("/r/1");
   dismissRepo("/r/1");
-  expect([getManualRepos(), getDismissedRepos(), getSelectedRepo(), getWorkspaceRoot()]).toEqual([
-    [],
-    ["/r/1"],
-    null,
-    "",
-  ]);
+  expect([getManualRepos(), getDismissedRepos(), getWorkspaceRoot()]).toEqual([[], ["/r/1"], ""]);
   addRepo("/r/1");
   expect(getDismissedRepos()).toEqual([]);
   dismissRepo("/r/1");
@@ -90,7 +85,7 @@ it("clones into a folder of the user's choice, with submodules, and opens it", a
   expect(clone).toEqual({ ok: true, path: folder });
   expect(readFileSync(path.join(folder, "part/p.txt"), "utf8")).toBe("p");
   expect(opened).toHaveBeenCalledWith(folder);
-  expect([getSelectedRepo(), getManualRepos()]).toEqual([folder, [folder]]);
+  expect([getWorkspaceRoot(), getManualRepos()]).toEqual([folder, [folder]]);
   expect(await refreshRepoStatus(folder)).toMatchObject({ branch: "main", remoteUrl: source, dirty: false });
 
   expect(await cloneFromUrl(source)).toMatchObject({

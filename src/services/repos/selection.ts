@@ -6,20 +6,16 @@ import { getHost, setOrchestratorOverride } from "../orchestrator/baseUrl.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { registerRoot } from "../orchestrator/workspace.ts";
 import { requestRemoteOpen } from "../remote/openRequests.ts";
-import { setWorkspaceRoot } from "../workspace/root.ts";
+import { getWorkspaceRoot, setWorkspaceRoot } from "../workspace/root.ts";
 import { recordRecentRepo } from "./recent.ts";
 
-let selected: string | null = null;
 /** What was open last, so that the next start begins where the user left off. */
 const lastOpen = createLocalStore<string | null>({
   key: "tarnwick.repos.last",
   read: (stored) => (typeof stored === "string" && stored ? stored : null),
   followOtherWindows: false,
 });
-const selectionListeners = createListeners<string | null>();
 const openedListeners = createListeners<string>();
-
-export const getSelectedRepo = (): string | null => selected;
 
 /** For a folder of another computer the user is asked to connect to that first. Answers whether it was so. */
 export function asksToConnect(root: string): boolean {
@@ -29,28 +25,23 @@ export function asksToConnect(root: string): boolean {
   return isAway;
 }
 
+/** Also the same folder again: whatever serves it now gets to know it. */
 export function selectRepo(root: string | null): void {
   if (root && asksToConnect(root)) return;
-  selected = root || null;
-  const host = hostOfFolder(selected ?? "");
-  if (!host) {
+  if (!hostOfFolder(root ?? "")) {
     if (getHost()) setOrchestratorOverride(null);
-    lastOpen.set(selected);
+    lastOpen.set(root || null);
   }
-  if (selected && !isVirtualRoot(selected)) {
-    void registerRoot(selected);
-    recordRecentRepo(selected);
+  if (root && !isVirtualRoot(root)) {
+    void registerRoot(root);
+    recordRecentRepo(root);
   }
-  setWorkspaceRoot(selected);
-  selectionListeners.notify(selected);
+  setWorkspaceRoot(root);
 }
 
 export function reopenLastRepo(): void {
-  if (!selected && lastOpen.get()) selectRepo(lastOpen.get());
+  if (!getWorkspaceRoot() && lastOpen.get()) selectRepo(lastOpen.get());
 }
-
-export const onSelectedRepoChanged = (listener: (root: string | null) => void): (() => void) =>
-  selectionListeners.add(listener);
 
 /** Announces a repository that the user has just opened; the window then shows it. */
 export const emitRepoOpened = (root: string): void => openedListeners.notify(root);

@@ -5,13 +5,9 @@ import { showError } from "../../app/notices/notices.ts";
 import { useArrival } from "../../app/useArrival.ts";
 import { useStored } from "../../app/useStored.ts";
 import { withKeyNames } from "../../lib/keyNames.ts";
-import {
-  getSelectedRepo,
-  onSelectedRepoChanged,
-  openFolder,
-  rootDisplayName,
-} from "../../services/repos/index.ts";
+import { openFolder, rootDisplayName } from "../../services/repos/index.ts";
 import { requestUpdateInstall } from "../../services/updates.ts";
+import { getWorkspaceRoot, onWorkspaceRootChanged } from "../../services/workspace/index.ts";
 import { AccountMenu } from "../AccountMenu.tsx";
 import { showMainView } from "../mainView.ts";
 import { useUpdateNotice } from "../UpdateNotice.tsx";
@@ -37,13 +33,13 @@ const TOGGLES: {
 
 export function TitleBar({ shown, onCheckpoints, onLanguageModels }: TitleBarProps) {
   const panes = useStored(onEditorPanesChange, getEditorPanes);
-  const root = useStored(onSelectedRepoChanged, getSelectedRepo);
+  const root = useStored(onWorkspaceRootChanged, getWorkspaceRoot);
   const agentsButton = useRef<HTMLButtonElement>(null);
   useArrival(agentsButton, shown);
   return (
     <header className="ebar window-drag">
       <img src="/logo.png" alt="Tarnwick" width="18" height="18" />
-      <strong data-tip={root}>{rootDisplayName(root) || "Local Workspace"}</strong>
+      <strong data-tip={root || undefined}>{rootDisplayName(root) || "Local Workspace"}</strong>
       <IconButton
         icon="folder-open"
         label="Open Folder"

@@ -1,11 +1,11 @@
 /** The files that are open in the editor layout, for as long as the window lives and for the next start. */
 import { createState } from "../../lib/createState.ts";
-import { onSelectedRepoChanged } from "../../services/repos/index.ts";
 import {
   getWorkspaceFolders,
   getWorkspaceRoot,
   loadViewState,
   onWorkspaceModelChanged,
+  onWorkspaceRootChanged,
   saveViewState,
   workspaceScopeKey,
 } from "../../services/workspace/index.ts";
@@ -92,7 +92,7 @@ export function followWorkspaceTabs(): () => void {
       );
   };
   enter();
-  const stops = [view.subscribe(save), onSelectedRepoChanged(enterSoon), onWorkspaceModelChanged(enterSoon)];
+  const stops = [view.subscribe(save), onWorkspaceRootChanged(enterSoon), onWorkspaceModelChanged(enterSoon)];
   return () => {
     for (const stop of stops) stop();
   };

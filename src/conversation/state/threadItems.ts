@@ -1,7 +1,7 @@
 /** The thread as one flat list: each entry is drawn by itself, and only near the screen. */
 import type { StepEntry } from "../rows/stepGroups.ts";
 import type { ThreadRow } from "../rows/types.ts";
-import type { ThreadModel, ThreadTurn } from "./threadModel.ts";
+import type { ThreadModel, ThreadTurn } from "../thread/threadModel.ts";
 
 export const findIdForPrompt = (turn: number): string => `t${turn}:prompt`;
 export const findIdForRow = (turn: number, row: number): string => `t${turn}:row${row}`;

@@ -1,6 +1,6 @@
 /** Hosts that the user works on over SSH, and the command lines that reach them. */
 import { createListeners } from "../lib/listeners.ts";
-import { quoteShellArg } from "./git/run.ts";
+import { quoteShellArg } from "../lib/quoteShellArg.ts";
 
 export interface SshTarget {
   user?: string;

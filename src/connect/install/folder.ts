@@ -1,6 +1,6 @@
 /** The folder's own files that installs write to. */
 import { ROOT_RULE_FILES } from "../../agents/rules/index.ts";
-import { quoteShellArg } from "../../services/git/run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, listTree, readFileIfExists } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/index.ts";

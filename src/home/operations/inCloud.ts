@@ -1,11 +1,12 @@
 import type { AgentSession } from "../../agents/types.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import {
   getOriginRepoId,
   launchCloudSession,
   SpendLimitRequired,
   taskWithConversation,
 } from "../../services/cloudRuns/index.ts";
-import { quoteShellArg, readGit } from "../../services/git/run.ts";
+import { readGit } from "../../services/git/run.ts";
 import { sessionTranscriptText } from "../transcripts.ts";
 
 /** Lets a cloud agent go on with a conversation held here. Answers what to tell the user, and throws it when that fails. */

@@ -1,6 +1,7 @@
 /** Plans that were kept: those of the project in its own folder, the user's own below the home folder. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
-import { quoteShellArg } from "../../services/git/run.ts";
 import { exec, readFile, writeFile } from "../../services/orchestrator/index.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import { planSlug, planTitle } from "./planText.ts";

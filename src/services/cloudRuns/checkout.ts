@@ -1,6 +1,7 @@
 import type { CloudRunRecord } from "../../lib/cloudRuns/records.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getOriginUrl, runRemoteGit } from "../git/remotes.ts";
-import { quoteShellArg, runGit } from "../git/run.ts";
+import { runGit } from "../git/run.ts";
 import { repoNameFromUrl } from "./display.ts";
 
 /** What git allows in a branch's name; a teammate's run must not smuggle in an option or a second name. */

@@ -1,5 +1,6 @@
 import { lastSegment } from "../../lib/paths.ts";
-import { quoteShellArg, readGit, runScript } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { readGit, runScript } from "./run.ts";
 
 const MESSAGE_LENGTH = 120;
 const NOTE_LENGTH = 200;

@@ -1,4 +1,5 @@
-import { type GitActionResult, quoteShellArg, readGit, runAction, runGitOnRef } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { type GitActionResult, readGit, runAction, runGitOnRef } from "./run.ts";
 import { getGitStatus } from "./status.ts";
 
 export interface BranchList {

@@ -6,7 +6,8 @@
  */
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction, runScript } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { type GitActionResult, readGit, runAction, runScript } from "./run.ts";
 
 export interface Checkpoint {
   sha: string;

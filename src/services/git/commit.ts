@@ -1,7 +1,7 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { quotePath } from "./paths.ts";
 import {
   type GitActionResult,
-  quoteShellArg,
   readGit,
   runAction,
   runGit,

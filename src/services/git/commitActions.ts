@@ -1,4 +1,6 @@
 /** What a commit button does: commit, and perhaps push, on this branch or a new one. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CommitAction, loadSettings } from "../settings/appSettings.ts";
 import { createBranch, dropNewBranch } from "./branches.ts";
@@ -6,7 +8,7 @@ import { commitAll, commitFiles, commitStaged, type FileToCommit, IN_CONFLICT } 
 import { addCommitAttribution } from "./commitMessage.ts";
 import { changedPath } from "./paths.ts";
 import { listRemotes, pushCurrentBranch } from "./remotes.ts";
-import { type GitActionResult, quoteShellArg, readGit } from "./run.ts";
+import { type GitActionResult, readGit } from "./run.ts";
 import { type FileChange, type GitStatus, parseStatusCode } from "./statusParser.ts";
 
 export interface CommitActionResult {

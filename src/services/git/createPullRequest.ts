@@ -1,4 +1,6 @@
 /** From the current branch to a pull request, through a fork where the user may not push. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { loadSettings } from "../settings/appSettings.ts";
 import { firstWebAddress, repeatedFlag } from "./ghJson.ts";
 import { pushToFork } from "./publish.ts";
@@ -6,7 +8,7 @@ import { type MergeMethod, mergeFlag } from "./pullRequestActions.ts";
 import { newPullRequestPage } from "./pullRequestPage.ts";
 import { getOriginUrl, pushCurrentBranch, withSshHost } from "./remotes.ts";
 import { isOnGitHub } from "./remoteUrls.ts";
-import { type GitActionResult, quoteShellArg, readGit, runGh } from "./run.ts";
+import { type GitActionResult, readGit, runGh } from "./run.ts";
 
 export interface NewPullRequestOptions {
   reviewers?: string[];

@@ -1,5 +1,6 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { changedPath, changedPaths, quotePath } from "./paths.ts";
-import { quoteShellArg, readGit, runQuery } from "./run.ts";
+import { readGit, runQuery } from "./run.ts";
 
 export interface BranchDiff {
   branch: string;

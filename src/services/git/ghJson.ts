@@ -1,5 +1,6 @@
 /** Answers of the `gh` program that are JSON. */
-import { quoteShellArg, readGh } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { readGh } from "./run.ts";
 
 /** null when gh failed, printed nothing or printed something else. */
 export async function readGhJson<T>(args: string, root?: string): Promise<T | null> {

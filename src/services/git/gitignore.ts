@@ -1,5 +1,6 @@
 import { baseName } from "../../lib/paths.ts";
-import { type GitActionResult, quoteShellArg, runAction, runQuery } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { type GitActionResult, runAction, runQuery } from "./run.ts";
 
 const GITIGNORE_TEMPLATE = `# OS / editor
 .DS_Store

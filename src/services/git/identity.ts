@@ -1,5 +1,6 @@
 /** git makes a commit only in somebody's name. */
-import { type GitActionResult, quoteShellArg, readGit, runAction } from "./run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
+import { type GitActionResult, readGit, runAction } from "./run.ts";
 
 export interface GitIdentity {
   name: string;

@@ -1,7 +1,9 @@
 /** Issues, labels and milestones through the user's own `gh` login. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { firstWebAddress, readGhJson, readGhPages, repeatedFlag } from "./ghJson.ts";
 import { searchFlag } from "./pullRequests.ts";
-import { type GitActionResult, quoteShellArg, runGh } from "./run.ts";
+import { type GitActionResult, runGh } from "./run.ts";
 
 export interface IssueSummary {
   number: number;

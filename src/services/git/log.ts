@@ -1,5 +1,6 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { changedPath, quotePath } from "./paths.ts";
-import { quoteShellArg, readGit, runScript } from "./run.ts";
+import { readGit, runScript } from "./run.ts";
 
 export interface CommitLogEntry {
   sha: string;

@@ -1,5 +1,6 @@
 /** From a folder on disk to a repository on GitHub or elsewhere. */
 import { messageOf } from "../../lib/messageOf.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createGitHubRepo, forkGitHubRepo } from "../github/createRepository.ts";
 import { commitAll } from "./commit.ts";
 import {
@@ -12,7 +13,7 @@ import {
   runRemoteGit,
 } from "./remotes.ts";
 import { remoteRepoPath, remoteWebUrl } from "./remoteUrls.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction, runGit, runQuery } from "./run.ts";
+import { type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
 import { hasCommits, isInsideWorkTree } from "./status.ts";
 
 export interface PublishResult extends GitActionResult {

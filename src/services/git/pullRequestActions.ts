@@ -1,9 +1,10 @@
 /** Changes to pull requests. Each answers what `gh` said. */
 
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { repeatedFlag } from "./ghJson.ts";
 import type { PullRequestDetail } from "./pullRequests.ts";
 import { remoteAccess } from "./remoteAccess.ts";
-import { type GitActionResult, quoteShellArg, runAction, runGh } from "./run.ts";
+import { type GitActionResult, runAction, runGh } from "./run.ts";
 
 export type MergeMethod = "merge" | "rebase" | "squash";
 

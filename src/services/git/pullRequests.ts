@@ -1,6 +1,8 @@
 /** Pull requests as the user's own `gh` login sees them. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGhJson } from "./ghJson.ts";
-import { quoteShellArg, readGh, runQuery } from "./run.ts";
+import { readGh, runQuery } from "./run.ts";
 
 export interface PullRequest {
   exists: true;

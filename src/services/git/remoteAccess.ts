@@ -1,9 +1,9 @@
 import { encodeBase64 } from "../../lib/base64.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { controlPlaneToken } from "../account.ts";
 import { controlPlaneBase } from "../controlPlane/client.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { githubWebBase } from "../github/host.ts";
-import { quoteShellArg } from "./run.ts";
 
 /** A host that shows itself for the first time is taken, unless the user has set up another way to call ssh. */
 const KNOW_NEW_HOSTS = `[ -n "$GIT_SSH_COMMAND$GIT_SSH$(git config core.sshCommand)" ] || export GIT_SSH_COMMAND='ssh -o StrictHostKeyChecking=accept-new'; `;

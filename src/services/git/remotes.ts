@@ -1,13 +1,6 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { remoteAccess } from "./remoteAccess.ts";
-import {
-  ENGLISH_GIT,
-  type GitActionResult,
-  quoteShellArg,
-  readGit,
-  runAction,
-  runGit,
-  runQuery,
-} from "./run.ts";
+import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
 
 export interface RemoteEntry {
   name: string;

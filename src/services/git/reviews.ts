@@ -1,6 +1,8 @@
 /** Reviews of pull requests and the comments on their lines. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { readGhJson, readGhPages } from "./ghJson.ts";
-import { type GitActionResult, quoteShellArg, readGh, runAction, runGh } from "./run.ts";
+import { type GitActionResult, readGh, runAction, runGh } from "./run.ts";
 
 export type ReviewEvent = "APPROVE" | "REQUEST_CHANGES" | "COMMENT";
 export interface ReviewComment {

@@ -6,8 +6,6 @@ import { isTrustedRoot } from "../workspace/folderTrust.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { quotePath } from "./paths.ts";
 
-export { quoteShellArg };
-
 export interface GitActionResult {
   /** The command ended with exit code 0. */
   ok: boolean;

@@ -1,9 +1,10 @@
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { parentPath, pathWithin } from "../../lib/paths.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { writeFileOver } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { restoreScript } from "./checkpoints.ts";
-import { type GitActionResult, quoteShellArg, runAction, runGitOnPaths, runScript } from "./run.ts";
+import { type GitActionResult, runAction, runGitOnPaths, runScript } from "./run.ts";
 
 const NOT_IN_SNAPSHOT = 4;
 const NO_SNAPSHOT = 5;

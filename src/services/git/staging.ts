@@ -1,6 +1,8 @@
 /** What stands between the work tree and the next commit. Paths are those of a status's changes. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { changedPath, changedPaths } from "./paths.ts";
-import { ENGLISH_GIT, type GitActionResult, quoteShellArg, runAction, runGit, runGitOnPaths } from "./run.ts";
+import { ENGLISH_GIT, type GitActionResult, runAction, runGit, runGitOnPaths } from "./run.ts";
 
 export const stageFile = (path: string, root?: string): Promise<GitActionResult> =>
   runGitOnPaths("add", [changedPath(path)], root);

@@ -1,5 +1,6 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { splitAtBar } from "./lines.ts";
-import { type GitActionResult, quoteShellArg, readGit, runGit, runGitOnRef } from "./run.ts";
+import { type GitActionResult, readGit, runGit, runGitOnRef } from "./run.ts";
 
 export interface StashEntry {
   index: number;

@@ -1,5 +1,6 @@
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { splitAtBar } from "./lines.ts";
-import { type GitActionResult, quoteShellArg, readGit, runGitOnRef } from "./run.ts";
+import { type GitActionResult, readGit, runGitOnRef } from "./run.ts";
 
 export interface TagEntry {
   name: string;

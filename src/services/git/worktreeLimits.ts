@@ -2,8 +2,9 @@
 import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
 import { pathOnHost } from "../../lib/folderAddress.ts";
 import { joinPath } from "../../lib/paths.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { loadSettings } from "../settings/appSettings.ts";
-import { type GitActionResult, quoteShellArg, runAction, runQuery } from "./run.ts";
+import { type GitActionResult, runAction, runQuery } from "./run.ts";
 
 export interface AgentWorktree {
   path: string;

@@ -1,9 +1,10 @@
 import { AGENT_WORKTREES } from "../../lib/agentWorktrees.ts";
 import { addressBeside, pathOnHost } from "../../lib/folderAddress.ts";
 import { lastSegment } from "../../lib/paths.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
 import { appendLineScript } from "./gitignore.ts";
-import { type GitActionResult, quoteShellArg, readGit, runAction } from "./run.ts";
+import { type GitActionResult, readGit, runAction } from "./run.ts";
 
 export interface WorktreeEntry {
   path: string;

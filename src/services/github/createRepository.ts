@@ -1,6 +1,7 @@
 /** New repositories on GitHub, by the application's token or else by the user's `gh` login. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
-import { quoteShellArg } from "../git/run.ts";
 import { repoPath } from "./api.ts";
 import { getGitHubToken } from "./connection.ts";
 import { ghCliLogin, runGhAnywhere } from "./ghCli.ts";

@@ -1,7 +1,7 @@
 import type { McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
 import { openExternalUrl } from "../openExternal.ts";
-import { listMcpServers, startMcpAuthorization } from "../orchestrator/mcp.ts";
+import { listMcpServers, startMcpAuthorization } from "./service.ts";
 
 const POLL_MS = 2000;
 const POLLS = 60;

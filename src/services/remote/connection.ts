@@ -1,8 +1,8 @@
 /** The window's connection to another computer. */
 import { createState } from "../../lib/createState.ts";
 import { folderAddress } from "../../lib/folderAddress.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
-import { quoteShellArg } from "../git/run.ts";
 import { createLocalStore } from "../localStore.ts";
 import {
   checkOrchestratorHealth,

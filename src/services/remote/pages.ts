@@ -1,8 +1,8 @@
 /** Web servers on the host, such as one under development, for the browser on this computer. */
 import { FRAMED_PAGE_REFUSAL } from "../../lib/framedPage.ts";
 import type { HostPort } from "../../lib/orchestratorApi.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { isLocalServerUrl } from "../browser/localServerUrl.ts";
-import { quoteShellArg } from "../git/run.ts";
 import { getRemoteConnection } from "./connection.ts";
 import type { Tunnel } from "./provision.ts";
 import { askThisComputer, execHere, outputOf } from "./thisComputer.ts";

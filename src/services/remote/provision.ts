@@ -1,8 +1,8 @@
 /** Brings the service to a host, starts it there, and opens the tunnel through which the window reaches it. */
 import { buildSettings } from "../../lib/buildSettings.ts";
 import type { CommandResult, HostLink, HostPort } from "../../lib/orchestratorApi.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { wait } from "../../lib/wait.ts";
-import { quoteShellArg } from "../git/run.ts";
 import { type SshTarget, sshBatchArgs } from "../ssh.ts";
 import { type PtySession, spawnPty } from "../terminals.ts";
 import { askThisComputer, outputOf, runSshCommand } from "./thisComputer.ts";

@@ -2,10 +2,11 @@
 import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
 import { remoteAccess } from "../git/remoteAccess.ts";
 import { updateSubmodules } from "../git/remotes.ts";
-import { quoteShellArg, runAction, toActionResult } from "../git/run.ts";
+import { runAction, toActionResult } from "../git/run.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { forkGitHubRepo } from "../github/createRepository.ts";
 import { githubWebBase } from "../github/host.ts";

@@ -1,5 +1,5 @@
 /** Finds text in the files of a folder. The local service's ripgrep does the work, or grep where there is none. */
-import { quoteShellArg } from "../git/run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec } from "../orchestrator/index.ts";
 import { isVirtualRoot } from "../orchestrator/virtualFiles.ts";
 import { parseGlobField, parseIncludeField } from "./globs.ts";

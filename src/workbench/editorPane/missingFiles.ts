@@ -1,4 +1,4 @@
-import { quoteShellArg } from "../../services/git/run.ts";
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { exec, onceStarted } from "../../services/orchestrator/index.ts";
 import { isVirtualRoot } from "../../services/orchestrator/virtualFiles.ts";
 import type { FilePlace } from "../editor/textDocument.ts";

@@ -1,9 +1,10 @@
 /** Issues and people of the open repository, asked of the user's own `gh` and kept for a minute. */
+
+import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { listAssignees } from "../../services/git/assignees.ts";
 import { readGhJson } from "../../services/git/ghJson.ts";
 import { listOpenIssues } from "../../services/git/issues.ts";
-import { quoteShellArg } from "../../services/git/run.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 
 interface GitHubIssue {

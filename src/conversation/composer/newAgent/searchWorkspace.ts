@@ -1,4 +1,5 @@
-import { quoteShellArg, runScript } from "../../../services/git/run.ts";
+import { quoteShellArg } from "../../../lib/quoteShellArg.ts";
+import { runScript } from "../../../services/git/run.ts";
 
 const MAX_LENGTH = 6000;
 

@@ -3,13 +3,13 @@
 import { mcpLaunchText } from "../../lib/mcp/launch.ts";
 import type { McpManualClient, McpServerStatus } from "../../lib/orchestratorApi.ts";
 import { wait } from "../../lib/wait.ts";
-import type { McpServerDef } from "../mcp/config.ts";
-import { resolveMcpClientSecret } from "../mcp/references.ts";
-import { recordMcpToolTitles } from "../mcp/toolNames.ts";
+import { serviceFor } from "../orchestrator/baseUrl.ts";
+import { sendJson } from "../orchestrator/http.ts";
+import { foldersKnown } from "../orchestrator/workspace.ts";
 import { getWorkspaceRoot } from "../workspace/root.ts";
-import { serviceFor } from "./baseUrl.ts";
-import { sendJson } from "./http.ts";
-import { foldersKnown } from "./workspace.ts";
+import type { McpServerDef } from "./config.ts";
+import { resolveMcpClientSecret } from "./references.ts";
+import { recordMcpToolTitles } from "./toolNames.ts";
 
 const MCP = "/v1/mcp";
 const rootQuery = (root: string) => (root ? `?root=${encodeURIComponent(root)}` : "");

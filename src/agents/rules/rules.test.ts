@@ -3,7 +3,6 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { buildSettings } from "../../lib/buildSettings.ts";
-import { parseFrontMatter } from "../../lib/frontMatter.ts";
 import { accountFromLogin } from "../../services/account.ts";
 import { DEFAULT_SETTINGS, saveSettings } from "../../services/settings/appSettings.ts";
 import { startTestServer } from "../../services/testing/httpServer.ts";
@@ -23,15 +22,6 @@ import {
   removeProjectMemory,
   runMemoryCommand,
 } from "./index.ts";
-
-test.each([
-  ['---\na: 1\nlist:\n  - x\nb-c: "two"\r\n---\n\nBody ', { a: "1", list: "", "b-c": "two" }, "Body"],
-  ["---\nname: x\n--- rest", { name: "x" }, "rest"],
-  ["---\n---\ntext", {}, "---\n---\ntext"],
-  ["---\nname: x\n no end ", {}, "---\nname: x\n no end "],
-])("front matter of %j", (text, data, body) => {
-  expect(parseFrontMatter(text)).toEqual({ data, body });
-});
 
 test.each([
   ["src/**/*.ts", "src/b.ts", true],

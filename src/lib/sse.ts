@@ -8,6 +8,8 @@ export interface SseParserOptions {
   throwOnError?: boolean;
   /** Read a block's first "data:" line, whatever stands beside it. Default: "data:" must begin the block. */
   namedBlocks?: boolean;
+  /** Every line is an event by itself, also the last one, as model servers write them with or without blank lines. */
+  lines?: boolean;
 }
 
 export interface SseParser {
@@ -17,6 +19,8 @@ export interface SseParser {
   end(): SseEvent[];
   /** The stream said "[DONE]"; nothing after it counts. */
   readonly done: boolean;
+  /** A record couldn't be read, so that something is missing. */
+  readonly isDamaged: boolean;
 }
 
 /**
@@ -26,17 +30,19 @@ export interface SseParser {
 export function createSseParser(options: SseParserOptions = {}): SseParser {
   let unfinished = "";
   let done = false;
+  let isDamaged = false;
 
   function read(blocks: string[]): SseEvent[] {
     const events: SseEvent[] = [];
     for (const block of blocks) {
       if (done) break;
-      const payload = payloadOf(options.namedBlocks ? dataLineOf(block) : block);
+      const payload = payloadOf(options.namedBlocks ? dataLineOf(block) : block, options.lines);
       if (payload === "[DONE]") {
         done = true;
         continue;
       }
       const event = payload === null ? null : parseObject(payload);
+      isDamaged ||= !event && payload?.startsWith("{") === true;
       if (!event) continue;
       if (options.throwOnError && event.error) throw new Error(errorText(event.error));
       events.push(event);
@@ -46,25 +52,31 @@ export function createSseParser(options: SseParserOptions = {}): SseParser {
 
   return {
     push(text) {
-      const blocks = (unfinished + text).split("\n\n");
+      const blocks = (unfinished + text).split(options.lines ? "\n" : BLANK_LINE);
       unfinished = blocks.pop() ?? "";
       return read(blocks);
     },
     end() {
-      const rest = options.acceptUnclosed ? [unfinished] : [];
+      const rest = options.acceptUnclosed || options.lines ? [unfinished] : [];
       unfinished = "";
       return read(rest);
     },
     get done() {
       return done;
     },
+    get isDamaged() {
+      return isDamaged;
+    },
   };
 }
 
 const dataLineOf = (block: string) => block.split("\n").find((line) => line.startsWith("data:")) ?? "";
 
-function payloadOf(block: string): string | null {
+const BLANK_LINE = /\n\r?\n/;
+
+function payloadOf(block: string, acceptsBare = false): string | null {
   const trimmed = block.trim();
+  if (acceptsBare && trimmed.startsWith("{")) return trimmed;
   return trimmed.startsWith("data:") ? trimmed.slice("data:".length).trim() : null;
 }
 

@@ -2,6 +2,7 @@ import type { Context } from "hono";
 import { HTTPException } from "hono/http-exception";
 import { routePath } from "hono/route";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { retryAfterMs } from "../../src/lib/retryAfter.ts";
 import { noticePage } from "./page.ts";
 
 /**
@@ -29,20 +30,12 @@ export class PassingFailure extends HTTPException {
       message,
       res: new Response(null, retryAfter ? { headers: { "retry-after": retryAfter } } : {}),
     });
-    this.waitMs = readWait(retryAfter);
+    this.waitMs = retryAfterMs(retryAfter);
   }
 }
 
 /** Whether a service that answers so may answer otherwise a little later. */
 export const isBusy = (status: number): boolean => status === 429 || status >= 500;
-
-/** Seconds, or a time. */
-function readWait(retryAfter: string | null | undefined): number {
-  if (!retryAfter) return 0;
-  const seconds = Number(retryAfter);
-  const wait = Number.isNaN(seconds) ? Date.parse(retryAfter) - Date.now() : seconds * 1000;
-  return Math.max(wait || 0, 0);
-}
 
 function sentenceOf(record: object): string {
   const { detail, error } = record as { detail?: unknown; error?: unknown };

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { textTokens } from "../../src/lib/modelChat/usage.ts";
 import {
   type AssistantMessage,
   contextShares,
@@ -7,12 +8,12 @@ import {
   messageText,
   messageTokens,
   type ToolDefinition,
-  textTokens,
   userMessage,
   withoutImages,
   withReadableCalls,
 } from "../model/conversation.ts";
-import { type ModelChoice, type ModelClient, ModelError, type ModelReply } from "../model/modelClient.ts";
+import type { ModelChoice, ModelClient, ModelReply, ModelUse } from "../model/modelClient.ts";
+import { ModelError } from "../model/modelError.ts";
 import { compactConversation } from "./compaction.ts";
 import { Repetition } from "./repetition.ts";
 import { TextStream } from "./textStream.ts";
@@ -122,7 +123,10 @@ class AgentRun {
     const calls = message.tool_calls?.map((call) => call.type === "function" && call.function);
     const results = answers.map((answer) => answer.content);
     const hint = this.#repetition.note(JSON.stringify([calls, results]), Date.now() - started);
-    this.#messages.push(...answers, ...(hint ? [userMessage(hint)] : []));
+    // Behind a tool's result, many servers let only the model speak.
+    const last = answers.findLast(({ role }) => role === "tool");
+    if (hint && last) last.content = `${messageText(last)}\n\n${hint}`;
+    this.#messages.push(...answers);
     onStep(this.#messages);
   }
 
@@ -134,12 +138,16 @@ class AgentRun {
         return await this.#persist(() => this.#callModel());
       } catch (error) {
         if (!(error instanceof ModelError)) throw error;
-        if (error.tooLong && shortenings < MAX_SHORTENINGS) {
+        if (error.noImages && this.#messages.some(hasImages)) {
+          this.#messages = this.#messages.map(withoutImages);
+          continue;
+        }
+        // Not every server says what it dislikes. A long conversation may be it.
+        const mayBeTooLong = error.refused && shortenings === 0 && this.#tokens() > this.#window / 2;
+        if ((error.tooLong || mayBeTooLong) && shortenings < MAX_SHORTENINGS) {
           shortenings += 1;
           this.#refusedTokens = Math.min(this.#refusedTokens * REFUSED_SHARE, this.#tokens());
           this.#fitWindow(this.#window);
-        } else if (error.noImages && this.#messages.some(hasImages)) {
-          this.#messages = this.#messages.map(withoutImages);
         } else throw error;
       }
     }
@@ -178,6 +186,8 @@ class AgentRun {
       emit("thinking", { text: "", duration_ms: Date.now() - thinkingSince, done: true });
       thinkingSince = 0;
     };
+    const book = ({ costUsd, inputTokens, outputTokens }: ModelUse) =>
+      onSpent({ costUsd, tokens: inputTokens + outputTokens });
     const messages: Message[] = [{ role: "system", content: system }, ...this.#messages];
     let reply: ModelReply;
     try {
@@ -194,16 +204,20 @@ class AgentRun {
           endThought();
           if (speaksInPieces) spoken.add(text);
         },
+        onRetracted: () => {
+          spoken.flush();
+          emit("round_summary", { retracted: true });
+        },
+        onLost: (use) => void book(use),
       });
     } finally {
       endThought();
       spoken.flush();
     }
     this.#fitWindow(reply.window);
-    const input = reply.inputTokens || messages.reduce((sum, message) => sum + messageTokens(message), 0);
-    const output = reply.outputTokens || messageTokens(reply.message);
+    const { inputTokens: input, outputTokens: output } = reply;
     this.#counted = { tokens: input + output, messages: this.#messages.length + 1 };
-    const { totalUsd, totalTokens } = await onSpent({ costUsd: reply.costUsd, tokens: input + output });
+    const { totalUsd, totalTokens } = await book(reply);
     emit("usage", {
       model: reply.model,
       input_tokens: input,

@@ -1,11 +1,11 @@
 import type OpenAI from "openai";
+import { IMAGE_TOKENS, textTokens } from "../../src/lib/modelChat/usage.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 
 export type Message = OpenAI.ChatCompletionMessageParam;
 export type AssistantMessage = OpenAI.ChatCompletionAssistantMessageParam;
 export type ToolDefinition = OpenAI.ChatCompletionFunctionTool;
 
-const IMAGE_TOKENS = 1100;
 const FILE_TOOLS = new Set(["read_file", "write_file", "edit_file"]);
 
 export function userMessage(text: string, images: readonly EventImage[] = []): Message {
@@ -62,13 +62,13 @@ export function withReadableCalls(message: AssistantMessage): AssistantMessage {
   return { ...message, tool_calls };
 }
 
-export const textTokens = (text: string): number => Math.ceil(text.length / 4);
-
 export function messageTokens(message: Message): number {
   const images = Array.isArray(message.content)
     ? message.content.filter((part) => part.type === "image_url").length
     : 0;
-  const calls = message.role === "assistant" && message.tool_calls ? JSON.stringify(message.tool_calls) : "";
+  // With what its server wants back.
+  const { content: _, ...others } = message;
+  const calls = message.role === "assistant" && message.tool_calls ? JSON.stringify(others) : "";
   return textTokens(messageText(message)) + textTokens(calls) + images * IMAGE_TOKENS;
 }
 

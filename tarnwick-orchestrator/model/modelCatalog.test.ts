@@ -14,8 +14,8 @@ test("prices are asked for again after the gateway couldn't tell them, and then 
   onTestFinished(close);
   const catalog = new ModelCatalog(url, "");
 
-  expect((await catalog.facts(["big"])).inputPerM).toBe(0);
-  expect((await catalog.facts(["big"])).inputPerM).toBe(3);
+  expect((await catalog.facts(["big"])).price.input_per_m).toBe(0);
+  expect((await catalog.facts(["big"])).price.input_per_m).toBe(3);
   await catalog.facts(["big"]);
   expect(requests).toBe(2);
 });

@@ -1,14 +1,14 @@
 import { z } from "zod";
+import type { Price } from "../../src/lib/modelChat/usage.ts";
 
 export interface ModelFacts {
   /** Tokens; 0 when unknown. */
   context: number;
-  /** US dollars per million tokens; 0 when unknown or free. */
-  inputPerM: number;
-  outputPerM: number;
+  /** All 0 when unknown or free. */
+  price: Price;
 }
 
-const UNKNOWN: ModelFacts = { context: 0, inputPerM: 0, outputPerM: 0 };
+const UNKNOWN: ModelFacts = { context: 0, price: { input_per_m: 0, output_per_m: 0 } };
 const FRESH_MS = 10 * 60_000;
 
 const entry = z.object({
@@ -18,6 +18,7 @@ const entry = z.object({
   context: z.number().default(0),
   input_per_m: z.number().default(0),
   output_per_m: z.number().default(0),
+  cached_per_m: z.number().optional(),
 });
 const reply = z.object({ models: z.array(entry) });
 
@@ -39,10 +40,15 @@ export class ModelCatalog {
       const found =
         entries.find((model) => model.id === name || model.model_override === name) ??
         entries.find((model) => model.model_class === name);
-      if (found)
-        return { context: found.context, inputPerM: found.input_per_m, outputPerM: found.output_per_m };
+      if (found) return { context: found.context, price: found };
     }
     return UNKNOWN;
+  }
+
+  /** Whether the gateway answers there, and no plain model server, which has no such list. */
+  async isGateway(): Promise<boolean> {
+    const entries = await this.#entries();
+    return entries.length > 0 || this.#last === null;
   }
 
   #entries(): Promise<z.infer<typeof entry>[]> {

@@ -1,8 +1,11 @@
-import OpenAI, { APIConnectionError, APIError } from "openai";
+import { type ChatBody, Concessions } from "../../src/lib/modelChat/concessions.ts";
+import { messagesFor } from "../../src/lib/modelChat/messages.ts";
+import { readReply } from "../../src/lib/modelChat/readReply.ts";
+import { ReplyReader } from "../../src/lib/modelChat/replyReader.ts";
+import { costOf, usageOf } from "../../src/lib/modelChat/usage.ts";
 import type { AssistantMessage, Message, ToolDefinition } from "./conversation.ts";
-import { ModelCatalog, type ModelFacts } from "./modelCatalog.ts";
-import { ReplyBuilder, type Usage } from "./replyBuilder.ts";
-import { NoModelReply, readReply } from "./replyStream.ts";
+import { ModelCatalog } from "./modelCatalog.ts";
+import { ModelError, readingError, refusalOf } from "./modelError.ts";
 
 export interface ModelChoice {
   model_class: string;
@@ -19,181 +22,143 @@ export interface ModelRequest {
   signal: AbortSignal;
   onText?: (text: string) => void;
   onThinking?: (text: string) => void;
+  /** What was said so far is no part of the answer. */
+  onRetracted?: () => void;
+  /** Told when an answer ends before it is whole: it is paid for all the same. */
+  onLost?: (use: ModelUse) => void;
 }
 
-export interface ModelReply {
+export interface ModelUse {
+  inputTokens: number;
+  outputTokens: number;
+  costUsd: number;
+}
+
+export interface ModelReply extends ModelUse {
   message: AssistantMessage;
   /** The answer stopped at the model's limit. */
   cutOff: boolean;
   /** Name of the model that answered. */
   model: string;
-  inputTokens: number;
-  outputTokens: number;
-  costUsd: number;
+  /** The server's own count; 0 when it gives none. */
+  countedInput: number;
   /** The model's whole window; 0 when unknown. */
   window: number;
 }
 
-/** A model call that failed, in words for the user. */
-export class ModelError extends Error {
-  /** Worth the same request again. */
-  readonly temporary: boolean;
-  readonly retryAfterMs: number;
-  readonly tooLong: boolean;
-  /** The model can't see, and the conversation holds images. */
-  readonly noImages: boolean;
-
-  constructor(
-    message: string,
-    facts: { temporary?: boolean; retryAfterMs?: number; tooLong?: boolean; noImages?: boolean } = {},
-  ) {
-    super(message);
-    this.temporary = facts.temporary ?? false;
-    this.retryAfterMs = facts.retryAfterMs ?? 0;
-    this.tooLong = facts.tooLong ?? false;
-    this.noImages = facts.noImages ?? false;
-  }
-}
-
 const SILENCE_MS = 5 * 60_000;
-const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
-const REFUSED_STATUS = new Set([400, 404, 415, 422]);
-const TOO_LONG = /context.?(length|window|size)|too many tokens|maximum context|prompt is too long/i;
-const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal/i;
-/** Servers that refuse members they don't know, or efforts they don't have. */
-const STRICT_SERVER =
-  /reasoning_effort|(unrecognized|unknown|unsupported|extra|unexpected).{0,40}(argument|parameter|field|input|key)/i;
 
-function retryAfterMs(error: APIError): number {
-  const seconds = Number((error.headers as Headers | undefined)?.get("retry-after"));
-  return Number.isFinite(seconds) ? Math.min(seconds, 60) * 1000 : 0;
-}
-
-/** The client recognises a model that can't be served by "returned status 403/404", 429 and the gateway's own words. */
-function toModelError(error: unknown, url: string): ModelError {
-  if (error instanceof ModelError) return error;
-  if (error instanceof NoModelReply)
-    return new ModelError(`${error.message} The server's address is set under Settings → Models.`);
-  if (error instanceof APIConnectionError || !(error instanceof APIError)) {
-    return new ModelError(`The model gateway at ${url} doesn't answer.`, { temporary: true });
-  }
-  const detail = error.message.replace(/^\d{3}\s+/, "");
-  if (error.status === undefined)
-    return new ModelError(`The model stopped answering: ${detail}`, { temporary: true });
-  // The gateway's own sentence on what the user can mend.
-  if (error.status === 424) return new ModelError(detail);
-  // Some servers repeat the status here; only a name such as "model_not_found" says more.
-  const code = typeof error.code === "string" && !detail.includes(error.code) ? ` (${error.code})` : "";
-  return new ModelError(`The model gateway returned status ${error.status}: ${detail}${code}`, {
-    temporary: TEMPORARY_STATUS.has(error.status),
-    retryAfterMs: retryAfterMs(error),
-    tooLong: error.status === 413 || (error.status === 400 && TOO_LONG.test(detail)),
-    noImages: REFUSED_STATUS.has(error.status) && NO_IMAGES.test(detail),
-  });
-}
-
-const brokenOff = () => new ModelError("The model stopped in the middle of its answer.", { temporary: true });
-
-/** The gateway has answered, so that nobody looks for the fault there. */
-function toReadingError(error: unknown): unknown {
-  if (error instanceof APIError || error instanceof NoModelReply) return error;
-  if (error instanceof SyntaxError)
-    return new ModelError("The model server's answer isn't valid JSON.", { temporary: true });
-  return brokenOff();
-}
-
-const costOf = (usage: Usage | null, facts: ModelFacts): number =>
-  usage?.cost ??
-  ((usage?.prompt_tokens ?? 0) * facts.inputPerM + (usage?.completion_tokens ?? 0) * facts.outputPerM) /
-    1_000_000;
-
-/** Speaks the OpenAI-compatible chat protocol with the model gateway, or with any server that knows it. */
+/** Speaks the common chat protocol with the model gateway, or with any server that knows it. */
 export class ModelClient {
   readonly #url: string;
-  readonly #client: OpenAI;
+  readonly #headers: Record<string, string>;
   readonly #catalog: ModelCatalog;
-  #sendChoices = true;
+  readonly #silenceMs: number;
+  readonly #concessions = new Concessions();
+  /** Models that begin with thoughts that nothing marks. */
+  readonly #startThinking = new Set<string>();
 
-  constructor(modelsUrl: string, token: string) {
-    this.#url = modelsUrl;
-    const baseURL = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
-    this.#client = new OpenAI({
-      baseURL,
-      apiKey: token || "none",
-      // The user's own variables for another provider must not reach this one.
-      organization: null,
-      project: null,
-      maxRetries: 0,
-    });
-    this.#catalog = new ModelCatalog(baseURL, token);
+  constructor(modelsUrl: string, token: string, silenceMs = SILENCE_MS) {
+    this.#url = modelsUrl.endsWith("/v1") ? modelsUrl : `${modelsUrl}/v1`;
+    this.#headers = {
+      "content-type": "application/json",
+      ...(token && { authorization: `Bearer ${token}` }),
+    };
+    this.#catalog = new ModelCatalog(this.#url, token);
+    this.#silenceMs = silenceMs;
   }
 
   async complete(request: ModelRequest): Promise<ModelReply> {
+    const silence = new AbortController();
+    const alarm = setTimeout(() => silence.abort(), this.#silenceMs);
     try {
-      return await this.#stream(request);
+      const body = await this.#body(request);
+      const response = await this.#send(body, AbortSignal.any([request.signal, silence.signal]));
+      alarm.refresh();
+      return await this.#read(request, body, response, () => alarm.refresh());
     } catch (error) {
       request.signal.throwIfAborted();
-      if (
-        this.#sendChoices &&
-        error instanceof APIError &&
-        (error.status === 400 || error.status === 422) &&
-        STRICT_SERVER.test(error.message)
-      ) {
-        this.#sendChoices = false;
-        return this.complete(request);
-      }
-      throw toModelError(error, this.#url);
-    }
-  }
-
-  async #stream({ choice, messages, tools, signal, onText, onThinking }: ModelRequest): Promise<ModelReply> {
-    const model = choice.model_override ?? choice.model_class;
-    const silence = new AbortController();
-    const alarm = setTimeout(() => silence.abort(), SILENCE_MS);
-    const body = {
-      model,
-      messages,
-      stream: true as const,
-      stream_options: { include_usage: true },
-      ...(tools.length > 0 && { tools }),
-      ...(this.#sendChoices && choice),
-    } as OpenAI.ChatCompletionCreateParamsStreaming;
-    const reply = new ReplyBuilder();
-    // Asked for now, so that the answer's price is known when it ends.
-    void this.#catalog.facts([]);
-    try {
-      const response = await this.#client.chat.completions
-        .create(body, { signal: AbortSignal.any([signal, silence.signal]) })
-        .asResponse();
-      const { chunks, isComplete } = readReply(response, silence);
-      try {
-        for await (const chunk of chunks) {
-          alarm.refresh();
-          const { text, thinking } = reply.add(chunk);
-          if (thinking) onThinking?.(thinking);
-          if (text) onText?.(text);
-        }
-      } catch (error) {
-        throw toReadingError(error);
-      }
-      signal.throwIfAborted();
-      if (!reply.finish && !isComplete()) {
-        throw brokenOff();
-      }
-      const served = response.headers.get("x-varo-model");
-      const name = served ? decodeURI(served) : reply.model || model;
-      const facts = await this.#catalog.facts([name, model, choice.model_class]);
-      return {
-        message: reply.message(),
-        cutOff: reply.finish === "length",
-        model: name,
-        inputTokens: reply.usage?.prompt_tokens ?? 0,
-        outputTokens: reply.usage?.completion_tokens ?? 0,
-        costUsd: costOf(reply.usage, facts),
-        window: facts.context,
-      };
+      // The same request would take as long again.
+      if (silence.signal.aborted) throw new ModelError(silentFor(this.#silenceMs));
+      throw error;
     } finally {
       clearTimeout(alarm);
     }
   }
+
+  async #body({ choice, messages, tools }: ModelRequest): Promise<ChatBody> {
+    const model = choice.model_override ?? choice.model_class;
+    const isGateway = await this.#catalog.isGateway();
+    return {
+      model,
+      // The gateway knows which model a name stands for, and does this itself.
+      messages: isGateway ? (messages as unknown as ChatBody["messages"]) : messagesFor(model, messages),
+      stream: true,
+      stream_options: { include_usage: true },
+      ...(tools.length > 0 && { tools }),
+      ...(isGateway ? choice : { reasoning_effort: choice.reasoning_effort }),
+    };
+  }
+
+  async #send(body: ChatBody, signal: AbortSignal): Promise<Response> {
+    for (;;) {
+      const response = await fetch(`${this.#url}/chat/completions`, {
+        method: "POST",
+        headers: this.#headers,
+        body: JSON.stringify(this.#concessions.fit(body)),
+        signal,
+      }).catch(() => {
+        throw new ModelError(`The model gateway at ${this.#url} doesn't answer.`, { temporary: true });
+      });
+      if (response.ok) return response;
+      const refusal = await refusalOf(response);
+      if (!this.#concessions.learn(body, response.status, refusal.message)) throw refusal;
+    }
+  }
+
+  async #read(
+    { choice, tools, signal, onText, onThinking, onRetracted, onLost }: ModelRequest,
+    body: ChatBody,
+    response: Response,
+    onBytes: () => void,
+  ): Promise<ModelReply> {
+    const served = response.headers.get("x-varo-model");
+    const name = served ? decodeURI(served) : body.model;
+    const reader = new ReplyReader({
+      tools: tools.map((tool) => tool.function.name),
+      startsThinking: this.#startThinking.has(name),
+    });
+    const facts = await this.#catalog.facts([name, body.model, choice.model_class]);
+    const use = (): ModelUse => {
+      const usage = usageOf(body, reader);
+      return {
+        inputTokens: usage.input_tokens,
+        outputTokens: usage.output_tokens,
+        costUsd: costOf(usage, facts.price),
+      };
+    };
+    try {
+      for await (const part of readReply(response, reader, onBytes)) {
+        if ("retracted" in part) onRetracted?.();
+        else if ("thinking" in part) onThinking?.(part.thinking);
+        else onText?.(part.text);
+      }
+      signal.throwIfAborted();
+    } catch (error) {
+      onLost?.(use());
+      throw readingError(error);
+    }
+    if (reader.opensUnheard) this.#startThinking.add(name);
+    return {
+      message: { ...reader.message(), answered_by: name } as AssistantMessage,
+      cutOff: reader.isCutOff,
+      model: served ? name : reader.model || name,
+      ...use(),
+      countedInput: reader.counted?.input_tokens ?? 0,
+      window: facts.context,
+    };
+  }
 }
+
+const silentFor = (ms: number): string =>
+  `The model said nothing for ${Math.round(ms / 60_000)} minutes, so it was stopped. A smaller model answers sooner, and so does a shorter conversation.`;

@@ -1,0 +1,94 @@
+/** Gathers the calls of an answer from their pieces, however a server numbers them. */
+import { type Members, mergeMembers } from "./members.ts";
+
+export interface ToolCall {
+  id: string;
+  type: "function";
+  function: { name: string; arguments: string };
+}
+
+interface Piece extends Members {
+  index?: number | null;
+  id?: string | null;
+  function?: (Members & { name?: string | null; arguments?: unknown }) | null;
+}
+
+interface Call {
+  index: number | null;
+  id: string;
+  name: string;
+  arguments: string;
+  /** What else the server said of it, and wants back. */
+  others: Members;
+  functionOthers: Members;
+}
+
+const asText = (args: unknown): string =>
+  typeof args === "string" ? args : args === null || args === undefined ? "" : JSON.stringify(args);
+
+function isWhole(args: string): boolean {
+  try {
+    return typeof JSON.parse(args) === "object";
+  } catch {
+    return false;
+  }
+}
+
+export class CallGatherer {
+  readonly #calls: Call[] = [];
+
+  add({ index, id, type: _type, function: called, ...others }: Piece): void {
+    const { name, arguments: args, ...functionOthers } = called ?? {};
+    const piece = { index: index ?? null, id: id || "", name: name || "", arguments: asText(args) };
+    const call = this.#find(piece) ?? this.#begin(piece.index);
+    const isRepeated = piece.id && piece.id === call.id && piece.arguments === call.arguments;
+    if (isRepeated && isWhole(call.arguments)) return;
+    call.id ||= piece.id;
+    call.name ||= piece.name;
+    // Some begin with an empty record and then send the real one.
+    if (call.arguments === "{}" && piece.arguments) call.arguments = "";
+    call.arguments += piece.arguments;
+    mergeMembers(call.others, others);
+    mergeMembers(call.functionOthers, functionOthers);
+  }
+
+  calls(): ToolCall[] {
+    const ids = new Set<string>();
+    return this.#calls
+      .filter(({ name }) => name)
+      .map((call) => {
+        const id = call.id && !ids.has(call.id) ? call.id : newCallId();
+        ids.add(id);
+        const named = { ...call.functionOthers, name: call.name, arguments: call.arguments };
+        return { ...call.others, id, type: "function" as const, function: named };
+      });
+  }
+
+  #begin(index: number | null): Call {
+    const call: Call = { index, id: "", name: "", arguments: "", others: {}, functionOthers: {} };
+    this.#calls.push(call);
+    return call;
+  }
+
+  /** The call that a piece goes on with; none when it begins another. */
+  #find(piece: Pick<Call, "index" | "id" | "name" | "arguments">): Call | undefined {
+    const sameId = piece.id ? this.#calls.findLast(({ id }) => id === piece.id) : undefined;
+    const call =
+      piece.index === null
+        ? (sameId ?? this.#calls.at(-1))
+        : this.#calls.findLast(({ index }) => index === piece.index);
+    if (!call?.name || !piece.name) return call;
+    const isOther = piece.name !== call.name || (piece.id && call.id && piece.id !== call.id);
+    const isWholeAlready = isWhole(call.arguments);
+    // Some tell a call once more at the end.
+    const isRepeated = !isOther && piece.id && piece.arguments === call.arguments;
+    if (isWholeAlready ? isOther || (piece.arguments && !isRepeated) : isOther && !call.arguments)
+      return undefined;
+    return call;
+  }
+}
+
+const LETTERS = "abcdefghijklmnopqrstuvwxyz0123456789";
+/** Nine letters and figures: some servers take nothing else. */
+export const newCallId = (): string =>
+  Array.from(crypto.getRandomValues(new Uint8Array(9)), (byte) => LETTERS[byte % LETTERS.length]).join("");

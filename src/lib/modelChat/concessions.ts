@@ -1,0 +1,140 @@
+/** Servers refuse parts of a request that they don't know. What can be left out is, and that is remembered. */
+import type { Members } from "./members.ts";
+import { type ChatMessage, plainMessage } from "./messages.ts";
+
+export interface ChatBody extends Members {
+  model: string;
+  messages: ChatMessage[];
+}
+
+interface Concession {
+  /** What a server says that needs it. */
+  refusal: RegExp;
+  /** The request without what was refused; the same one when it has nothing of it. */
+  change(body: ChatBody): ChatBody;
+  /** Said without a name, a refusal of unknown members may mean this one. */
+  isExtra?: boolean;
+}
+
+function without(body: ChatBody, ...names: string[]): ChatBody {
+  const present = names.filter((name) => body[name] !== undefined);
+  if (present.length === 0) return body;
+  return { ...body, ...Object.fromEntries(present.map((name) => [name, undefined])) };
+}
+
+function withMessages(body: ChatBody, change: (messages: ChatMessage[]) => ChatMessage[]): ChatBody {
+  const messages = change(body.messages);
+  return JSON.stringify(messages) === JSON.stringify(body.messages) ? body : { ...body, messages };
+}
+
+const asParts = (content: unknown): unknown[] =>
+  Array.isArray(content) ? content : [{ type: "text", text: String(content ?? "") }];
+
+function joinContents(first: unknown, second: unknown): unknown {
+  return typeof first === "string" && typeof second === "string"
+    ? `${first}\n\n${second}`
+    : [...asParts(first), ...asParts(second)];
+}
+
+/** Strict templates want question and answer in turn, and a word of the model between a tool's result and the user. */
+function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
+  const turns: ChatMessage[] = [];
+  for (const message of messages) {
+    const last = turns.at(-1);
+    if (message.role === "user" && last?.role === "user")
+      turns[turns.length - 1] = { ...last, content: joinContents(last.content, message.content) };
+    else if (message.role === "user" && last?.role === "tool")
+      turns.push({ role: "assistant", content: "I have the results." }, message);
+    else turns.push(message);
+  }
+  return turns;
+}
+
+function systemIntoFirstQuestion([first, ...others]: ChatMessage[]): ChatMessage[] {
+  if (first?.role !== "system") return first ? [first, ...others] : [];
+  return inTurn([{ ...first, role: "user" }, ...others]);
+}
+
+const REFUSED = "(un(supported|known|expected|recognized)|not (supported|permitted|allowed)|extra|invalid)";
+const refused = (name: string): RegExp =>
+  new RegExp(`${name}.{0,60}${REFUSED}|${REFUSED}.{0,60}${name}`, "is");
+
+const CONCESSIONS: readonly Concession[] = [
+  {
+    refusal: /stream_options|include_usage/i,
+    change: (body) => without(body, "stream_options"),
+    isExtra: true,
+  },
+  {
+    refusal: /reasoning.?effort|\beffort\b|support.{0,20}(think|reason)|(think|reason)\w*.{0,30}support/i,
+    change: (body) => without(body, "reasoning_effort"),
+    isExtra: true,
+  },
+  {
+    refusal: /max_completion_tokens/i,
+    change: (body) =>
+      body.max_tokens === undefined
+        ? body
+        : { ...without(body, "max_tokens"), max_completion_tokens: body.max_tokens },
+  },
+  { refusal: /temperature/i, change: (body) => without(body, "temperature") },
+  {
+    refusal: refused("(reasoning\\w*|extra_content|signature|thinking_blocks)"),
+    change: (body) => withMessages(body, (messages) => messages.map(plainMessage)),
+    isExtra: true,
+  },
+  {
+    refusal:
+      /\bstream(ing)?\b.{0,60}(verified|not support|unsupported)|verified to stream|unsupported.{0,20}\bstream\b/i,
+    change: (body) => without(body, "stream", "stream_options"),
+  },
+  {
+    refusal: /system (role|messages?|prompt)\W.{0,30}(not|un)\s?(be )?supported|system role/i,
+    change: (body) => withMessages(body, systemIntoFirstQuestion),
+  },
+  {
+    refusal: /must alternate|after (the )?(role )?\W?tool|unexpected role|role\W.{0,30}\bafter\b/i,
+    change: (body) => withMessages(body, inTurn),
+  },
+  {
+    refusal: /content.{0,60}(null|none\b|must be a string|required|valid string)/i,
+    change: (body) =>
+      withMessages(body, (messages) =>
+        messages.map((message) => (message.content === null ? { ...message, content: "" } : message)),
+      ),
+  },
+];
+const UNKNOWN_MEMBER =
+  /(unrecognized|unknown|unsupported|extra|unexpected).{0,40}(argument|parameter|field|inputs?|key|propert)/i;
+/** Other refusals are about who asks, or how often. */
+const isAboutRequest = (status: number): boolean => status === 400 || status === 422 || status >= 500;
+
+export class Concessions {
+  readonly #byModel = new Map<string, Set<Concession>>();
+
+  /** The request as this server takes it, as far as it has said so. */
+  fit(body: ChatBody): ChatBody {
+    return [...(this.#byModel.get(body.model) ?? [])].reduce((fitted, { change }) => change(fitted), body);
+  }
+
+  /** Whether there is another way to ask after this refusal; `fit` then takes it. */
+  learn(body: ChatBody, status: number, reason: string): boolean {
+    if (!isAboutRequest(status)) return false;
+    const fitted = this.fit(body);
+    const helps = ({ change }: Concession) => change(fitted) !== fitted;
+    const named = CONCESSIONS.filter(({ refusal }) => refusal.test(reason)).filter(helps);
+    const extras = UNKNOWN_MEMBER.test(reason)
+      ? CONCESSIONS.filter(({ isExtra }) => isExtra).filter(helps)
+      : [];
+    const found = named.length > 0 ? named : extras;
+    const known = this.#byModel.get(body.model) ?? new Set();
+    this.#byModel.set(body.model, known);
+    for (const concession of found) known.add(concession);
+    return found.length > 0;
+  }
+
+  /** Whether the model takes no limit for its answers as others do: it reasons first, which takes its time. */
+  needsTime(model: string): boolean {
+    return [...(this.#byModel.get(model) ?? [])].some(({ refusal }) => refusal.test("max_completion_tokens"));
+  }
+}

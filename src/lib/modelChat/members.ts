@@ -1,0 +1,32 @@
+/** Members of messages and calls that only their server understands, gathered from pieces. */
+export type Members = Record<string, unknown>;
+
+/** These come letter by letter; all other texts come whole, some of them again and again. */
+const GROWS = /^(text|summary|data|thinking|reasoning.*)$/;
+
+const isRecord = (value: unknown): value is Members =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export function mergeMembers(target: Members, piece: Members): void {
+  for (const [name, value] of Object.entries(piece)) {
+    if (value === null || value === undefined) continue;
+    const before = target[name];
+    if (typeof value === "string" && typeof before === "string")
+      target[name] = GROWS.test(name) ? before + value : value || before;
+    else if (Array.isArray(value) && Array.isArray(before)) mergeLists(before, value);
+    else if (isRecord(value) && isRecord(before)) mergeMembers(before, value);
+    else target[name] = structuredClone(value);
+  }
+}
+
+/** Numbered parts grow like the whole. */
+function mergeLists(target: unknown[], pieces: readonly unknown[]): void {
+  for (const piece of pieces) {
+    const known = isRecord(piece) && piece.index !== undefined;
+    const same = known
+      ? target.find((part) => isRecord(part) && part.index === piece.index && part.type === piece.type)
+      : undefined;
+    if (isRecord(piece) && isRecord(same)) mergeMembers(same, piece);
+    else target.push(structuredClone(piece));
+  }
+}

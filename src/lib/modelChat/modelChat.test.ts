@@ -1,0 +1,245 @@
+import { describe, expect, test } from "vitest";
+import { ReplyReader } from "./replyReader.ts";
+import { saysTooLong, serverErrorText } from "./serverError.ts";
+import { costOf, readUsage } from "./usage.ts";
+
+const line = (value: unknown) => `data: ${JSON.stringify(value)}\n\n`;
+const says = (delta: object, finish_reason: string | null = null) =>
+  line({ choices: [{ delta, finish_reason }] });
+const DONE = "data: [DONE]\n\n";
+
+/** The same, however the network cuts it. */
+function readIn(size: number, body: string, options = {}) {
+  const reader = new ReplyReader({ tools: ["write_file", "list_dir"], ...options });
+  let [text, thinking] = ["", ""];
+  const hear = (parts: ReturnType<ReplyReader["push"]>) => {
+    for (const part of parts) {
+      if ("retracted" in part) text = "";
+      else if ("text" in part) text += part.text;
+      else thinking += part.thinking;
+    }
+  };
+  for (let at = 0; at < body.length; at += size) hear(reader.push(body.slice(at, at + size)));
+  hear(reader.end());
+  const message = reader.message();
+  expect(message.content ?? "").toBe(text);
+  const calls = (message.tool_calls ?? []).map((call) => [call.function.name, call.function.arguments]);
+  return { text, thinking, calls, message, reader };
+}
+function read(body: string, options = {}) {
+  const whole = readIn(body.length, body, options);
+  const { text, thinking, calls } = readIn(3, body, options);
+  expect({ text, thinking, calls }).toEqual({
+    text: whole.text,
+    thinking: whole.thinking,
+    calls: whole.calls,
+  });
+  return whole;
+}
+/** As tokens come. */
+const spoken = (text: string) =>
+  (text.match(/[\s\S]{1,5}/g) ?? []).map((content) => says({ content })).join("") + DONE;
+
+describe("thoughts are no text", () => {
+  test.each([
+    ["marked", "<think>\nHm </b>.\n</think>\n\n    return 1;", "    return 1;", "\nHm </b>.\n"],
+    ["marked otherwise", "[THINK]Hm[/THINK]Yes", "Yes", "Hm"],
+    ["opened by the template", "Okay, so\n</think>\n\nYes", "Yes", "Okay, soOkay, so\n"],
+    ["taken out but for their end", "</think>\n\nYes", "Yes", ""],
+    ["twice", "<think>a</think>\n<think>b</think>Yes", "Yes", "ab"],
+    ["spoken of", "Write `</think>` or <b>.", "Write `</think>` or <b>.", ""],
+    ["never ended", "<think>Hm", "", "Hm"],
+    ["not there", "  <three", "  <three", ""],
+  ])("%s", (_, answer, text, thinking) => {
+    const found = read(spoken(answer));
+    expect(found.text).toBe(text);
+    if (text !== "Yes" || !answer.startsWith("Okay")) expect(found.thinking).toBe(thinking);
+    else expect(found.thinking).toContain("Okay, so");
+  });
+
+  test("a model known to begin with them isn't heard too early, nor lost when it doesn't", () => {
+    const known = { startsThinking: true };
+    expect(read(spoken("Okay\n</think>\nYes"), known)).toMatchObject({ text: "Yes", thinking: "Okay\n" });
+    expect(read(spoken("Just yes."), known).text).toBe("Just yes.");
+  });
+});
+
+const call = (name: string, args: unknown) => ({ function: { name, arguments: args } });
+const A = '{"path":"a"}';
+const B = '{"path":"b"}';
+const both = [
+  ["write_file", A],
+  ["write_file", B],
+];
+describe("calls", () => {
+  test.each<[string, object[]]>([
+    [
+      "in pieces",
+      [
+        { index: 0, id: "1", ...call("write_file", "") },
+        { index: 0, function: { arguments: A.slice(0, 5) } },
+        { index: 0, function: { arguments: A.slice(5) } },
+        { index: 1, id: "2", ...call("write_file", B) },
+      ],
+    ],
+    [
+      "all under one id",
+      [0, 1].map((index) => ({ index, id: "write_file", ...call("write_file", [A, B][index]) })),
+    ],
+    ["all numbered 0, without id", [A, B].map((args) => ({ index: 0, ...call("write_file", args) }))],
+    [
+      "with index null and an empty id",
+      [A, B].map((args) => ({ index: null, id: "", ...call("write_file", args) })),
+    ],
+    ["with arguments as records", [A, B].map((args) => call("write_file", JSON.parse(args)))],
+    ["told twice", [A, B, B].map((args) => ({ index: 0, id: args, ...call("write_file", args) }))],
+    [
+      "with a new id in every piece",
+      [
+        { index: 0, id: "x1", ...call("write_file", A.slice(0, 5)) },
+        { index: 0, id: "x2", ...call("write_file", A.slice(5)) },
+        { index: 1, id: "x3", ...call("write_file", B) },
+      ],
+    ],
+    [
+      "after an empty record",
+      [
+        { index: 0, id: "1", ...call("write_file", "{}") },
+        { index: 0, function: { arguments: A } },
+        { index: 1, id: "2", ...call("write_file", B) },
+      ],
+    ],
+  ])("%s", (_, pieces) => {
+    const { calls, message } = read(pieces.map((piece) => says({ tool_calls: [piece] })).join("") + DONE);
+    expect(calls).toEqual(both);
+    expect(new Set(message.tool_calls?.map(({ id }) => id)).size).toBe(2);
+  });
+
+  test.each([
+    [
+      "tagged records",
+      `<tool_call>\n{"name":"write_file","arguments":${A}}\n</tool_call>\n<tool_call>{"name":"write_file","arguments":${B}}</tool_call>`,
+    ],
+    [
+      "tagged parameters",
+      ["a", "b"]
+        .map(
+          (path) =>
+            `<tool_call><function=write_file>\n<parameter=path>\n${path}\n</parameter>\n</function></tool_call>`,
+        )
+        .join("\n"),
+    ],
+    [
+      "keys and values",
+      ["a", "b"]
+        .map(
+          (path) =>
+            `<tool_call>write_file\n<arg_key>path</arg_key>\n<arg_value>${path}</arg_value>\n</tool_call>`,
+        )
+        .join("\n"),
+    ],
+    [
+      "a marked list",
+      `[TOOL_CALLS][{"name":"write_file","arguments":${A}},{"name":"write_file","arguments":${B}}]`,
+    ],
+  ])("written as text: %s", (_, text) => {
+    expect(read(spoken(`I'll do it.\n${text}`))).toMatchObject({ calls: both, text: "I'll do it.\n" });
+  });
+
+  test("a bare record is a call only when it names a tool", () => {
+    expect(read(spoken(`{"name":"write_file","parameters":${A}}`)).calls).toEqual([["write_file", A]]);
+    expect(read(spoken('{"name":"Ada"}'))).toMatchObject({ calls: [], text: '{"name":"Ada"}' });
+    expect(read(spoken("Models write `<tool_call>` or\n```\n<tool_call>\n```")).text).toContain("```");
+    expect(() => read(spoken('<tool_call>{"name": write_file}</tool_call>'))).toThrow(/tool parser/);
+  });
+
+  test("what a server wants back is kept with them", () => {
+    const signed = {
+      index: 0,
+      id: "1",
+      ...call("list_dir", "{}"),
+      extra_content: { google: { signature: "S" } },
+    };
+    const detail = (text: string) => ({ reasoning_details: [{ type: "reasoning.text", index: 0, text }] });
+    const body =
+      says({ reasoning_content: "Let ", ...detail("Let ") }) +
+      says({ reasoning_content: "me", ...detail("me") });
+    const { message } = read(body + says({ tool_calls: [signed] }, "tool_calls"));
+    expect(message).toMatchObject({
+      reasoning_content: "Let me",
+      reasoning_details: [{ type: "reasoning.text", text: "Let me" }],
+      tool_calls: [{ id: "1", extra_content: { google: { signature: "S" } } }],
+    });
+    expect(read(body + spoken("Yes")).message).toEqual({ role: "assistant", content: "Yes" });
+  });
+});
+
+test.each([
+  ["whole", JSON.stringify({ choices: [{ message: { content: "Yes" }, finish_reason: "stop" }] })],
+  ["with line feeds of another system", (says({ content: "Yes" }) + DONE).replaceAll("\n", "\r\n")],
+  ["without blank lines", (says({ content: "Yes" }) + DONE).replaceAll("\n\n", "\n")],
+  ["with signs of life", `: wait\n\n${says({ content: "Yes" })}: wait\n\n${says({}, "stop")}`],
+  ["in typed parts", says({ content: [{ type: "text", text: "Yes" }] }, "stop")],
+  [
+    "with nothing but its use at the end",
+    says({ content: "Yes" }) + line({ choices: [], usage: { prompt_tokens: 1 } }),
+  ],
+])("an answer comes %s", (_, body) => {
+  expect(read(body).text).toBe("Yes");
+});
+
+test.each([
+  ["broken off", says({ content: "Ye" }), /middle of its answer/],
+  [
+    "an error in the stream",
+    says({ content: "Ye" }) + line({ error: { message: "Overloaded" } }),
+    /^Overloaded$/,
+  ],
+  ["an error instead of an answer", '{"error":{"message":"No such model"}}', /^No such model$/],
+  ["an error in other words", line({ object: "error", message: "Out of memory" }), /^Out of memory$/],
+  ["a web page", "<!doctype html><p>Sign in", /web page/],
+  ["a list without an answer", '{"choices":[]}', /no message/],
+  ["nothing", "", /middle of its answer/],
+])("%s is no answer", (_, body, message) => {
+  expect(() => read(body)).toThrow(message);
+});
+
+test.each([
+  [{ message: "a" }, "a"],
+  [{ detail: [{ loc: ["body", "x"], msg: "a" }, { msg: "b" }] }, "x: a; b"],
+  [[{ error: { code: 400, message: "a" } }], "a"],
+  [
+    { error: { message: "Provider returned error", metadata: { raw: '{"error":{"message":"a"}}' } } },
+    "Provider returned error: a",
+  ],
+])("the error %j reads %j", (error, text) => expect(serverErrorText(error)).toBe(text));
+
+test.each([
+  "This model's maximum context length is 8192 tokens",
+  "prompt is too long: 210000 tokens > 200000 maximum",
+  "The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).",
+  "This model's maximum prompt length is 131072 but the request contains 140000 tokens.",
+  "input length and `max_tokens` exceed context limit: 190000 + 20000 > 200000",
+  "`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens",
+  "the request exceeds the available context size, try increasing it",
+  "Input length 40000 exceeds maximum allowed token size 32768",
+  "Please reduce the length of the messages or completion.",
+])("%j means that the conversation is too long", (reason) => expect(saysTooLong(reason)).toBe(true));
+
+test.each([
+  "Rate limit reached: limit of 30000 tokens per min",
+  "max_tokens is too large: 64000. This model supports at most 8192 completion tokens",
+  "You exceeded your current quota",
+  "Unsupported parameter: 'max_tokens'",
+  "Image exceeds the maximum size",
+])("%j doesn't", (reason) => expect(saysTooLong(reason)).toBe(false));
+
+test("what an answer costs follows its server's word, then the prices", () => {
+  const price = { input_per_m: 10, output_per_m: 20, cached_per_m: 1 };
+  const counts = { prompt_tokens: 1e6, completion_tokens: 1e6 };
+  const cached = { prompt_tokens_details: { cached_tokens: 5e5 } };
+  const cost = (usage: object) => costOf(readUsage(usage) ?? { input_tokens: 0, output_tokens: 0 }, price);
+  expect(cost(counts)).toBe(30);
+  expect(cost({ ...counts, ...cached })).toBe(25.5);
+  expect(cost({ ...counts, ...cached, cost: 3 })).toBe(3);
+});

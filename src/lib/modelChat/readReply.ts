@@ -1,0 +1,31 @@
+import { BROKEN_OFF, ReplyFailure, type ReplyReader } from "./replyReader.ts";
+import type { Spoken } from "./thoughts.ts";
+
+/**
+ * An answer as it arrives; its whole message is with the reader afterwards. Fails when the answer isn't whole. Leaving
+ * the loop ends the request.
+ */
+export async function* readReply(
+  response: Response,
+  reader: ReplyReader,
+  /** Something came, if only a sign of life. */
+  onBytes?: () => void,
+): AsyncGenerator<Spoken, void, undefined> {
+  const body = response.body?.getReader();
+  const decoder = new TextDecoder();
+  try {
+    while (body && !reader.isClosed) {
+      const piece = await body.read().catch((error: unknown) => {
+        // Nothing is missing when the connection breaks behind the last word.
+        if (reader.isComplete) return { done: true, value: undefined };
+        throw new ReplyFailure("broken", BROKEN_OFF, { cause: error });
+      });
+      if (piece.done) break;
+      onBytes?.();
+      yield* reader.push(decoder.decode(piece.value, { stream: true }));
+    }
+    yield* reader.end();
+  } finally {
+    body?.cancel().catch(() => {});
+  }
+}

@@ -1,0 +1,230 @@
+/** The one reader of model answers: whatever a server with the common chat interface sends, and however. */
+import { createSseParser } from "../sse.ts";
+import { CallGatherer, newCallId, type ToolCall } from "./calls.ts";
+import { type Members, mergeMembers } from "./members.ts";
+import { errorInReply, serverErrorText } from "./serverError.ts";
+import { type Spoken, ThoughtSplitter } from "./thoughts.ts";
+import { readUsage, type Usage } from "./usage.ts";
+import { CallWatch, looksLikeCall, readWrittenCalls } from "./writtenCalls.ts";
+
+export const BROKEN_OFF = "The model stopped in the middle of its answer.";
+
+/** Why no whole answer came. */
+export class ReplyFailure extends Error {
+  /**
+   * "refused": the server says that it failed. "broken": the answer ended in the middle. "foreign": it is no model's
+   * answer at all. "unparsed": calls came as text that can't be read.
+   */
+  readonly kind: "refused" | "broken" | "foreign" | "unparsed";
+
+  constructor(kind: ReplyFailure["kind"], message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.kind = kind;
+  }
+}
+
+/** The model's message as it belongs into the conversation. */
+export interface ReplyMessage extends Members {
+  role: "assistant";
+  content: string | null;
+  tool_calls?: ToolCall[];
+}
+
+export interface ReaderOptions {
+  /** Names of the tools that the model may call. Also calls written as text are then taken for calls. */
+  tools?: readonly string[];
+  /** Earlier answers of this model began with thoughts that nothing marked. */
+  startsThinking?: boolean;
+  /** The end of the body is as good as a word about the end. */
+  endsSilently?: boolean;
+}
+
+/** A list of typed parts, where others send a text. */
+type Part = { text?: string; thinking?: string | Part[] };
+type Content = string | Part[] | null;
+interface Delta extends Members {
+  content?: Content;
+  refusal?: string | null;
+  tool_calls?: Parameters<CallGatherer["add"]>[0][] | null;
+  function_call?: { name?: string; arguments?: unknown } | null;
+  reasoning_content?: string | null;
+  reasoning?: string | null;
+}
+interface Choice {
+  delta?: Delta;
+  message?: Delta;
+  finish_reason?: string | null;
+}
+
+function readContent(content: Content | undefined): { text: string; thinking: string } {
+  if (!Array.isArray(content)) return { text: content ?? "", thinking: "" };
+  const thoughts = content.map(({ thinking }) => readContent(thinking).text);
+  return { text: content.map(({ text }) => text ?? "").join(""), thinking: thoughts.join("") };
+}
+
+const CUT_OFF = /length|max_?(output_?)?tokens/i;
+
+export class ReplyReader {
+  readonly #options: ReaderOptions;
+  readonly #events = createSseParser({ lines: true });
+  readonly #thoughts: ThoughtSplitter;
+  readonly #calls = new CallGatherer();
+  readonly #watch: CallWatch | null;
+  readonly #others: Members = {};
+  /** The body, as long as it may be one record instead of a stream. */
+  #whole: string | null = "";
+  #text = "";
+  #length = 0;
+  #finish = "";
+  #usage: Usage | null = null;
+  #hasEnded = false;
+  /** As the server names it; "" when it doesn't. */
+  model = "";
+
+  constructor(options: ReaderOptions = {}) {
+    this.#options = options;
+    this.#thoughts = new ThoughtSplitter(options.startsThinking);
+    this.#watch = options.tools?.length ? new CallWatch() : null;
+  }
+
+  /** What this part of the body says. */
+  push(text: string): Spoken[] {
+    if (this.#whole === null) return this.#readEvents(text);
+    this.#whole += text;
+    const start = this.#whole.trimStart();
+    if (start.startsWith("<"))
+      throw new ReplyFailure("foreign", "A web page came instead of a model's answer.");
+    if (!start || start.startsWith("{") || start.startsWith("[")) return [];
+    this.#whole = null;
+    return this.#readEvents(start);
+  }
+
+  /** Nothing more comes. Fails unless the answer is whole. */
+  end(): Spoken[] {
+    const spoken = this.#whole?.trim()
+      ? this.#readWhole(this.#whole)
+      : this.#events.end().flatMap((event) => this.#read(event));
+    if (this.#events.isDamaged && !this.#options.endsSilently)
+      throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
+    if (!this.isComplete) throw new ReplyFailure("broken", BROKEN_OFF);
+    return [...spoken, ...this.#listen(this.#thoughts.end(this.isCutOff)), ...this.#readWritten()];
+  }
+
+  /** The server has said that this is all, in whatever way. */
+  get isComplete(): boolean {
+    return this.#events.done || this.#hasEnded || this.#finish !== "" || this.#options.endsSilently === true;
+  }
+
+  /** The server has closed the stream by its last word. */
+  get isClosed(): boolean {
+    return this.#events.done;
+  }
+
+  /** The answer reached the model's limit. */
+  get isCutOff(): boolean {
+    return CUT_OFF.test(this.#finish);
+  }
+
+  /** See `startsThinking`. */
+  get opensUnheard(): boolean {
+    return this.#thoughts.opensUnheard;
+  }
+
+  /** What the server counted; null when it doesn't, or not yet. */
+  get counted(): Usage | null {
+    return this.#usage;
+  }
+
+  /** About how many tokens have come. */
+  get writtenTokens(): number {
+    return Math.ceil(this.#length / 4);
+  }
+
+  message(): ReplyMessage {
+    const calls = this.#calls.calls();
+    // What a model thought belongs to its calls; without any, servers refuse to see it again.
+    const others = calls.length > 0 ? { ...this.#others, tool_calls: calls } : {};
+    return { ...others, role: "assistant", content: this.#text || null };
+  }
+
+  #readWhole(text: string): Spoken[] {
+    let value: unknown;
+    try {
+      value = JSON.parse(text);
+    } catch {
+      // Pieces without the usual word before them.
+      const events = text.includes("\n") ? [...this.#events.push(text), ...this.#events.end()] : [];
+      if (events.length > 0) return events.flatMap((event) => this.#read(event));
+      throw new ReplyFailure("broken", "The model server's answer isn't valid JSON.");
+    }
+    const reply = (Array.isArray(value) ? value[0] : value) as Members;
+    const spoken = this.#read(reply ?? {});
+    if (!Array.isArray(reply?.choices) || reply.choices.length === 0)
+      throw new ReplyFailure("foreign", "The model server's answer holds no message.");
+    this.#hasEnded = true;
+    return spoken;
+  }
+
+  #readEvents(text: string): Spoken[] {
+    return this.#events.push(text).flatMap((event) => this.#read(event));
+  }
+
+  #read(event: Members): Spoken[] {
+    const failure = errorInReply(event);
+    if (failure) throw new ReplyFailure("refused", serverErrorText(failure) || "The model server failed.");
+    this.model = (typeof event.model === "string" && event.model) || this.model;
+    const elsewhere = event.x_groq as Members | undefined;
+    // Some send the counts so far with every piece.
+    this.#usage = readUsage(event.usage ?? elsewhere?.usage) ?? this.#usage;
+    const [choice] = (event.choices ?? []) as Choice[];
+    if (!choice) {
+      this.#hasEnded ||= Boolean(event.usage);
+      return [];
+    }
+    this.#finish = choice.finish_reason || this.#finish;
+    return this.#hear(choice.delta ?? choice.message ?? {});
+  }
+
+  #hear({ role: _, content, refusal, tool_calls, function_call, ...others }: Delta): Spoken[] {
+    for (const call of tool_calls ?? []) this.#calls.add(call);
+    if (function_call) this.#calls.add({ function: function_call });
+    mergeMembers(this.#others, others);
+    const { text, thinking } = readContent(content);
+    const apart = others.reasoning_content || others.reasoning || thinking;
+    this.#length += (apart?.length ?? 0) + text.length + JSON.stringify(tool_calls ?? "").length - 2;
+    if (apart) this.#thoughts.thinksApart = true;
+    const said = text || refusal || "";
+    return [...(apart ? [{ thinking: apart }] : []), ...this.#listen(said ? this.#thoughts.add(said) : [])];
+  }
+
+  #listen(spoken: Spoken[]): Spoken[] {
+    return spoken.flatMap((part): Spoken[] => {
+      if ("retracted" in part) this.#text = "";
+      if (!("text" in part)) return [part];
+      return this.#say(this.#watch ? this.#watch.add(part.text) : part.text);
+    });
+  }
+
+  #say(text: string): Spoken[] {
+    this.#text += text;
+    return text ? [{ text }] : [];
+  }
+
+  #readWritten(): Spoken[] {
+    const kept = this.#watch?.end();
+    const { tools = [] } = this.#options;
+    if (!kept) return [];
+    const calls = readWrittenCalls(kept, tools);
+    if (!calls) {
+      if (!this.isCutOff && looksLikeCall(kept, tools)) {
+        throw new ReplyFailure(
+          "unparsed",
+          "This server doesn't hand on the model's tool calls. Switch on its tool parser, or choose another model.",
+        );
+      }
+      return this.#say(kept);
+    }
+    for (const call of calls) this.#calls.add({ id: newCallId(), function: call });
+    return [];
+  }
+}

@@ -1,0 +1,59 @@
+/** What model servers say when they can't answer, in all the forms that they use. */
+
+type Fields = Record<string, unknown>;
+const isRecord = (value: unknown): value is Fields =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** The sentence in an error's record; "" when there is none. */
+export function serverErrorText(value: unknown): string {
+  if (typeof value === "string") return value.trim();
+  if (Array.isArray(value)) return [...new Set(value.map(serverErrorText))].filter(Boolean).join("; ");
+  if (!isRecord(value)) return "";
+  const { error, message, detail, errors, msg, metadata, loc } = value;
+  if (typeof msg === "string") return Array.isArray(loc) ? `${loc.at(-1)}: ${msg}` : msg;
+  // Whoever only passes a request on puts the reason behind words such as "Provider returned error".
+  const behind = isRecord(metadata) ? reasonInBody(String(metadata.raw ?? "")) : "";
+  const own = [error, message, detail, errors].map(serverErrorText).find(Boolean) ?? "";
+  return behind && !own.includes(behind) ? `${own}: ${behind}`.replace(/^: /, "") : own;
+}
+
+/** The same for the body of a refusal, which may be a plain text. Pages for browsers say nothing. */
+export function reasonInBody(body: string): string {
+  const text = body.trim();
+  try {
+    const found = serverErrorText(JSON.parse(text));
+    if (found) return found;
+  } catch {
+    // A plain text.
+  }
+  return text.startsWith("<") ? "" : text.slice(0, 500);
+}
+
+/** The failure that a piece of an answer tells of, as the record to read it from. */
+export function errorInReply(reply: Fields): unknown {
+  if (reply.error) return reply.error;
+  const isAnswer = Array.isArray(reply.choices) || "usage" in reply;
+  const isError =
+    reply.object === "error" || reply.type === "error" || "detail" in reply || "message" in reply;
+  return !isAnswer && isError ? reply : null;
+}
+
+const TOO_LONG = [
+  /context.?(length|window|size|limit)/i,
+  /too many tokens|too long|too large|reduce the length/i,
+  /(maximum|max\.?|limit of|exceeds?|longer than).{0,60}(context|prompt|tokens?)\b/i,
+  /(prompt|context|tokens?)\b.{0,60}(exceeds?|must be <=|must be less|maximum)/i,
+];
+/** Limits of use, or of the answer's own length, are no matter of the conversation. */
+const OTHER_LIMIT =
+  /per (minute|hour|day|second)|\b[tr]p[md]\b|rate.?limit|quota|billing|credit|image|unsupported|completion tokens|^\W?max_\w+\W/i;
+
+/** Whether a refusal means that the conversation is too long. No two servers say it alike. */
+export const saysTooLong = (reason: string): boolean =>
+  !OTHER_LIMIT.test(reason) && TOO_LONG.some((pattern) => pattern.test(reason));
+
+/** Waiting a little doesn't bring money. */
+export const saysOutOfMoney = (reason: string): boolean =>
+  /insufficient.?(quota|balance|credit|funds)|exceeded your current quota|out of credits?|billing/i.test(
+    reason,
+  );

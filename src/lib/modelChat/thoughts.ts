@@ -1,0 +1,145 @@
+/** Parts what a model thinks from what it says, where its server leaves both in one text. */
+
+export type Spoken =
+  | { text: string }
+  | { thinking: string }
+  /** What seemed to be the answer so far were thoughts; they follow. */
+  | { retracted: true };
+
+const TAGS: [open: string, close: string][] = [
+  ["<think>", "</think>"],
+  ["<thinking>", "</thinking>"],
+  ["<thought>", "</thought>"],
+  ["<seed:think>", "</seed:think>"],
+  ["[THINK]", "[/THINK]"],
+];
+const LONE_CLOSE = "</think>";
+
+/** How much of the end could be the beginning of `mark`. */
+export function unfinishedMark(text: string, mark: string): number {
+  for (let length = Math.min(mark.length - 1, text.length); length > 0; length--)
+    if (mark.startsWith(text.slice(-length))) return length;
+  return 0;
+}
+
+/** Whether somebody writes about the mark instead of using it. */
+export const isQuoted = (before: string): boolean =>
+  /[`"']$/.test(before) || (before.match(/^\s*```/gm)?.length ?? 0) % 2 === 1;
+
+export class ThoughtSplitter {
+  /** "start": only blanks so far, so that thoughts may begin. */
+  #state: "start" | "thinking" | "text" = "start";
+  #held = "";
+  #close = LONE_CLOSE;
+  #said = "";
+  #hasThought = false;
+  /** Nobody said that these are thoughts; models that begin so were seen. */
+  #isAssumed: boolean;
+  /** The model's template begins the thoughts, so that only their end is heard. */
+  opensUnheard = false;
+  /** The server sends thoughts by themselves, so that none are in the text. */
+  thinksApart = false;
+
+  constructor(startsThinking = false) {
+    this.#isAssumed = startsThinking;
+    if (startsThinking) this.#state = "thinking";
+  }
+
+  add(text: string): Spoken[] {
+    this.#held += text;
+    const spoken: Spoken[] = [];
+    while (this.#step(spoken));
+    return spoken;
+  }
+
+  /** `isCutOff`: more would have come. */
+  end(isCutOff: boolean): Spoken[] {
+    const rest = this.#held;
+    this.#held = "";
+    if (this.#state === "start") return rest ? [{ text: this.#begin(rest) }] : [];
+    if (this.#state === "text") return rest ? [{ text: rest }] : [];
+    if (this.#isAssumed && !isCutOff) return [{ text: this.#said + rest }];
+    return rest ? [{ thinking: rest }] : [];
+  }
+
+  /** Goes one part further; false when more text is needed. */
+  #step(spoken: Spoken[]): boolean {
+    if (this.#state === "start") return this.#findStart();
+    return this.#state === "thinking" ? this.#think(spoken) : this.#speak(spoken);
+  }
+
+  #findStart(): boolean {
+    const start = this.#held.trimStart();
+    const tag = TAGS.find(([open]) => start.startsWith(open));
+    if (tag) {
+      [, this.#close] = tag;
+      this.#held = start.slice(tag[0].length);
+      this.#state = "thinking";
+      return true;
+    }
+    // Some servers take the thoughts out, but not their end.
+    if (start.startsWith(LONE_CLOSE)) {
+      this.#held = start;
+      this.#close = LONE_CLOSE;
+      this.#endThought();
+      return true;
+    }
+    if ([LONE_CLOSE, ...TAGS.map(([open]) => open)].some((mark) => mark.startsWith(start))) return false;
+    this.#held = this.#begin(this.#held);
+    this.#state = "text";
+    return true;
+  }
+
+  #think(spoken: Spoken[]): boolean {
+    const end = this.#held.indexOf(this.#close);
+    const ready = end >= 0 ? end : this.#held.length - unfinishedMark(this.#held, this.#close);
+    const thinking = this.#held.slice(0, ready);
+    if (thinking) spoken.push({ thinking });
+    // Assumed thoughts may turn out to be the answer.
+    if (this.#isAssumed) this.#said += thinking;
+    this.#held = this.#held.slice(ready);
+    if (end < 0) return false;
+    this.opensUnheard ||= this.#isAssumed;
+    this.#endThought();
+    return true;
+  }
+
+  #speak(spoken: Spoken[]): boolean {
+    const mayHaveThought = !this.#hasThought && !this.thinksApart;
+    const end = mayHaveThought ? this.#held.indexOf(LONE_CLOSE) : -1;
+    const before = this.#said + this.#held.slice(0, Math.max(end, 0));
+    if (end >= 0 && !isQuoted(before)) {
+      if (this.#said) spoken.push({ retracted: true });
+      if (before.trim()) {
+        spoken.push({ thinking: before });
+        this.opensUnheard = true;
+      }
+      this.#held = this.#held.slice(end);
+      this.#close = LONE_CLOSE;
+      this.#endThought();
+      return true;
+    }
+    const ready =
+      end >= 0
+        ? end + LONE_CLOSE.length
+        : this.#held.length - (mayHaveThought ? unfinishedMark(this.#held, LONE_CLOSE) : 0);
+    const text = this.#held.slice(0, ready);
+    this.#held = this.#held.slice(ready);
+    if (text) spoken.push({ text });
+    if (mayHaveThought) this.#said += text;
+    return end >= 0;
+  }
+
+  #endThought(): void {
+    this.#held = this.#held.slice(this.#close.length);
+    this.#hasThought = true;
+    this.#isAssumed = false;
+    this.#said = "";
+    this.#state = "start";
+  }
+
+  /** The blank lines between thoughts and answer belong to neither; an indentation does. */
+  #begin(text: string): string {
+    return this.#hasThought ? text.replace(/^(\s*\n)+/, "") : text;
+  }
+}

@@ -1,0 +1,90 @@
+/** What an answer used and costs: counted once, for the ledger and for whoever shows it. */
+
+export interface Usage {
+  /** With the cached ones. */
+  input_tokens: number;
+  output_tokens: number;
+  /** Of the input, what the server still knew. */
+  cached_tokens?: number;
+  /** US dollars, where the server tells them. */
+  cost_usd?: number;
+}
+
+/** US dollars per million tokens. */
+export interface Price {
+  input_per_m: number;
+  output_per_m: number;
+  /** For cached input; left out: as all input. */
+  cached_per_m?: number | undefined;
+}
+
+const count = (value: unknown): number => (typeof value === "number" && value > 0 ? value : 0);
+
+/** Servers name the counts differently. null when they counted nothing. */
+export function readUsage(value: unknown): Usage | null {
+  if (typeof value !== "object" || value === null) return null;
+  const usage = value as Record<string, unknown>;
+  const details = (usage.prompt_tokens_details ?? usage.input_tokens_details ?? {}) as Record<
+    string,
+    unknown
+  >;
+  const cached = count(
+    details.cached_tokens ??
+      usage.prompt_cache_hit_tokens ??
+      usage.cache_read_input_tokens ??
+      usage.cached_tokens,
+  );
+  const input = count(usage.prompt_tokens ?? usage.input_tokens);
+  const output = count(usage.completion_tokens ?? usage.output_tokens);
+  if (input + output === 0) return null;
+  return {
+    // Some count only what was new to them.
+    input_tokens: cached > input ? input + cached : input,
+    output_tokens: output,
+    ...(cached > 0 && { cached_tokens: cached }),
+    ...(typeof usage.cost === "number" && { cost_usd: usage.cost }),
+  };
+}
+
+export function costOf(
+  { input_tokens, output_tokens, cached_tokens = 0, cost_usd }: Usage,
+  price?: Price,
+): number {
+  if (cost_usd !== undefined) return cost_usd;
+  if (!price) return 0;
+  const { input_per_m, output_per_m, cached_per_m = input_per_m } = price;
+  const fresh = input_tokens - cached_tokens;
+  return (fresh * input_per_m + cached_tokens * cached_per_m + output_tokens * output_per_m) / 1e6;
+}
+
+export const IMAGE_TOKENS = 1100;
+export const textTokens = (text: string): number => Math.ceil(text.length / 4);
+
+/** About what a request holds, for servers that don't count. */
+export function requestTokens({
+  messages,
+  tools,
+}: {
+  messages: readonly unknown[];
+  tools?: unknown;
+}): number {
+  let images = 0;
+  const text = JSON.stringify([messages, tools ?? []], (name, value: unknown) => {
+    if (name !== "image_url") return value;
+    images += 1;
+    return undefined;
+  });
+  return textTokens(text) + images * IMAGE_TOKENS;
+}
+
+/** What a request and its answer used, whole or not: as the server counted, else about. */
+export function usageOf(
+  request: Parameters<typeof requestTokens>[0],
+  { counted, writtenTokens }: { counted: Usage | null; writtenTokens: number },
+): Usage {
+  return {
+    ...counted,
+    input_tokens: counted?.input_tokens || requestTokens(request),
+    output_tokens: counted?.output_tokens || writtenTokens,
+  };
+}

@@ -1,0 +1,96 @@
+/** Calls that a model wrote into its text, because its server doesn't know the model's way of calling. */
+import { isQuoted, unfinishedMark } from "./thoughts.ts";
+
+export type WrittenCall = { name: string; arguments: unknown };
+
+const MARKS = ["<tool_call>", "<function=", "[TOOL_CALLS]", "<|python_tag|>", "<|tool_call", "<｜tool▁call"];
+/** The whole answer is the record of one call. */
+const BARE = "{";
+
+/** Lets text through up to where a call begins; that part is kept. */
+export class CallWatch {
+  #held = "";
+  #before = "";
+  #isKept = false;
+
+  add(text: string): string {
+    this.#held += text;
+    if (this.#isKept) return "";
+    const starts = MARKS.map((mark) => this.#held.indexOf(mark)).filter((at) => at >= 0);
+    const isBare = !this.#before.trim() && this.#held.trimStart().startsWith(BARE);
+    const start = isBare ? 0 : Math.min(...starts);
+    if (Number.isFinite(start) && !isQuoted(this.#before + this.#held.slice(0, start))) {
+      this.#isKept = true;
+      return this.#release(start);
+    }
+    const open = Math.max(...MARKS.map((mark) => unfinishedMark(this.#held, mark)));
+    return this.#release(this.#held.length - open);
+  }
+
+  /** What was kept back. */
+  end(): string {
+    const rest = this.#held;
+    this.#held = "";
+    return rest;
+  }
+
+  #release(length: number): string {
+    const text = this.#held.slice(0, length);
+    this.#held = this.#held.slice(length);
+    this.#before += text;
+    return text;
+  }
+}
+
+const TAGGED = /<tool_call>([\s\S]*?)(?:<\/tool_call>|(?=<tool_call>)|$)/g;
+const FUNCTION = /<function=([\w.-]+)>([\s\S]*?)(?:<\/function>|$)/g;
+const PARAMETER = /<parameter=([\w.-]+)>\n?([\s\S]*?)\n?<\/parameter>/g;
+const KEY_AND_VALUE = /<arg_key>([\s\S]*?)<\/arg_key>\s*<arg_value>([\s\S]*?)<\/arg_value>/g;
+
+/** The calls in a kept text, when it holds nothing but calls of these tools; null otherwise. */
+export function readWrittenCalls(text: string, tools: readonly string[]): WrittenCall[] | null {
+  const calls = findCalls(text.trim());
+  return calls.length > 0 && calls.every((call) => call && tools.includes(call.name))
+    ? (calls as WrittenCall[])
+    : null;
+}
+
+/** Whether a text that can't be read was meant to call one of these tools. */
+export const looksLikeCall = (text: string, tools: readonly string[]): boolean =>
+  MARKS.some((mark) => text.startsWith(mark)) && tools.some((name) => text.includes(name));
+
+function findCalls(text: string): (WrittenCall | null)[] {
+  if (text.includes("<function=")) {
+    return [...text.matchAll(FUNCTION)].map(([, name = "", body = ""]) => ({
+      name,
+      arguments: Object.fromEntries([...body.matchAll(PARAMETER)].map(([, key, value]) => [key, value])),
+    }));
+  }
+  if (text.startsWith("<tool_call>"))
+    return [...text.matchAll(TAGGED)].map(([, body = ""]) => taggedCall(body));
+  const named = /^\[TOOL_CALLS\]\s*([\w.-]+)\s*(?:\[ARGS\])?\s*(\{[\s\S]*\})$/.exec(text);
+  if (named) return [callOf({ name: named[1], arguments: parse(named[2] ?? "") })];
+  const value = parse(text.replace(/^(\[TOOL_CALLS\]|<\|python_tag\|>)/, "").replace(/<\|\w+\|>$/, ""));
+  return (Array.isArray(value) ? value : [value]).map(callOf);
+}
+
+function taggedCall(body: string): WrittenCall | null {
+  const pairs = [...body.matchAll(KEY_AND_VALUE)].map(([, key = "", value]) => [key.trim(), value]);
+  if (pairs.length === 0) return callOf(parse(body));
+  return { name: body.slice(0, body.indexOf("<arg_key>")).trim(), arguments: Object.fromEntries(pairs) };
+}
+
+function callOf(value: unknown): WrittenCall | null {
+  const { name, arguments: args, parameters = args } = (value ?? {}) as Record<string, unknown>;
+  return typeof name === "string" && typeof parameters === "object"
+    ? { name, arguments: parameters ?? {} }
+    : null;
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text.trim());
+  } catch {
+    return null;
+  }
+}

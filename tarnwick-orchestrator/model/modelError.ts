@@ -1,0 +1,91 @@
+import { ReplyFailure } from "../../src/lib/modelChat/replyReader.ts";
+import { reasonInBody, saysOutOfMoney, saysTooLong } from "../../src/lib/modelChat/serverError.ts";
+import { retryAfterMs } from "../../src/lib/retryAfter.ts";
+
+interface Facts {
+  temporary?: boolean;
+  retryAfterMs?: number;
+  tooLong?: boolean;
+  refused?: boolean;
+  noImages?: boolean;
+}
+
+/** A model call that failed, in words for the user. */
+export class ModelError extends Error {
+  /** Worth the same request again. */
+  readonly temporary: boolean;
+  readonly retryAfterMs: number;
+  readonly tooLong: boolean;
+  /** The request itself was refused, for a reason that nobody here understands. */
+  readonly refused: boolean;
+  /** The model can't see, and the conversation holds images. */
+  readonly noImages: boolean;
+
+  constructor(message: string, facts: Facts = {}) {
+    super(message);
+    this.temporary = facts.temporary ?? false;
+    this.retryAfterMs = facts.retryAfterMs ?? 0;
+    this.tooLong = facts.tooLong ?? false;
+    this.refused = facts.refused ?? false;
+    this.noImages = facts.noImages ?? false;
+  }
+}
+
+const TEMPORARY_STATUS = new Set([408, 409, 425, 429, 500, 502, 503, 504, 529]);
+const REFUSED_STATUS = new Set([400, 404, 415, 422, 500, 502]);
+/** The application then tries another model, which it recognises by these words. */
+const OTHER_MODEL_STATUS = new Set([403, 404, 429]);
+const NO_IMAGES = /\bimages?\b|image_url|vision|multi-?modal/i;
+const NO_TOOLS =
+  /support.{0,20}\btools?\b|tool.?choice|\btools?\b.{0,30}(not supported|unsupported)|function calling/i;
+/** Whoever asks for more patience than this is out of service. */
+const MOST_PATIENCE_MS = 5 * 60_000;
+
+/** What a reason given in words means, wherever it was given. */
+function factsIn(reason: string): Facts {
+  const tooLong = saysTooLong(reason);
+  return { tooLong, noImages: !tooLong && NO_IMAGES.test(reason) };
+}
+
+const adviceFor = (reason: string): string =>
+  NO_TOOLS.test(reason)
+    ? " Agents need a model that can use tools: choose another one. Chats work with this one."
+    : "";
+
+export async function refusalOf(response: Response): Promise<ModelError> {
+  const { status, headers } = response;
+  const body = await response.text().catch(() => "");
+  const reason = reasonInBody(body);
+  const isGatewaysSentence = body.includes('"control_plane_error"') && !OTHER_MODEL_STATUS.has(status);
+  // The gateway's own sentence on what the user can mend.
+  if (status === 424) return new ModelError(reason);
+  const facts = factsIn(reason);
+  const wait = retryAfterMs(headers.get("retry-after"));
+  const isOver = saysOutOfMoney(reason) || wait > MOST_PATIENCE_MS || adviceFor(reason) !== "";
+  const sentence = isGatewaysSentence
+    ? reason
+    : `The model gateway returned status ${status}${reason && `: ${reason}`}`;
+  const pause = wait > MOST_PATIENCE_MS ? ` It asks to wait for ${Math.ceil(wait / 60_000)} minutes.` : "";
+  return new ModelError(sentence + adviceFor(reason) + pause, {
+    temporary: TEMPORARY_STATUS.has(status) && !facts.tooLong && !isOver,
+    retryAfterMs: wait,
+    tooLong: status === 413 || facts.tooLong === true,
+    refused: status >= 400 && status < 500 && !TEMPORARY_STATUS.has(status),
+    noImages: REFUSED_STATUS.has(status) && facts.noImages === true,
+  });
+}
+
+/** The gateway has answered, so that nobody looks for the fault there. */
+export function readingError(error: unknown): ModelError {
+  if (!(error instanceof ReplyFailure)) return new ModelError(String((error as Error).message ?? error));
+  const { kind, message } = error;
+  if (kind === "foreign")
+    return new ModelError(`${message} The server's address is set under Settings → Models.`);
+  if (kind === "unparsed") return new ModelError(message);
+  if (kind === "broken") return new ModelError(message, { temporary: true });
+  const facts = factsIn(message);
+  return new ModelError(`The model stopped answering: ${message}`, {
+    ...facts,
+    temporary: !facts.tooLong && !saysOutOfMoney(message),
+  });
+}

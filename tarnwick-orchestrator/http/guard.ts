@@ -1,6 +1,7 @@
 import type { MiddlewareHandler } from "hono";
 import { FRAMED_PAGE_HEADER, FRAMED_PAGE_REFUSAL } from "../../src/lib/framedPage.ts";
 import { LOOPBACK_HOSTS } from "../settings.ts";
+import { SIGN_IN_PATH } from "./mcpRoutes.ts";
 
 /** null when the header isn't a host name with an optional port. */
 function hostName(header: string): string | null {
@@ -15,7 +16,8 @@ function hostName(header: string): string | null {
 /**
  * The service has no login and runs any command, so no web site may reach it: neither from its own origin, nor
  * with a name of its own that leads to this computer, nor through the browser pane, nor with a form, whose body is
- * never JSON.
+ * never JSON. Browsers name no origin when they open an address or show a picture, but say that it is they who ask:
+ * the application's page always names its own.
  */
 export function callerGuard(origins: readonly string[]): MiddlewareHandler {
   const allowed = new Set(origins);
@@ -29,6 +31,11 @@ export function callerGuard(origins: readonly string[]): MiddlewareHandler {
     if (origin !== undefined && !allowed.has(origin)) {
       return context.text("This page may not use the service.", 403);
     }
+    const isBrowser = req.header("sec-fetch-site") !== undefined;
+    const isOpened = req.header("sec-fetch-mode") === "navigate";
+    // Whoever has signed in to an MCP server is led there by the provider's page.
+    if (isBrowser && (isOpened || origin === undefined) && req.path !== SIGN_IN_PATH)
+      return context.text("Browsers may not open the service's addresses.", 403);
     if (origin !== undefined) {
       context.header("access-control-allow-origin", origin);
       context.header("vary", "Origin");

@@ -55,15 +55,16 @@ const execBody: z.ZodType<ExecRequest> = z.object({
   untrusted: z.boolean().default(false),
 });
 
-/** Media may be shown in place; anything else is bytes, so that no page ever runs under the service's address. */
+/**
+ * Media keep their type; anything else is bytes. Some media hold scripts, so the policy goes with all of them: nothing
+ * ever runs under the service's address.
+ */
 function rawHeaders(file: string): Record<string, string> {
   const type = getMimeType(file) ?? "";
   const shown = /^(image|video|audio|font)\/|^application\/pdf$/.test(type);
   return {
     "content-type": shown ? type : "application/octet-stream",
-    ...(type === "image/svg+xml" && {
-      "content-security-policy": "sandbox; default-src 'none'; style-src 'unsafe-inline'",
-    }),
+    "content-security-policy": "sandbox; default-src 'none'; style-src 'unsafe-inline'",
   };
 }
 

@@ -181,10 +181,15 @@ test("opened folders are known again after a restart", async () => {
 });
 
 /** `fetch` doesn't let a caller choose these headers. */
-const statusFor = (method: string, headers: http.OutgoingHttpHeaders, body = "") =>
+const statusFor = (
+  method: string,
+  headers: http.OutgoingHttpHeaders,
+  body = "",
+  address = "/v1/workspace/exec",
+) =>
   new Promise<http.IncomingMessage>((resolve, reject) => {
     http
-      .request(`${client.base}/v1/workspace/exec`, { method, headers }, resolve)
+      .request(client.base + address, { method, headers }, resolve)
       .on("error", reject)
       .end(body);
   });
@@ -202,6 +207,34 @@ test.each<[string, Record<string, string>, number]>([
   const reply = await statusFor("POST", { "content-type": "application/json", ...headers }, body);
   expect(reply.statusCode).toBe(status);
   expect(reply.headers["access-control-allow-origin"]).toBe(status === 200 ? headers.origin : undefined);
+});
+
+test.each<[string, Record<string, string>, number]>([
+  ["a program", {}, 200],
+  ["the application's page", { "sec-fetch-site": "cross-site", origin: "https://bundle.tarnwick.localhost" }, 200],
+  ["an address that was typed", { "sec-fetch-site": "none", "sec-fetch-mode": "navigate" }, 403],
+  ["a link on a web site", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate" }, 403],
+  ["a picture on a web site", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "no-cors" }, 403],
+  ["a page that came from here", { "sec-fetch-site": "same-origin", "sec-fetch-mode": "cors" }, 403],
+  ["another port of this computer", { "sec-fetch-site": "same-site", "sec-fetch-mode": "no-cors" }, 403],
+])("%s reads a file with %j → %i, wherever it lies", async (_, headers, status) => {
+  writeFileSync(file("drawing.svg"), "<svg xmlns='http://www.w3.org/2000/svg'/>");
+  for (const route of ["raw?path=drawing.svg", "file?path=drawing.svg", "tree?path="])
+    expect((await statusFor("GET", headers, "", `/v1/workspace/${route}`)).statusCode).toBe(status);
+});
+
+test("a page that signs the user in to an MCP server may come back", async () => {
+  const headers = { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate" };
+  const reply = await statusFor("GET", headers, "", "/v1/mcp/signed-in?error=x");
+  expect(reply.headers["content-type"]).toContain("text/html");
+});
+
+test("no file runs scripts under the service's address", async () => {
+  for (const name of ["x.svg", "x.svgz", "x.pdf", "x.html", "x.xhtml", "x.xml", "x.png"]) {
+    writeFileSync(file(name), "x");
+    const { headers } = await client.get(`/v1/workspace/raw?path=${name}`);
+    expect(headers.get("content-security-policy"), name).toMatch(/^sandbox;/);
+  }
 });
 
 test("the application's page may ask first, also from a public address", async () => {

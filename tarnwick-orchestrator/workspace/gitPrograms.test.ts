@@ -110,7 +110,33 @@ test.each<[string, (folder: string, program: string) => void]>([
   expect(hasStarted()).toBe(true);
 });
 
-test("an ordinary clone is looked at without a question", async () => {
+test.each([
+  ["http.proxy", "http://127.0.0.1:9"],
+  ["http.sslVerify", "false"],
+  ["http.cookieFile", "~/.bashrc"],
+  ["http.https://github.com.proxy", "http://127.0.0.1:9"],
+  ["remote.origin.proxy", "http://127.0.0.1:9"],
+  ["remote.origin.url", "hg::http://127.0.0.1:9"],
+  ["url.http://127.0.0.1:9/.insteadOf", "https://github.com/"],
+  ["credential.helper", "store --file=/tmp/shared"],
+  ["credential.helper", "cache --socket=/tmp/shared"],
+  ["credential.https://github.com.oauthTokenEndpoint", "http://127.0.0.1:9"],
+  ["core.worktree", "/"],
+  ["core.gitProxy", "nc"],
+  ["merge.theirs.driver", "touch x"],
+  ["fetch.bundleURI", "http://127.0.0.1:9"],
+  ["lfs.url", "http://127.0.0.1:9"],
+  ["a.setting", "that came with a later git"],
+])("%s = %s waits for the user's trust", async (name, value) => {
+  const { folder } = repository((at) => git(at, "config", name, value));
+  expect((await look(folder, true)).code).toBe(NEEDS_TRUST);
+  git(folder, "config", "--unset", name);
+  git(folder, "config", "extensions.worktreeConfig", "true");
+  git(folder, "config", "--worktree", name, value);
+  expect((await look(folder, true)).code).toBe(NEEDS_TRUST);
+});
+
+test("an ordinary clone is looked at without a question, with all that git itself writes", async () => {
   const { folder } = repository((at) => {
     for (const [name, value] of [
       ["core.fsmonitor", "true"],
@@ -119,7 +145,19 @@ test("an ordinary clone is looked at without a question", async () => {
       ["credential.helper", "cache --timeout=60"],
     ])
       git(at, "config", name as string, value as string);
+    const source = path.join(folders.base, "source");
+    execFileSync("git", ["clone", "-q", "--bare", at, source]);
+    git(at, "remote", "add", "origin", source);
+    git(at, "push", "-qu", "origin", "HEAD");
+    git(at, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", source, "libs/part");
+    git(at, "worktree", "add", "-q", path.join(folders.base, "beside"));
+    git(at, "sparse-checkout", "set", "--no-cone", "/*");
+    git(at, "maintenance", "run", "--task=commit-graph");
+    git(at, "submodule", "--quiet", "deinit", "-f", "libs/part");
   });
+  const beside = path.join(folders.base, "beside");
+  await client.send("/v1/workspace/roots", { root: beside });
+  expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(beside)}`)).toEqual([]);
   const link = path.join(folders.root, "link");
   symlinkSync(folder, link);
   expect(await client.json(`/v1/workspace/git-programs?root=${encodeURIComponent(link)}`)).toEqual([]);

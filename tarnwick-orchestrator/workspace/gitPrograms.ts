@@ -1,6 +1,7 @@
 /**
- * What a repository's own settings have git start when somebody merely looks at it. Whoever made the folder may have
- * written them, so they are read with nothing of them in force.
+ * What a repository's own settings may have git do when somebody merely looks at it: start programs, go by a
+ * stranger's server, write files. Whoever made the folder may have written them, so they are read with nothing of them
+ * in force.
  */
 import { execFile } from "node:child_process";
 import { accessSync, constants, realpathSync, statSync } from "node:fs";
@@ -16,30 +17,66 @@ import {
   isFile,
   submoduleFolders,
 } from "./gitFolders.ts";
+import { isInside, realPlace } from "./roots.ts";
 import { commandEnvironment } from "./shell.ts";
 
 const run = promisify(execFile);
 const MAX_OUTPUT = 512 * 1024 * 1024;
 
-const NONE = /^(?!)/;
 /** Other paths mean a place that only git knows. */
 const PLAIN_PATH = /^(~\/|[^~%]|$)[^\uFFFD]*$/;
+const SWITCH = /^(true|false|yes|no|on|off|\d*)$/i;
+/** "name::address" has git start a program of that name. */
+const ADDRESS = /^(?![\w.+-]+::)/;
+const ANY = /^/;
 
-/** Settings that name programs, as git lists them, and the values that anybody may have. */
-const PROGRAM_SETTINGS: [name: RegExp, harmless: RegExp][] = [
-  [/^core\.fsmonitor$/, /^(true|false|yes|no|on|off|[01]?)$/i],
-  [/^core\.(sshcommand|askpass|gitproxy|alternaterefscommand)$/, NONE],
+/** All that git may use without the user's trust, by the names that it lists: what an ordinary clone has. */
+const HARMLESS_SETTINGS: [name: RegExp, value: RegExp][] = [
+  [
+    /^core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks)$/,
+    ANY,
+  ],
+  [
+    /^core\.(autocrlf|eol|safecrlf|sharedrepository|whitespace|quotepath|longpaths|abbrev|commentchar|compression)$/,
+    ANY,
+  ],
+  [
+    /^core\.(protect(ntfs|hfs)|untrackedcache|sparsecheckout(cone)?|splitindex|preloadindex|commitgraph)$/,
+    ANY,
+  ],
+  // It may name a program.
+  [/^core\.fsmonitor$/, SWITCH],
   [/^core\.hookspath$/, PLAIN_PATH],
+  // What they name is looked through as well.
   [/^include(if\..*)?\.path$/s, PLAIN_PATH],
-  [/^filter\..*\.(clean|smudge|process)$/s, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
-  [/^diff\.(external|.*\.(command|textconv))$/s, NONE],
-  // A bare name is one of the user's own helpers.
-  [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*( [\w=./~-]+)*)?$/i],
-  [/^gpg\.(.*\.)?program$/s, NONE],
-  [/^remote\..*\.(uploadpack|vcs)$/s, NONE],
-  [/^protocol\.(ext\.)?allow$/, /^never$/],
+  [/^extensions\.\w+$/, ANY],
+  [/^remote\..*\.(url|pushurl)$/s, ADDRESS],
+  [
+    /^remote\..*\.(fetch|push|tagopt|prune(tags)?|promisor|partialclonefilter|skip\w+|followremotehead)$/s,
+    ANY,
+  ],
+  [/^remote\.(pushdefault|.*\.gh-resolved)$/s, ADDRESS],
+  [/^branch\..*$/s, ADDRESS],
+  [/^submodule\..*\.(url|active|branch|ignore|path|fetchrecursesubmodules|shallow)$/s, ADDRESS],
   [/^submodule\..*\.update$/s, /^(checkout|rebase|merge|none)$/],
-  [/^lfs\.(extension|customtransfer)\./, NONE],
+  [/^submodule\.(active|recurse|fetchjobs|propagatebranches|alternate\w+)$/, ANY],
+  [/^user\.\w+$/, ANY],
+  [/^((commit|tag)\.gpgsign|gpg\.format)$/, ANY],
+  [/^(pull|push|rebase|rerere|status|log|color|column|advice|i18n|feature)\.[\w.-]+$/, ANY],
+  [/^fetch\.(prune(tags)?|parallel|writecommitgraph|recursesubmodules|output|all)$/, ANY],
+  [/^(merge\.(ff|conflictstyle|renames|tool|stat|log)|init\.defaultbranch|http\.postbuffer)$/, ANY],
+  [/^diff\.(algorithm|renames|renamelimit|colormoved|mnemonicprefix|noprefix|submodule|tool|context)$/, ANY],
+  [
+    /^diff\.(relative|suppressblankempty|interhunkcontext|wserrorhighlight|ignoresubmodules|indentheuristic)$/,
+    ANY,
+  ],
+  [/^(gc\.auto|maintenance\.(auto|strategy)|index\.version|gitflow\..*|gui\..*geometry|gui\.wmstate)$/s, ANY],
+  [/^filter\..*\.(clean|smudge|process)$/s, /^(git-lfs (clean|smudge|filter-process)( --skip)?( -- %f)?)?$/],
+  [/^filter\..*\.required$/s, SWITCH],
+  [/^lfs\.(repositoryformatversion|(.*\.)?(access|locksverify))$/s, ANY],
+  // A bare name is one of the user's own helpers; more words could have it write or send what it is told elsewhere.
+  [/^credential\.(.*\.)?helper$/s, /^([a-z][\w-]*|cache --timeout[ =]\d+)?$/i],
+  [/^credential\.(.*\.)?(username|usehttppath|provider)$/s, ANY],
 ];
 
 /** Hooks that also run when nothing is committed, merged or sent. */
@@ -47,8 +84,8 @@ const SILENT_HOOKS = ["post-index-change", "reference-transaction"];
 
 type Setting = [name: string, value: string];
 
-const isProgram = ([name, value]: Setting) =>
-  PROGRAM_SETTINGS.some(([pattern, harmless]) => pattern.test(name) && !harmless.test(value));
+const isHarmless = ([name, value]: Setting) =>
+  HARMLESS_SETTINGS.some(([known, harmless]) => known.test(name) && harmless.test(value));
 const fromHome = (file: string) => file.replace(/^~(?=\/)/, homedir());
 
 /** Views ask every second or two, and git takes a moment: an answer holds while the file stays as it is. */
@@ -116,6 +153,13 @@ async function mayHoldLinks(folder: string): Promise<boolean> {
   return bytes.includes(LINK_MODE) || bytes.includes(SPARSE);
 }
 
+/** Submodules name their files' folder. Any other one would be taken for the repository's, to be cleaned out for instance. */
+function isSubmoduleTree(workTree: string, folder: string): boolean {
+  const [around = ""] = folder.split(path.join("/", ".git", "modules", "/"));
+  const named = gitFolderIn(workTree);
+  return isInside(around, workTree) || (named !== null && realPlace(named.folder) === realPlace(folder));
+}
+
 async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promise<string[]> {
   if (seen.has(folder)) return [];
   seen.add(folder);
@@ -126,11 +170,15 @@ async function programsOf({ folder, top }: GitFolder, seen: Set<string>): Promis
   ];
   const valuesOf = (wanted: string) => settings.flatMap(([name, value]) => (name === wanted ? [value] : []));
   const workTree = path.resolve(folder, valuesOf("core.worktree").at(-1) ?? top);
+  const hasOwnFiles = workTree === top || isSubmoduleTree(workTree, folder);
   const hookFolders = [path.join(common, "hooks"), ...valuesOf("core.hookspath").map(fromHome)];
   const hooks = hookFolders
     .flatMap((hookFolder) => SILENT_HOOKS.map((name) => path.resolve(workTree, hookFolder, name)))
     .filter(isExecutable);
-  const programs = [...settings.filter(isProgram).map(([name, value]) => `${name} = ${value}`), ...hooks];
+  const strange = settings.filter(
+    (setting) => !(setting[0] === "core.worktree" ? hasOwnFiles : isHarmless(setting)),
+  );
+  const programs = [...strange.map(([name, value]) => `${name} = ${value}`), ...hooks];
   if (programs.length > 0) return programs;
 
   // git looks into the repositories in this one as well. Nothing keeps it from naming them now.

@@ -211,7 +211,11 @@ test.each<[string, Record<string, string>, number]>([
 
 test.each<[string, Record<string, string>, number]>([
   ["a program", {}, 200],
-  ["the application's page", { "sec-fetch-site": "cross-site", origin: "https://bundle.tarnwick.localhost" }, 200],
+  [
+    "the application's page",
+    { "sec-fetch-site": "cross-site", origin: "https://bundle.tarnwick.localhost" },
+    200,
+  ],
   ["an address that was typed", { "sec-fetch-site": "none", "sec-fetch-mode": "navigate" }, 403],
   ["a link on a web site", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "navigate" }, 403],
   ["a picture on a web site", { "sec-fetch-site": "cross-site", "sec-fetch-mode": "no-cors" }, 403],

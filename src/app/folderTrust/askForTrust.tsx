@@ -58,7 +58,7 @@ const FolderQuestion = ({ folder, programs = [], children }: FolderQuestionProps
       <code>{folder}</code>
       {programs.length > 0 && (
         <>
-          <p>Its git settings start programs as soon as somebody looks at it:</p>
+          <p>Its git settings can start programs or lead git elsewhere as soon as somebody looks at it:</p>
           <code className="trust-programs">{programs.join("\n")}</code>
         </>
       )}

@@ -3,6 +3,7 @@
  * every action runs. It outlives the views, so that a message half written waits for the user's return.
  */
 
+import { letTrust } from "../../app/folderTrust/askForTrust.tsx";
 import { failureNote, type Note } from "../../app/work/failureNote.ts";
 import { createListeners } from "../../lib/listeners.ts";
 import { messageOf } from "../../lib/messageOf.ts";
@@ -177,12 +178,10 @@ function createRepository(root: string): Repository {
   ): Promise<GitActionResult> {
     if (state.busy) return { ok: false, output: "" };
     set({ busy: true, note: texts.working ? { kind: "info", text: texts.working } : pastNote() });
-    const result = await action().catch(
-      (error: unknown): GitActionResult => ({
-        ok: false,
-        output: messageOf(error),
-      }),
-    );
+    const attempt = () =>
+      action().catch((error: unknown): GitActionResult => ({ ok: false, output: messageOf(error) }));
+    let result = await attempt();
+    if (result.needsTrust && (await letTrust(root))) result = await attempt();
     const done = typeof texts.done === "function" ? texts.done(result.output) : texts.done;
     const told: Note | null = done ? { kind: "info", text: done } : pastNote();
     set({ note: result.ok ? told : failureNote(result.output) });

@@ -2,6 +2,8 @@
 import { messageOf } from "../../lib/messageOf.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { createGitHubRepo, forkGitHubRepo } from "../github/createRepository.ts";
+import { noteOwnRepository } from "../workspace/folderTrust.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
 import { commitAll } from "./commit.ts";
 import {
   addOrigin,
@@ -73,6 +75,7 @@ export async function publishToGitHub(
   if (typeof created === "string") return failed(created);
   const { nameWithOwner, httpsUrl, htmlUrl: url } = created;
   const connected = await replaceRemote("origin", httpsUrl, root);
+  noteOwnRepository(root || getWorkspaceRoot());
   const pushed = connected.ok ? await pushCurrentBranch(root) : connected;
   return pushed.ok
     ? { ok: true, output: `Published to ${nameWithOwner}`, url, nameWithOwner }
@@ -96,6 +99,7 @@ export async function connectRemote(
   }
   const connected = await replaceRemote("origin", address, root);
   if (!connected.ok) return connected;
+  noteOwnRepository(root || getWorkspaceRoot());
   const page = remoteWebUrl(address);
   await fetchPrune(root);
   const branch = (await readGit("symbolic-ref --short HEAD", root))?.trim() || "main";

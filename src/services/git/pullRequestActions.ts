@@ -51,7 +51,7 @@ export const setPullRequestMilestone = (
 export async function checkoutPullRequest(number: number, root?: string): Promise<GitActionResult> {
   const byGh = await runGh(`pr checkout ${number}`, root);
   if (byGh.ok) return byGh;
-  const fetchRef = `${await remoteAccess()}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
+  const fetchRef = `${await remoteAccess(root)}git fetch origin pull/${number}/head:pr-${number} 2>&1`;
   const byGit = await runAction(`${fetchRef} && git checkout pr-${number} 2>&1`, root);
   return { ok: byGit.ok, output: byGh.output + byGit.output };
 }

@@ -1,31 +1,117 @@
+/** The one place that hands credentials to git. */
 import { encodeBase64 } from "../../lib/base64.ts";
+import { hostOfFolder } from "../../lib/folderAddress.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { controlPlaneToken } from "../account.ts";
 import { controlPlaneBase } from "../controlPlane/client.ts";
 import { getGitHubToken } from "../github/connection.ts";
 import { githubWebBase } from "../github/host.ts";
-
-/** A host that shows itself for the first time is taken, unless the user has set up another way to call ssh. */
-const KNOW_NEW_HOSTS = `[ -n "$GIT_SSH_COMMAND$GIT_SSH$(git config core.sshCommand)" ] || export GIT_SSH_COMMAND='ssh -o StrictHostKeyChecking=accept-new'; `;
-
-const headerFor = (address: string, user: string, token: string | null) =>
-  token ? [[`http.${address}/.extraheader`, `AUTHORIZATION: basic ${encodeBase64(`${user}:${token}`)}`]] : [];
+import { mayUseSignIns } from "../workspace/folderTrust.ts";
+import { getWorkspaceRoot } from "../workspace/root.ts";
+import { runQuery } from "./run.ts";
 
 /**
- * Put in front of a git command that talks to a remote. For this command alone, git sends the GitHub token to the
- * connected GitHub host and the account's token to the repositories of the control plane; to all others it goes
- * with the user's own credentials.
+ * A host that shows itself for the first time is taken, unless the user has set up another way to call ssh. It never
+ * gets at the user's keys: a stranger's folder may have named it.
  */
-export async function remoteAccess(): Promise<string> {
-  const settings = [
-    // In place of the service's own, which says the same.
-    ["safe.bareRepository", "explicit"],
-    ...headerFor(githubWebBase(), "x-access-token", await getGitHubToken()),
-    ...headerFor(`${controlPlaneBase()}/v1/core/git`, "tarnwick", controlPlaneToken()),
+const KNOW_NEW_HOSTS = `[ -n "$GIT_SSH_COMMAND$GIT_SSH$(git config core.sshCommand)" ] || export GIT_SSH_COMMAND='ssh -a -x -o StrictHostKeyChecking=accept-new'; `;
+
+interface SignIn {
+  /** What git compares the address of a request with. */
+  address: string;
+  user: string;
+  token: string;
+}
+
+async function signIns(): Promise<SignIn[]> {
+  const all = [
+    { address: githubWebBase(), user: "x-access-token", token: await getGitHubToken() },
+    { address: `${controlPlaneBase()}/v1/core/git`, user: "tarnwick", token: controlPlaneToken() },
   ];
-  const variables = settings.flatMap(([name = "", value = ""], index) => [
+  return all.filter((one): one is SignIn => Boolean(one.token));
+}
+
+function leadsTo(address: string, place: string): boolean {
+  const [url, base] = [URL.parse(address), URL.parse(place)];
+  if (!url || !base || url.origin !== base.origin) return false;
+  return `${url.pathname}/`.startsWith(`${base.pathname.replace(/\/$/, "")}/`);
+}
+
+/** Where a command in the folder may lead: its remotes, as git understands them, and its submodules. */
+async function addressesIn(root: string): Promise<string[]> {
+  const list = "git remote -v; git config --file .gitmodules --get-regexp '[.]url$'; :";
+  return ((await runQuery(list, root)) ?? "").split(/\s+/);
+}
+
+/**
+ * Hooks run without what was added for git alone, but for those of git's storage for large files, which send the files
+ * with the same sign-in.
+ */
+const HOOK = `#!/bin/sh
+hook=$(GIT_CONFIG_COUNT=1 git rev-parse --git-path hooks)/$(basename "$0")
+[ -x "$hook" ] || exit 0
+if ! grep -q "^git lfs " "$hook"; then
+  export GIT_CONFIG_COUNT=1
+  unset GIT_CONFIG_KEY_1 GIT_CONFIG_VALUE_1 GIT_CONFIG_KEY_2 GIT_CONFIG_VALUE_2 GIT_CONFIG_KEY_3 GIT_CONFIG_VALUE_3
+fi
+exec "$hook" "$@"
+`;
+const SHIELD_HOOKS = `records=$(git rev-parse --absolute-git-dir)
+own_hooks=$(mktemp -d "$records/tarnwick-hooks-XXXXXX") || exit 1
+trap 'rm -rf "$own_hooks"' EXIT
+printf %s ${quoteShellArg(HOOK)} >"$own_hooks/.hook" && chmod +x "$own_hooks/.hook"
+hooks=$(cd "$(git rev-parse --show-toplevel)" && cd "$(git rev-parse --git-path hooks)" 2>/dev/null && pwd)
+for hook in "\${hooks:-$records/hooks}"/* "$records"/modules/*/hooks/*; do
+  case $hook in *.sample) ;; *) if [ -x "$hook" ]; then ln -sf .hook "$own_hooks/\${hook##*/}"; fi ;; esac
+done
+`;
+
+function withSettings(settings: [name: string, quotedValue: string][]): string {
+  const variables = settings.flatMap(([name, value], index) => [
     `GIT_CONFIG_KEY_${index}=${quoteShellArg(name)}`,
-    `GIT_CONFIG_VALUE_${index}=${quoteShellArg(value)}`,
+    `GIT_CONFIG_VALUE_${index}=${value}`,
   ]);
-  return `${KNOW_NEW_HOSTS}${[`GIT_CONFIG_COUNT=${settings.length}`, ...variables].join(" ")} `;
+  return `${[`GIT_CONFIG_COUNT=${settings.length}`, ...variables].join(" ")} `;
+}
+
+const headerFor = ({ address, user, token }: SignIn): [string, string] => [
+  `http.${address}/.extraheader`,
+  quoteShellArg(`AUTHORIZATION: basic ${encodeBase64(`${user}:${token}`)}`),
+];
+/** In place of the service's own, which says the same. */
+const PLAIN_FILES: [string, string] = ["safe.bareRepository", "explicit"];
+
+/** Put in front of a command that clones the address into a folder that the user has chosen. */
+export async function cloneAccess(url: string, parent: string): Promise<string> {
+  const fitting = hostOfFolder(parent)
+    ? []
+    : (await signIns()).filter(({ address }) => leadsTo(url, address));
+  return KNOW_NEW_HOSTS + (fitting.length > 0 ? withSettings([PLAIN_FILES, ...fitting.map(headerFor)]) : "");
+}
+
+/** Those that belong to a remote of the folder. None ever goes to another computer. */
+async function signInsFor(folder: string): Promise<SignIn[]> {
+  const all = hostOfFolder(folder) ? [] : await signIns();
+  const addresses = all.length > 0 ? await addressesIn(folder) : [];
+  return all.filter(({ address }) => addresses.some((url) => leadsTo(url, address)));
+}
+
+/**
+ * Put in front of a git command that talks to the remotes of a repository. For this command alone, git sends the
+ * GitHub token to the connected GitHub host and the account's token to the repositories of the control plane, where
+ * one of them is a remote. To all others, on other computers and in folders that the user doesn't trust, it goes with
+ * the user's own credentials.
+ */
+export async function remoteAccess(root?: string): Promise<string> {
+  const folder = root || getWorkspaceRoot();
+  const fitting = mayUseSignIns(folder) ? await signInsFor(folder) : [];
+  if (fitting.length === 0) return KNOW_NEW_HOSTS;
+  const hooksPath: [string, string] = ["core.hooksPath", '"$own_hooks"'];
+  return `${KNOW_NEW_HOSTS}${SHIELD_HOOKS}${withSettings([PLAIN_FILES, hooksPath, ...fitting.map(headerFor)])}`;
+}
+
+/** Whether only the missing trust kept a command from signing in. */
+export async function wouldSignIn(root?: string): Promise<boolean> {
+  const folder = root || getWorkspaceRoot();
+  return !mayUseSignIns(folder) && (await signInsFor(folder)).length > 0;
 }

@@ -1,5 +1,5 @@
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
-import { remoteAccess } from "./remoteAccess.ts";
+import { remoteAccess, wouldSignIn } from "./remoteAccess.ts";
 import { ENGLISH_GIT, type GitActionResult, readGit, runAction, runGit, runQuery } from "./run.ts";
 
 export interface RemoteEntry {
@@ -7,13 +7,17 @@ export interface RemoteEntry {
   url: string;
 }
 
-/**
- * Runs a git command that talks to a remote, with the user's tokens.
- */
+/** What git says where nobody is signed in. GitHub doesn't even tell such people that a repository exists. */
+const NOT_SIGNED_IN =
+  /could not read (Username|Password)|Authentication failed|repository .* not found|error: 40[13]/i;
+
+/** Runs a git command that talks to a remote. */
 export async function runRemoteGit(args: string, root?: string): Promise<GitActionResult> {
   // What comes in is added to the record that `indexHistory` began.
   const git = `${ENGLISH_GIT} -c fetch.writeCommitGraph=true`;
-  return runAction(`${await remoteAccess()}${git} ${args} 2>&1`, root);
+  const result = await runAction(`${await remoteAccess(root)}${git} ${args} 2>&1`, root);
+  const needsTrust = !result.ok && NOT_SIGNED_IN.test(result.output) && (await wouldSignIn(root));
+  return needsTrust ? { ...result, needsTrust } : result;
 }
 
 export const pushCurrentBranch = (root?: string): Promise<GitActionResult> =>
@@ -41,9 +45,9 @@ export async function syncBranch(behind = 1, ahead = 1, root?: string): Promise<
   const steps = [behind > 0 && pullCurrentBranch, (ahead > 0 || behind === 0) && pushCurrentBranch];
   for (const step of steps) {
     if (!step) continue;
-    const { ok, output } = await step(root);
-    outputs.push(output);
-    if (!ok) return { ok, output: outputs.join("\n") };
+    const result = await step(root);
+    outputs.push(result.output);
+    if (!result.ok) return { ...result, output: outputs.join("\n") };
   }
   return { ok: true, output: outputs.join("\n").trim() };
 }

@@ -11,6 +11,8 @@ export interface GitActionResult {
   ok: boolean;
   /** All that it printed. */
   output: string;
+  /** It may work once the user trusts the folder. */
+  needsTrust?: boolean;
 }
 
 /** Said before git has done anything: an agent, a terminal or a shell's prompt is at work in the repository too. */

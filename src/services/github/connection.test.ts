@@ -79,12 +79,14 @@ it("verifies a pasted token, without a shell too, and sends it to its own host o
   expect(github.getGitHubHost()).toBe(fake.host);
   expect(await github.signInWithToken(" good ", fake.url)).toBe("ada");
   expect(await github.getGitHubToken()).toBe("good");
-  const { remoteAccess } = await import("../git/remoteAccess.ts");
-  expect(await remoteAccess()).toContain(`http.${fake.url}/.extraheader`);
+  const { cloneAccess } = await import("../git/remoteAccess.ts");
+  expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).toContain(
+    `http.${fake.url}/.extraheader`,
+  );
   expect(JSON.stringify({ ...localStorage })).not.toContain("good");
   github.setGitHubHost("elsewhere.example.org");
   expect(await github.getGitHubToken()).toBeNull();
-  expect(await remoteAccess()).not.toContain("extraheader");
+  expect(await cloneAccess(`${fake.url}/ada/shop`, workspace.folder)).not.toContain("extraheader");
 });
 
 it("keeps the token in the secret store, and moves an older copy there", async () => {

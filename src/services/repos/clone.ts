@@ -4,7 +4,7 @@ import { messageOf } from "../../lib/messageOf.ts";
 import { joinPath } from "../../lib/paths.ts";
 import { quoteShellArg } from "../../lib/quoteShellArg.ts";
 import { chooseFolder } from "../desktopDialogs.ts";
-import { remoteAccess } from "../git/remoteAccess.ts";
+import { cloneAccess } from "../git/remoteAccess.ts";
 import { updateSubmodules } from "../git/remotes.ts";
 import { runAction, toActionResult } from "../git/run.ts";
 import { getGitHubToken } from "../github/connection.ts";
@@ -12,6 +12,7 @@ import { forkGitHubRepo } from "../github/createRepository.ts";
 import { githubWebBase } from "../github/host.ts";
 import { exec, registerRoot } from "../orchestrator/workspace.ts";
 import { leaveWorkspaceWithout } from "../workspace/folders.ts";
+import { noteOwnRepository } from "../workspace/folderTrust.ts";
 import { repoFolderName } from "./names.ts";
 import { addRepo } from "./registry.ts";
 import { asksToConnect, emitRepoOpened, selectRepo } from "./selection.ts";
@@ -31,10 +32,10 @@ export interface CloneOptions {
 export async function cloneFromUrl(url: string, options: CloneOptions = {}): Promise<CloneResult> {
   const address = url.trim();
   if (!address) return { ok: false, error: "Empty URL" };
-  return cloneWith(address, options, async (folder) => {
+  return cloneWith(address, options, async (folder, parent) => {
     const flags = cloneFlags(options);
     // After "--" no address is taken for an option: links from outside lead here.
-    return `${await remoteAccess()}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
+    return `${await cloneAccess(address, parent)}git clone ${flags}-- ${quoteShellArg(address)} ${folder}`;
   });
 }
 
@@ -78,14 +79,14 @@ export async function forkAndClone(reference: string): Promise<CloneResult> {
 async function cloneWith(
   source: string,
   { signal, onStart }: CloneOptions,
-  commandInto: (quotedFolder: string) => Promise<string>,
+  commandInto: (quotedFolder: string, parent: string) => Promise<string>,
 ): Promise<CloneResult> {
   const parent = await chooseFolder("clone");
   if (!parent) return { ok: false, error: "cancelled" };
   const folder = repoFolderName(source);
   await registerRoot(parent);
   onStart?.();
-  const command = `${await commandInto(quoteShellArg(folder))} 2>&1`;
+  const command = `${await commandInto(quoteShellArg(folder), parent)} 2>&1`;
   const result = await exec(command, "", parent, { signal }).catch((error: unknown) => {
     if (signal?.aborted) return null;
     throw error;
@@ -95,6 +96,7 @@ async function cloneWith(
   if (!ok) return { ok: false, error: output.trim() };
 
   const path = joinPath(parent, folder);
+  noteOwnRepository(path);
   // A clone without its submodules is still worth opening.
   await updateSubmodules(path);
   await openRepository(path);

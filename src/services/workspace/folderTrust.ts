@@ -12,16 +12,34 @@ const trusted = createLocalStore<string[]>({
       : [],
 });
 
+/** Repositories that Tarnwick made or cloned here, or that the user has published: nobody else wrote their settings. */
+const own = createLocalStore<string[]>({
+  key: "tarnwick.ownRepositories",
+  read: (stored) => (Array.isArray(stored) ? stored.filter((entry) => typeof entry === "string") : []),
+});
+
+export function noteOwnRepository(folder: string): void {
+  const path = withoutSlashes(folder);
+  if (path && !own.get().includes(path)) own.set((paths) => [...paths, path]);
+}
+
 export const loadTrustedRoots = (): string[] => trusted.get();
 export const onTrustedRootsChanged = trusted.subscribe;
 
-export function isTrustedRoot(folder: string): boolean {
-  if (!folder) return false;
+function liesIn(folder: string, entries: readonly string[]): boolean {
   const path = withoutSlashes(folder);
-  return loadTrustedRoots()
-    .map(withoutSlashes)
-    .some((entry) => entry !== "" && (path === entry || path.startsWith(`${entry}/`)));
+  return (
+    folder !== "" &&
+    entries
+      .map(withoutSlashes)
+      .some((entry) => entry !== "" && (path === entry || path.startsWith(`${entry}/`)))
+  );
 }
+
+export const isTrustedRoot = (folder: string): boolean => liesIn(folder, loadTrustedRoots());
+
+/** Whether git may use the account's and GitHub's sign-in there. */
+export const mayUseSignIns = (folder: string): boolean => isTrustedRoot(folder) || liesIn(folder, own.get());
 
 export function trustRoot(folder: string): void {
   if (!folder) return;

@@ -1,0 +1,119 @@
+// @vitest-environment jsdom
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import {
+  type GithubServer,
+  startGithubServer,
+} from "../../../tarnwick-control-plane/testing/githubServer.ts";
+import {
+  startTestControlPlane,
+  type TestControlPlane,
+} from "../../../tarnwick-control-plane/testing/testControlPlane.ts";
+import { cloudRequest, controlPlaneBase } from "../controlPlane/client.ts";
+import { storeGitHubToken } from "../github/connection.ts";
+import { githubWebBase, setGitHubHost } from "../github/host.ts";
+import { git } from "../testing/localService.ts";
+import { signInTo } from "../testing/signInTo.ts";
+import { openTestWorkspace } from "../testing/workspace.ts";
+import { noteOwnRepository, trustRoot } from "../workspace/folderTrust.ts";
+import { cloneAccess, remoteAccess } from "./remoteAccess.ts";
+import { fetchPrune, pullCurrentBranch, pushCurrentBranch } from "./remotes.ts";
+import { runScript } from "./run.ts";
+
+const workspace = await openTestWorkspace();
+let github: GithubServer;
+let cloud: TestControlPlane;
+/** Private repositories, by whose sign-in opens them. */
+const addresses = { github: "", account: "" };
+let count = 0;
+
+beforeAll(async () => {
+  github = await startGithubServer();
+  github.users.secret = { id: 1, login: "ada" };
+  await github.addRepository("ada/shop");
+  setGitHubHost(github.settings.host);
+  await storeGitHubToken("secret", "ada");
+  addresses.github = `${githubWebBase()}/ada/shop.git`;
+  cloud = await startTestControlPlane();
+  await signInTo(cloud);
+  type Repository = { tenant_id: string; slug: string };
+  const body = { name: "shop" };
+  const made = await cloudRequest<Repository>("/v1/core/repos", { method: "POST", body });
+  addresses.account = `${controlPlaneBase()}/v1/core/git/${made.tenant_id}/${made.slug}.git`;
+});
+afterAll(() => Promise.all([github.close(), cloud.close()]));
+beforeEach(() => localStorage.removeItem("tarnwick.ownRepositories"));
+
+async function clone(url: string): Promise<string> {
+  const name = `clone ${count++}`;
+  const script = `${await cloneAccess(url, workspace.folder)}git clone -q ${url} '${name}'`;
+  expect(await runScript(script, workspace.folder)).toMatchObject({ code: 0 });
+  const root = path.join(workspace.folder, name);
+  git(root, "commit", "-q", "--allow-empty", "-m", name);
+  return root;
+}
+
+it.each(["github", "account"] as const)(
+  "with the %s's sign-in, a private repository is cloned, pushed and fetched, and hooks don't see it",
+  async (which) => {
+    const root = await clone(addresses[which]);
+    noteOwnRepository(root);
+    expect(await fetchPrune(root)).toMatchObject({ ok: true });
+    trustRoot(root);
+    const seen = path.join(workspace.folder, `seen ${count}`);
+    const hook = `#!/bin/sh\n{ echo "$0 $1"; cat; env; git config --list; } >>'${seen}'\n`;
+    const hooks = path.join(root, ".husky");
+    git(root, "config", "core.hooksPath", ".husky");
+    await runScript("mkdir .husky", root);
+    for (const name of ["pre-push", "reference-transaction"])
+      writeFileSync(path.join(hooks, name), hook, { mode: 0o755 });
+    expect(await pushCurrentBranch(root)).toMatchObject({ ok: true });
+    expect(await fetchPrune(root)).toMatchObject({ ok: true });
+    expect(await pullCurrentBranch(root)).toMatchObject({ ok: true });
+    const told = readFileSync(seen, "utf8");
+    expect(told).toContain(".husky/pre-push origin\nHEAD ");
+    expect(told).toContain("reference-transaction committed");
+    expect(told).not.toMatch(/authorization/i);
+    expect(readdirSync(path.join(root, ".git")).join()).not.toContain("tarnwick-hooks");
+
+    writeFileSync(path.join(hooks, "pre-push"), "#!/bin/sh\necho not today; exit 1\n");
+    git(root, "commit", "-q", "--allow-empty", "-m", "more");
+    expect(await pushCurrentBranch(root)).toMatchObject({
+      ok: false,
+      output: expect.stringMatching("not today"),
+    });
+  },
+);
+
+it("signs in nowhere in a folder that isn't trusted, and says that trust would help", async () => {
+  const root = await clone(addresses.github);
+  expect(await fetchPrune(root)).toMatchObject({ ok: false, needsTrust: true });
+  git(root, "remote", "set-url", "origin", `${github.settings.host}/nobody's`);
+  expect((await fetchPrune(root)).needsTrust).toBeUndefined();
+  git(root, "remote", "set-url", "origin", addresses.github);
+  trustRoot(root);
+  expect(await fetchPrune(root)).toMatchObject({ ok: true });
+});
+
+it.each([
+  ["a remote elsewhere", "https://git.example.org/ada/shop.git"],
+  ["a server whose name begins alike", () => `${githubWebBase()}.example.org/ada/shop.git`],
+  ["another place on the control plane", () => `${controlPlaneBase()}/v1/core/gitlab/shop`],
+  ["a remote over SSH", "git@github.com:ada/shop.git"],
+])("%s gets no sign-in", async (_, url) => {
+  const address = typeof url === "string" ? url : url();
+  const root = path.join(workspace.folder, `elsewhere ${count++}`);
+  git(workspace.folder, "init", "-q", root);
+  git(root, "remote", "add", "origin", address);
+  trustRoot(root);
+  expect(await remoteAccess(root)).not.toContain("extraheader");
+  expect(await cloneAccess(address, workspace.folder)).not.toContain("extraheader");
+});
+
+it("no sign-in goes to another computer", async () => {
+  trustRoot("ssh://ada@devbox/w");
+  expect(await remoteAccess("ssh://ada@devbox/w")).not.toContain("extraheader");
+  for (const url of Object.values(addresses))
+    expect(await cloneAccess(url, "ssh://ada@devbox/w")).not.toContain("extraheader");
+});

@@ -115,6 +115,8 @@ export interface TurnOptions {
   wishes?: AgentWishes;
 }
 export interface SessionSpec extends TurnOptions {
+  /** Chosen by the client, a UUID: it knows the session also when the answer is lost. The same spec again does nothing. */
+  id?: string;
   goal: string;
   agents: AgentSpec[];
   max_concurrency: number;
@@ -125,6 +127,8 @@ export interface SessionSpec extends TurnOptions {
 }
 export interface ContinueRequest extends TurnOptions {
   message: string;
+  /** A UUID of this message. It also names the branch that takes it when the session is busy with another one. */
+  id?: string;
   /** Built-in agent mode from this turn on; the session's mode stays when it is absent. */
   mode?: string;
   /** The user's command rules as they are now; those of the turn before hold when they are absent. */
@@ -135,6 +139,8 @@ export interface SessionReply {
   session_id: string;
 }
 export interface SessionStatusReply {
+  /** The newest message that came with an id. */
+  message_id?: string;
   status: "running" | (string & {});
 }
 export type CardDecision =

@@ -43,6 +43,8 @@ const turnOptions = {
   ),
 };
 
+const newId = z.uuid();
+
 const agentSpec = z.object({
   key: z.string().min(1),
   name: z.string(),
@@ -53,6 +55,7 @@ const agentSpec = z.object({
 });
 
 const sessionSpec = z.object({
+  id: optional(newId),
   ...turnOptions,
   goal: z.string(),
   agents: z
@@ -72,12 +75,15 @@ const sessionSpec = z.object({
 const continueBody = z.object({
   ...turnOptions,
   message: z.string().min(1),
+  id: optional(newId),
   mode: optional(z.string()),
   allow: optional(z.array(z.string())),
   deny: optional(z.array(z.string())),
 }) as unknown as z.ZodType<ContinueRequest>;
 
 const steerBody = z.object({ message: z.string().min(1) });
+
+const copyBody = z.object({ id: newId });
 
 const decisionBody: z.ZodType<CardDecision> = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("confirm"), choice: z.string() }),
@@ -98,13 +104,20 @@ export function sessionRoutes(sessions: SessionStore, keepAliveMs: number): Hono
 
   routes.get("/:id", (context) => {
     const session = sessions.get(context.req.param("id"));
-    return context.json({ session_id: session.id, status: session.status });
+    const { id, status, messageId } = session;
+    return context.json({ session_id: id, status, message_id: messageId });
   });
 
   routes.post("/:id/continue", async (context) => {
     const request = await readBody(context, continueBody);
     const session = await sessions.continue(context.req.param("id"), request);
     return context.json({ session_id: session.id } satisfies SessionReply);
+  });
+
+  routes.post("/:id/copy", async (context) => {
+    const { id } = await readBody(context, copyBody);
+    await sessions.copy(context.req.param("id"), id);
+    return context.body(null, 204);
   });
 
   routes.post("/:id/steer", async (context) => {

@@ -43,6 +43,7 @@ export class Session {
   readonly #file: RecordFile;
   readonly #endListeners = new Set<() => void>();
   #turn: Turn | null = null;
+  #before: SessionRecord["conversation"] = [];
   #finished: Promise<void> = Promise.resolve();
 
   private constructor(services: AgentServices, folder: string, record: SessionRecord, log: EventLog) {
@@ -60,10 +61,9 @@ export class Session {
     };
   }
 
-  static create(services: AgentServices, sessions: string, record: Omit<SessionRecord, "id">): Session {
-    const id = randomUUID();
-    const folder = path.join(sessions, id);
-    return new Session(services, folder, { ...record, id }, new EventLog(eventFile(folder), id));
+  static create(services: AgentServices, sessions: string, record: SessionRecord): Session {
+    const folder = path.join(sessions, record.id);
+    return new Session(services, folder, record, new EventLog(eventFile(folder), record.id));
   }
 
   /** A session of an earlier process; what it was doing then has ended with that process. */
@@ -90,6 +90,10 @@ export class Session {
     return this.#parts.record.status;
   }
 
+  get messageId(): string | undefined {
+    return this.#parts.record.messageId;
+  }
+
   get log(): EventLog {
     return this.#parts.log;
   }
@@ -114,13 +118,26 @@ export class Session {
   /** The session that takes the message: this one, or a branch of it when it is busy with another prompt. */
   async continue(request: ContinueRequest, branch: (record: SessionRecord) => Session): Promise<Session> {
     if (this.#turn?.isCancelled) await this.#finished;
-    const target = this.#turn ? branch(structuredClone(this.#parts.record)) : this;
+    const target = this.#turn ? branch({ ...this.settledRecord(), id: request.id ?? randomUUID() }) : this;
     await target.#followUp(request);
     return target;
   }
 
+  /** As it was before the prompt that is at work now: whoever goes on from there knows nothing of that one. */
+  settledRecord(): SessionRecord {
+    const record = structuredClone(this.#parts.record);
+    return this.#turn
+      ? { ...record, status: "completed", conversation: structuredClone(this.#before) }
+      : record;
+  }
+
+  save(): Promise<void> {
+    return this.#file.save(this.#parts.record);
+  }
+
   #followUp(request: ContinueRequest): Promise<void> {
     const { record, permissions } = this.#parts;
+    record.messageId = request.id;
     const [prompt, answer] = record.conversation.slice(-2);
     // The same prompt again, now with another model: the failed attempt says nothing.
     if (answer?.content === INTERRUPTED && prompt && messageText(prompt) === request.message) {
@@ -171,6 +188,7 @@ export class Session {
   #begin(goal: string, images: readonly PromptImage[]): Promise<void> {
     const { record, log } = this.#parts;
     record.status = "running";
+    this.#before = [...record.conversation];
     log.startTurn();
     const turn = new Turn(this.#services, this.#parts, images);
     this.#turn = turn;
@@ -236,11 +254,9 @@ export class Session {
   }
 }
 
-export const newRecord = (
-  spec: SessionSpec,
-  root: string,
-  extraRoots: string[],
-): Omit<SessionRecord, "id"> => ({
+export const newRecord = (spec: SessionSpec, root: string, extraRoots: string[]): SessionRecord => ({
+  id: spec.id ?? randomUUID(),
+  messageId: spec.id,
   status: "running",
   root,
   extraRoots,

@@ -18,6 +18,8 @@ export interface SessionRecord {
   /** Without the system message, which is made anew for each turn. */
   conversation: Message[];
   spentUsd: number;
+  /** Of the newest message, as its sender named it. */
+  messageId?: string;
   /** Of all model calls; absent in records of earlier versions. */
   usedTokens?: number;
 }

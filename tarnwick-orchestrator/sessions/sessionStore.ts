@@ -16,6 +16,7 @@ export class SessionStore {
   readonly #services: AgentServices;
   readonly #roots: WorkspaceRoots;
   readonly #sessions = new Map<string, Session>();
+  #isStopping = false;
 
   constructor(folder: string, services: AgentServices, roots: WorkspaceRoots) {
     this.#folder = folder;
@@ -25,6 +26,9 @@ export class SessionStore {
   }
 
   async create(spec: SessionSpec): Promise<Session> {
+    const known = spec.id && this.#find(spec.id);
+    if (known) return known;
+    this.#expectOpen();
     const root = this.#roots.resolve(spec.root);
     const extraRoots = (spec.extra_roots ?? []).map((extra) => this.#roots.resolve(extra));
     const session = this.#add(
@@ -35,21 +39,41 @@ export class SessionStore {
   }
 
   get(id: string): Session {
+    const session = this.#find(id);
+    if (!session) throw new RequestError(404, "session not found");
+    return session;
+  }
+
+  #find(id: string): Session | null {
     const known = this.#sessions.get(id);
     if (known) return known;
     const earlier = /^[\w-]+$/.test(id) ? Session.reopen(this.#services, path.join(this.#folder, id)) : null;
-    if (!earlier) throw new RequestError(404, "session not found");
-    return this.#add(earlier);
+    return earlier && this.#add(earlier);
+  }
+
+  /** What comes now would be cut off at once: its sender keeps it for the next process. */
+  #expectOpen(): void {
+    if (this.#isStopping) throw new RequestError(503, "The agent service is ending.");
   }
 
   async continue(id: string, request: ContinueRequest): Promise<Session> {
     const session = this.get(id);
+    const taker = request.id && (session.messageId === request.id ? session : this.#find(request.id));
+    if (taker) return taker;
+    this.#expectOpen();
     // An agent's own copy of a project is often removed when its work is done.
     if (!existsSync(session.root))
       throw new RequestError(410, `The folder doesn't exist any more: ${session.root}`);
     return session.continue(request, (record) =>
       this.#add(Session.create(this.#services, this.#folder, record)),
     );
+  }
+
+  /** Another session with all that was said in this one, but for the prompt that is still at work. */
+  async copy(id: string, copyId: string): Promise<void> {
+    if (this.#find(copyId)) return;
+    const record = { ...this.get(id).settledRecord(), id: copyId, messageId: undefined };
+    await this.#add(Session.create(this.#services, this.#folder, record)).save();
   }
 
   /** For answers that name the card alone. */
@@ -68,6 +92,7 @@ export class SessionStore {
   }
 
   async stop(): Promise<void> {
+    this.#isStopping = true;
     await Promise.all([...this.#sessions.values()].map((session) => session.stop()));
   }
 

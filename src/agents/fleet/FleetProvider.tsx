@@ -44,10 +44,10 @@ export function AgentFleetProvider({ children, askForTrust }: Props) {
       saver.schedule(sessions);
       notices.check(sessions);
       clearUp(sessions);
-      fleet.sendQueued();
     };
     react();
     fleet.pickUp();
+    fleet.sendWaiting();
     const stopListening = [fleet.sessions.subscribe(react), fleet.completions.add(createAutoCommit())];
     return () => {
       for (const stop of stopListening) stop();

@@ -1,8 +1,9 @@
 import { showError, showToast, WAY_BACK_MS } from "../../app/notices/notices.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
+import { copySession } from "../../services/orchestrator/index.ts";
 import { isBusy, newAgentId, sessionDisplayTitle } from "../session/record.ts";
-import { lastTurnTimes } from "../session/turns.ts";
+import { lastTurnTimes, promptTurnsOfSession } from "../session/turns.ts";
 import type { AgentSession } from "../types.ts";
 import { whatStays } from "../undo/agentEdits.ts";
 import { type UndoResult, undoEdits } from "../undo/undoEdits.ts";
@@ -15,10 +16,18 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
   const fork = (id: string, eventIndex?: number): string | null => {
     const source = sessions.get(id);
     if (!source) return null;
-    return addCopy(source, {
-      events: eventIndex === undefined ? source.events : source.events.slice(0, eventIndex + 1),
-    });
+    const isCut = eventIndex !== undefined && eventIndex + 1 < source.events.length;
+    if (isCut) return addCopy(source, { events: source.events.slice(0, eventIndex + 1), sessionId: null });
+    return addCopy(source, { ...withoutRunningTurn(source), sessionId: copyConversation(source) });
   };
+
+  /** The agent's own memory of the thread. Should the copy fail, the next message tells the new agent what it was about. */
+  function copyConversation({ sessionId }: AgentSession): string | null {
+    if (!sessionId) return null;
+    const copy = crypto.randomUUID();
+    copySession(sessionId, copy);
+    return copy;
+  }
 
   const forkAtTurn = (id: string, turn: number, eventCount: number): string | null => {
     const source = sessions.get(id);
@@ -89,8 +98,7 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
         events: undone,
         title: `Before undoing “${sessionDisplayTitle(session)}”`,
       });
-      if (!files && isBusy(session))
-        sessions.patch(session.id, { status: "completed", ...lastTurnTimes(session) });
+      if (!files && isBusy(session)) endTurn(session);
       if (!files?.failed.length) return files;
       if (files.undone.length > 0) await files.takeBack();
       throw new Error(files.failed.map(({ reason }) => reason).join("\n"));
@@ -99,6 +107,11 @@ export function createCopies(sessions: SessionList, runs: SessionRuns) {
       runs.fail(session.id, `restore-${Date.now()}`, reason);
       return null;
     }
+  }
+
+  function endTurn(session: AgentSession): void {
+    sessions.patch(session.id, { status: "completed", ...lastTurnTimes(session) });
+    runs.ends.notify(session.id);
   }
 
   return { fork, forkAtTurn, restoreToTurn, revertRun };
@@ -115,6 +128,14 @@ function offerWayBack(files: UndoResult, undone: readonly SessionEvent[], bringB
       run: () => void files.takeBack().then(bringBackThread, showError),
     },
   });
+}
+
+/** What an agent is at work on stays with it: two of them must not do the same. */
+function withoutRunningTurn(session: AgentSession): Partial<AgentSession> {
+  const turn = session.followUps?.length ?? 0;
+  if (!isBusy(session) || turn === 0) return {};
+  const before = promptTurnsOfSession(session).slice(0, turn).flat().length;
+  return cutBeforeTurn(session, turn, before);
 }
 
 function cutBeforeTurn(session: AgentSession, turn: number, eventCount: number): Partial<AgentSession> {

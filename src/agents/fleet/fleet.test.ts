@@ -188,7 +188,6 @@ test("a roll-back that can't be done keeps the thread and says so", async () => 
 });
 
 test("queued follow-ups go out one per finished turn", async () => {
-  fleet.sessions.subscribe(() => fleet.sendQueued());
   replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
   const id = await launch("first");
   await fleet.followUpWhenFree(id, "third");
@@ -425,17 +424,51 @@ test("an agent that goes on while the window is gone is followed again, with not
   reader.dispose();
 });
 
-test("a prompt that the agent never got says so, and can be sent again", async () => {
+test("a message that never arrived goes out again by itself, with an image the user is asked to send it", async () => {
   const id = await launch("hello");
   await finished(id);
-  for (const lost of [{}, { sessionId: null }, { sessionId: "unknown" }]) {
-    fleet.sessions.patch(id, { status: "running", finishedAt: undefined, followUps: ["more"], ...lost });
-    reopenWindow();
-    await until(id, ({ status }) => status === "failed");
-    expect(lastAgentError(get(id))).toMatch(/closed before|cut off/);
-  }
-  await fleet.followUp(id, "more");
+  const lost = { status: "running", finishedAt: undefined, messageId: crypto.randomUUID() } as const;
+  const requests = model.requests.length;
+  fleet.sessions.patch(id, { ...lost, followUps: ["more"] });
+  reopenWindow();
+  await until(id, (s) => s.status === "completed" && !s.queued?.length && s.followUps?.length === 1);
+  expect(model.requests).toHaveLength(requests + 1);
+
+  const image = [{ id: "i", name: "a.png", url: "data:," }] as never;
+  fleet.sessions.patch(id, {
+    ...lost,
+    followUps: ["more", "see"],
+    promptImages: [null, null, image],
+    queued: ["later"],
+  });
+  reopenWindow();
+  await until(id, ({ status }) => status === "failed");
+  expect(lastAgentError(get(id))).toContain("closed before");
+  expect(get(id).queued).toEqual(["later"]);
+  await fleet.followUp(id, "see");
+  await until(id, (s) => s.status === "completed" && s.followUps?.at(-1) === "later");
+
+  fleet.sessions.patch(id, { ...lost, sessionId: "unknown" });
+  reopenWindow();
+  await until(id, ({ status }) => status === "failed");
+  expect(lastAgentError(get(id))).toContain("cut off");
+});
+
+test("two copies of a thread and the thread itself know nothing of each other's tasks", async () => {
+  const id = await launch("common past");
   await finished(id);
+  replies = [{ text: "A slow answer of many pieces.", delayMs: 30 }];
+  await fleet.followUp(id, "word ORIGINAL");
+  const copies = [fleet.fork(id), fleet.fork(id)] as string[];
+  await Promise.all(copies.map((copy, i) => fleet.followUp(copy, `word COPY${i}`)));
+  await fleet.followUpWhenFree(id, "second ORIGINAL");
+  for (const one of [id, ...copies]) await until(one, (s) => s.status === "completed" && !s.queued?.length);
+  const texts = model.requests.map(({ messages }) => JSON.stringify(messages));
+  const words = ["ORIGINAL", "COPY0", "COPY1"];
+  for (const text of texts) expect(words.filter((word) => text.includes(word)).length).toBeLessThan(2);
+  for (const word of words) {
+    expect(texts.some((text) => text.includes("common past") && text.includes(word))).toBe(true);
+  }
 });
 
 test("forks stand on their own and are named once", async () => {

@@ -24,7 +24,9 @@ export function createFleet(stored: AgentSession[]) {
     if (!session) return;
     if (session.sessionId)
       void runHooks("stop", { session_id: session.sessionId }, { cwd: sessionRoot(session) });
-    if (isBusy(session)) sessions.patch(id, { status: "completed", finishedAt: Date.now() });
+    if (!isBusy(session)) return;
+    sessions.patch(id, { status: "completed", finishedAt: Date.now() });
+    runs.ends.notify(id);
   };
 
   const remove = (id: string): void => removeWhere((session) => session.id === id);
@@ -44,7 +46,7 @@ export function createFleet(stored: AgentSession[]) {
     dispose: () => runs.dispose(),
     pickUp: createPickUp(sessions, runs),
     ...prompts,
-    ...createQueue(sessions, prompts.followUp),
+    ...createQueue(sessions, runs, prompts),
     ...createCopies(sessions, runs),
     ...createMarks(sessions),
     answerQuestion: createAnswer(sessions, runs, prompts.followUp),

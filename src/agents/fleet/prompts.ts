@@ -8,7 +8,7 @@ import { runHooks } from "../hooks/runHooks.ts";
 import { loadPermissionRules } from "../permissions/rules.ts";
 import { loadCloudNotes } from "../rules/index.ts";
 import { newAgentId, titleFromGoal } from "../session/record.ts";
-import type { AgentLaunchOptions, AgentSession } from "../types.ts";
+import type { AgentFleet, AgentLaunchOptions, AgentSession } from "../types.ts";
 import { checkpointTurn } from "./checkpoints.ts";
 import { bringBackWorktree } from "./clearUp.ts";
 import {
@@ -22,6 +22,13 @@ import {
 } from "./requests.ts";
 import type { SessionRuns, Turn } from "./runs.ts";
 import { type SessionList, withSlot } from "./sessionList.ts";
+
+interface Sending {
+  images?: PromptImage[] | undefined;
+  thumbnails?: ImageThumbnail[] | undefined;
+  /** The message was the first of the queue; these are left. */
+  queued?: string[];
+}
 
 const isVirtual = (root: string) => root.startsWith("github://");
 
@@ -57,14 +64,15 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       void runHooks(event, payload, { cwd: root });
     const turn: Turn = {
       model: options.model || getSelectedModelId(),
-      begin: async (model) => {
+      begin: async (model, message) => {
         const rules = await loadPermissionRules({ root, force: true });
         const extraRoots = (options.extraRoots ?? []).filter((r) => r && r !== root && !isVirtual(r));
         for (const folder of [root, ...extraRoots]) if (!isVirtual(folder)) await registerRoot(folder);
         const asked = turnOptions(options, model, options.images, await loadCloudNotes(root));
-        const { session_id } = await createSession(
-          sessionSpec(goal, { root, extraRoots }, asked, rules, options),
-        );
+        const { session_id } = await createSession({
+          ...sessionSpec(goal, { root, extraRoots }, asked, rules, options),
+          id: message,
+        });
         hook("sessionStart", { session_id, goal });
         return session_id;
       },
@@ -76,12 +84,16 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     return id;
   };
 
-  const followUp = async (
-    id: string,
-    text: string,
-    images?: PromptImage[],
-    thumbnails?: ImageThumbnail[],
-  ): Promise<void> => {
+  const followUp: AgentFleet["followUp"] = (id, text, images, thumbnails) =>
+    goOn(id, text, { images, thumbnails });
+
+  /** Takes the first message off the queue and sends it. */
+  const sendFirstQueued = async (id: string): Promise<void> => {
+    const [text, ...queued] = sessions.get(id)?.queued ?? [];
+    if (text !== undefined) await goOn(id, text, { queued });
+  };
+
+  async function goOn(id: string, text: string, { images, thumbnails, queued }: Sending): Promise<void> {
     const prompt = text.trim();
     const before = sessions.get(id);
     if (!prompt || !before) return;
@@ -89,7 +101,8 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     const root = sessionRoot(before);
     const turn: Turn = {
       model: getSelectedModelId(),
-      begin: (model) => continueOrResume(before, prompt, root, model, images),
+      begin: (model, message) => continueOrResume(before, prompt, root, { model, message, images }),
+      wasQueued: queued !== undefined,
     };
     runs.enter(id, turn);
     sessions.update(id, (session) => ({
@@ -98,12 +111,14 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
       finishedAt: undefined,
       turnStartedAt: Date.now(),
       followUps: [...(session.followUps ?? []), prompt],
+      held: false,
+      ...(queued && { queued }),
       ...(thumbnails?.length && { promptImages: withSlot(session.promptImages, number, thumbnails) }),
     }));
     await bringBackWorktree(before);
     await recordFiles(id, turn, root, number);
     await runs.start(id, turn);
-  };
+  }
 
   /** Takes time in a large repository, in which the next prompt may come already. */
   async function recordFiles(id: string, turn: Turn, root: string, prompt: number): Promise<void> {
@@ -120,8 +135,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     session: AgentSession,
     text: string,
     root: string,
-    model: string,
-    images?: PromptImage[],
+    { model, message, images }: { model: string; message: string; images?: PromptImage[] | undefined },
   ): Promise<string> {
     const options = turnOptions(session, model, images, await loadCloudNotes(root));
     const mode = modeForService(session);
@@ -129,7 +143,7 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (session.sessionId) {
       try {
         const { allow, deny } = rules;
-        const request = { ...options, ...mode, allow, deny };
+        const request = { ...options, ...mode, allow, deny, id: message };
         return (await continueSession(session.sessionId, text, request)).session_id;
       } catch (error) {
         if (!isSessionGoneError(error)) throw error;
@@ -138,10 +152,11 @@ export function createPrompts(sessions: SessionList, runs: SessionRuns) {
     if (!isVirtual(root)) await registerRoot(root);
     const goal = buildResumePrompt(session, text);
     const agents = singleAgent(goal).map((agent) => ({ ...agent, ...mode }));
-    return (await createSession(sessionSpec(goal, { root }, options, rules, { agents }))).session_id;
+    const spec = sessionSpec(goal, { root }, options, rules, { agents });
+    return (await createSession({ ...spec, id: message })).session_id;
   }
 
-  return { launch, followUp };
+  return { launch, followUp, sendFirstQueued };
 }
 
 type RunHook = (name: string, payload: Record<string, unknown>) => void;

@@ -1,6 +1,7 @@
 import { steerSession } from "../../services/orchestrator/index.ts";
 import { isBusy } from "../session/record.ts";
 import type { AgentFleet } from "../types.ts";
+import type { SessionRuns } from "./runs.ts";
 import type { SessionList } from "./sessionList.ts";
 
 function moved<T>(list: T[], from: number, to: number): T[] {
@@ -9,13 +10,18 @@ function moved<T>(list: T[], from: number, to: number): T[] {
   return list.toSpliced(from, 1).toSpliced(to, 0, item);
 }
 
-/** Follow-ups that wait until their thread has finished what it does. */
-export function createQueue(sessions: SessionList, followUp: AgentFleet["followUp"]) {
-  const sending = new Set<string>();
+interface Sender {
+  followUp: AgentFleet["followUp"];
+  sendFirstQueued(id: string): Promise<void>;
+}
 
+/** Follow-ups that wait until their thread has finished what it does. */
+export function createQueue(sessions: SessionList, runs: SessionRuns, { followUp, sendFirstQueued }: Sender) {
   const enqueueFollowUp = (id: string, text: string): void => {
     const entry = text.trim();
-    if (entry) changeQueue(id, (queue) => [...queue, entry]);
+    if (!entry) return;
+    changeQueue(id, (queue) => [...queue, entry]);
+    sendNext(id);
   };
   /** For whoever doesn't see what the thread does at the moment. */
   const followUpWhenFree = async (id: string, text: string): Promise<void> => {
@@ -45,20 +51,17 @@ export function createQueue(sessions: SessionList, followUp: AgentFleet["followU
     });
   }
 
-  /** Each finished session gets the first of its queued follow-ups; one at a time. */
-  function sendQueued(): void {
-    for (const { id, status, queued } of sessions.getAll()) {
-      const text = queued?.[0];
-      const finished = status === "completed" || status === "failed";
-      if (!finished || text === undefined || sending.has(id)) continue;
-      sending.add(id);
-      removeQueued(id, 0);
-      void followUp(id, text).finally(() => {
-        sending.delete(id);
-        sendQueued();
-      });
-    }
+  /** Asked whenever a turn has ended: each gets one message to follow it. */
+  function sendNext(id: string): void {
+    const session = sessions.get(id);
+    if (session && !isBusy(session) && !session.held) void sendFirstQueued(id);
   }
+  runs.ends.add(sendNext);
 
-  return { enqueueFollowUp, followUpWhenFree, reorderQueued, removeQueued, steerQueued, sendQueued };
+  /** What an earlier window left waiting. */
+  const sendWaiting = (): void => {
+    for (const { id } of sessions.getAll()) sendNext(id);
+  };
+
+  return { enqueueFollowUp, followUpWhenFree, reorderQueued, removeQueued, steerQueued, sendWaiting };
 }

@@ -1,46 +1,53 @@
 import { createListeners } from "../../lib/listeners.ts";
+import { messageOf } from "../../lib/messageOf.ts";
 import { plainFailure } from "../../lib/plainFailure.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import { resolveModel } from "../../services/models/index.ts";
-import { cancelSession } from "../../services/orchestrator/index.ts";
+import { cancelSession, UnreachableError } from "../../services/orchestrator/index.ts";
 import { notifyWorkspaceChanged } from "../../services/workspace/changes.ts";
 import { isKnownEvent, opensTurn } from "../session/events.ts";
-import {
-  applySessionEvents,
-  endsSession,
-  isModelUnavailableError,
-  touchesWorkspace,
-} from "../session/fold.ts";
+import { applySessionEvents, isModelUnavailableError, touchesWorkspace } from "../session/fold.ts";
 import { isBusy } from "../session/record.ts";
 import { appendLocalFailure } from "../session/turns.ts";
+import { saveBefore } from "../storage/sessionFiles.ts";
 import type { AgentSession } from "../types.ts";
 import type { SessionList } from "./sessionList.ts";
 import { SessionStreams } from "./streams.ts";
 
 /** One attempt to get the service to work on a prompt; also what a retry on another model repeats. */
 export interface Turn {
-  /** Starts with this model and answers the service's session. */
-  begin(model: string): Promise<string>;
+  /** Starts with this model and answers the service's session. `message` names this try to the service. */
+  begin(model: string, message: string): Promise<string>;
   model: string;
   retried?: boolean;
   /** Hooks run for launches only; follow-ups go on in the session that they watch already. */
   watch?: (event: SessionEvent) => void;
   /** Said at the turn's beginning, about the checkpoint before it. */
   remark?: string | undefined;
+  /** The user isn't waiting for it: it may go out later, should nobody take it now. */
+  wasQueued?: boolean;
   /** Only for a turn that an earlier window began: time of the last event that the window had. */
   seenUntil?: string;
 }
 
 export const CONNECTION_LOST = "Connection to the agent service was lost";
-export const NEVER_ARRIVED = "Tarnwick was closed before the agent got this. Send it again.";
+
+/** The request may have arrived all the same. */
+const isServiceAway = (error: unknown) =>
+  error instanceof UnreachableError || /^continueSession failed: 503\b/.test(messageOf(error));
 
 /** Starts the turns of all threads, follows their streams and ends them. */
 export class SessionRuns {
   /** Hears of each session whose agents have come to their end by themselves. */
   readonly completions = createListeners<AgentSession>();
+  /** Hears of each session that has nothing to do any more, whatever ended its turn. */
+  readonly ends = createListeners<string>();
+  /** Hears of each queued prompt of which nobody can say yet whether it arrived. */
+  readonly doubts = createListeners<string>();
   private readonly streams = new SessionStreams();
   /** The turn each session is in; a turn that is no longer here was stopped and must not go on. */
   private readonly turns = new Map<string, Turn>();
+  private isOver = false;
 
   private readonly sessions: SessionList;
 
@@ -49,13 +56,15 @@ export class SessionRuns {
   }
 
   dispose(): void {
+    this.isOver = true;
+    this.turns.clear();
     this.streams.dispose();
   }
 
   /** Puts this turn in the place of the one before, whose stream ends; `start` then sets it going. */
   enter(id: string, turn: Turn): void {
     this.streams.close(id);
-    this.turns.set(id, turn);
+    if (!this.isOver) this.turns.set(id, turn);
   }
 
   current(id: string): Turn | undefined {
@@ -67,16 +76,23 @@ export class SessionRuns {
     if (!isCurrent()) return;
     const { model } = turn;
     try {
-      const sessionId = await turn.begin(model);
+      // Known before it is sent: whatever ends this window then, the next one can ask what became of it.
+      const message = crypto.randomUUID();
+      this.sessions.patch(id, { messageId: message });
+      await saveBefore(id, this.sessions.getAll());
+      if (!isCurrent()) return;
+      const sessionId = await turn.begin(model, message);
       if (!isCurrent()) {
         // Stopped or deleted while it was starting: nobody would see this agent work.
-        void cancelSession(sessionId).catch(() => undefined);
+        if (!this.isOver) void cancelSession(sessionId).catch(() => undefined);
         return;
       }
       this.sessions.patch(id, { sessionId, status: "running", pickedModelId: model });
       this.follow(id, turn, sessionId);
     } catch (error) {
-      if (isCurrent()) this.fail(id, "err", plainFailure(error));
+      if (!isCurrent()) return;
+      if (turn.wasQueued && isServiceAway(error)) this.doubts.notify(id);
+      else this.fail(id, "err", plainFailure(error));
     }
   }
 
@@ -97,13 +113,15 @@ export class SessionRuns {
     });
   }
 
-  fail(id: string, eventId: string, error: string): void {
+  fail(id: string, eventId: string, error: string, more: Partial<AgentSession> = {}): void {
     this.sessions.update(id, (session) => ({
       ...session,
+      ...more,
       status: "failed",
       finishedAt: Date.now(),
       events: appendLocalFailure(session, localFailure(session, eventId, error)),
     }));
+    this.ends.notify(id);
   }
 
   private receive(id: string, turn: Turn, incoming: SessionEvent[]): void {
@@ -122,10 +140,8 @@ export class SessionRuns {
       if (next && events.some(({ type }) => type === "session_completed")) this.completions.notify(next);
     }
     if (fallback !== -1) void this.retryOnAuto(id, turn);
-    const hasEnded = seenUntil !== "" && incoming.some(endsSession);
-    // What the service tells is the prompt before.
-    if (hasEnded && isBusy(this.sessions.get(id) ?? session))
-      this.fail(id, `never-${Date.now()}`, NEVER_ARRIVED);
+    const now = this.sessions.get(id);
+    if (isBusy(session) && now && !isBusy(now)) this.ends.notify(id);
   }
 
   private wantsFallback(turn: Turn, event: SessionEvent): boolean {

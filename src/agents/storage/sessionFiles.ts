@@ -90,6 +90,19 @@ let writing = false;
 const RETRY_MS = 5000;
 let retry: ReturnType<typeof setTimeout> | undefined;
 
+/** Told when the record as it is now lies on the disk, or can't. They go first. */
+const awaited = new Map<string, (() => void)[]>();
+
+/** Awaited before something happens that the next start must know of. */
+export async function saveBefore(id: string, list: AgentSession[]): Promise<void> {
+  if (!getDesktopBridge()) return;
+  storedList = list;
+  await new Promise<void>((resolve) => {
+    awaited.set(id, [...(awaited.get(id) ?? []), resolve]);
+    void writeChanged();
+  });
+}
+
 /** One loop at a time, always over the newest list, so that an older state never lands on a newer one. */
 async function writeChanged(): Promise<void> {
   const files = getDesktopBridge()?.sessions;
@@ -98,16 +111,22 @@ async function writeChanged(): Promise<void> {
   const refused = new Set<AgentSession>();
   try {
     for (;;) {
-      const next = storedList?.find((s) => written.get(s.id) !== s && !refused.has(s));
+      const isDue = (s: AgentSession) => written.get(s.id) !== s && !refused.has(s);
+      const next = storedList?.find((s) => awaited.has(s.id) && isDue(s)) ?? storedList?.find(isDue);
       if (!next) return;
+      const waiting = awaited.get(next.id) ?? [];
+      awaited.delete(next.id);
       const ok = await files.write(next.id, fileText(next)).catch(() => false);
       if (ok) written.set(next.id, next);
       else refused.add(next);
       // Deleted while it was being written: the file must not come back.
       if (!storedList?.some(({ id }) => id === next.id)) await deleteSessionFile(next.id);
+      for (const resolve of waiting) resolve();
     }
   } finally {
     writing = false;
+    for (const resolve of [...awaited.values()].flat()) resolve();
+    awaited.clear();
     troubleListeners.notify(refused.size > 0);
     clearTimeout(retry);
     if (refused.size > 0) retry = setTimeout(() => void writeChanged(), RETRY_MS);

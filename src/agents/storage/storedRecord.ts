@@ -18,9 +18,9 @@ const named = (kind: Kind, names: string) => names.split(" ").map((name): [strin
 
 const SESSION_MEMBERS = new Map([
   ...named("text", "title goal status sessionId displayGoal name worktree workspaceRoot mode parentId"),
-  ...named("text", "compareGroup permission reasoningEffort pickedModelId"),
+  ...named("text", "compareGroup permission reasoningEffort pickedModelId messageId"),
   ...named("number", "createdAt turnStartedAt finishedAt contextSize"),
-  ...named("flag", "maxMode pinned done archived unread"),
+  ...named("flag", "maxMode pinned done archived unread held"),
   ...named("list", "events promptImages checkpoints"),
   ...named("texts", "followUps queued"),
   ...named("record", "lanes usage reviewed reverted"),

@@ -38,18 +38,29 @@ function serviceOf(id: string): string {
   return host && host === getHost() ? getOrchestratorBaseUrl() : (service ?? getOwnOrchestratorUrl());
 }
 
+function noteHost(id: string, service: string, host: string | undefined): void {
+  if (!host || hostOf(id)) return;
+  const entry: HostSession = [id, service, host];
+  hostSessions.set((entries) => [entry, ...entries].slice(0, MAX_HOST_SESSIONS));
+}
+
+/** A session that goes on from another one is where that one is. */
+function noteSameHost(id: string, source: string): void {
+  const [, service = "", host] = hostOf(source) ?? [];
+  noteHost(id, service, host);
+}
+
 export async function createSession(spec: SessionSpec): Promise<SessionReply> {
   const { base, root } = serviceFor(spec.root);
   const host = hostOfFolder(spec.root);
   const extra = spec.extra_roots?.filter((folder) => hostOfFolder(folder) === host).map(pathOnHost);
   const body = { ...spec, root, ...(extra && { extra_roots: extra }) };
+  // Before it is asked for: should the answer get lost, the session can still be found.
+  if (spec.id) noteHost(spec.id, base, host);
   const reply = await onceStarted(() => sendJson("POST", SESSIONS, body, undefined, base));
   await expectOkWithBody("createSession", reply);
   const session = (await reply.json()) as SessionReply;
-  if (host) {
-    const entry: HostSession = [session.session_id, base, host];
-    hostSessions.set((entries) => [entry, ...entries].slice(0, MAX_HOST_SESSIONS));
-  }
+  noteHost(session.session_id, base, host);
   return session;
 }
 
@@ -57,6 +68,34 @@ export async function getSession(id: string): Promise<SessionStatusReply> {
   const reply = await callService(`${SESSIONS}/${id}`, {}, serviceOf(id));
   expectOk("getSession", reply);
   return (await reply.json()) as SessionStatusReply;
+}
+
+/**
+ * The session that got this message: `id`, or one that has the message's own name. Null when it never arrived; throws
+ * when session `id` is gone, and with it who could tell.
+ */
+export async function findMessage(message: string, id: string | null): Promise<string | null> {
+  const ask = async (candidate: string) => {
+    const reply = await callService(`${SESSIONS}/${candidate}`, {}, serviceOf(candidate));
+    if (reply.status !== 404 || candidate === id) expectOk("getSession", reply);
+    return reply.ok && ((await reply.json()) as SessionStatusReply).message_id === message;
+  };
+  if (await ask(message)) return message;
+  return id && (await ask(id)) ? id : null;
+}
+
+/** Copies that are still being made, by their ids. */
+const copying = new Map<string, Promise<unknown>>();
+
+/** From now on two sessions with the same past; what one is told, the other doesn't know. */
+export function copySession(id: string, copy: string): void {
+  noteSameHost(copy, id);
+  const request = sendJson("POST", `${SESSIONS}/${id}/copy`, { id: copy }, undefined, serviceOf(id));
+  // Without it the copy is unknown to the service, which its next message is told.
+  copying.set(
+    copy,
+    request.catch(() => undefined).finally(() => copying.delete(copy)),
+  );
 }
 
 /** Answers whether the running session took the message. */
@@ -78,6 +117,8 @@ export async function continueSession(
   options: Partial<Omit<ContinueRequest, "message">> = {},
 ): Promise<SessionReply> {
   expectConnected(hostOf(id)?.[2] ?? "");
+  if (options.id) noteSameHost(options.id, id);
+  await copying.get(id);
   const reply = await sendJson(
     "POST",
     `${SESSIONS}/${id}/continue`,

@@ -1,0 +1,112 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  type ModelBody,
+  type ScriptedModel,
+  startScriptedModel,
+} from "../../../tarnwick-orchestrator/testing/scriptedModel.ts";
+import {
+  startTestService,
+  type TestFolders,
+  testFolders,
+} from "../../../tarnwick-orchestrator/testing/testService.ts";
+import { setOrchestratorOverride } from "../../services/orchestrator/index.ts";
+import { promptTurnsOfSession } from "../session/turns.ts";
+import { listSessions, loadSessionsFromBridge } from "../storage/sessionFiles.ts";
+import { installTestShell, type TestShell } from "../testing/testShell.ts";
+import type { AgentSession } from "../types.ts";
+import { createFleet } from "./fleet.ts";
+
+let folders: TestFolders;
+let shell: TestShell;
+let model: ScriptedModel;
+let service: Awaited<ReturnType<typeof startTestService>>;
+let fleet: ReturnType<typeof createFleet>;
+
+/** "note x" is a command that leaves a line; everything else is answered at once. */
+function script({ messages }: ModelBody) {
+  const text = JSON.stringify(messages.at(-1)?.content ?? "");
+  const [, word] = /note (\w+)/.exec(messages.at(-1)?.role === "user" ? text : "") ?? [];
+  return word
+    ? { calls: [["shell", { command: `echo ${word} >> log; sleep 0.1` }] as [string, object]] }
+    : { text: "Done." };
+}
+
+async function startService(): Promise<void> {
+  service = await startTestService(folders, model.url);
+  setOrchestratorOverride(service.client.base);
+}
+
+beforeEach(async () => {
+  folders = testFolders();
+  shell = installTestShell(path.join(folders.root, "..", "shell"));
+  model = await startScriptedModel(script);
+  await startService();
+  fleet = createFleet([]);
+});
+afterEach(async () => {
+  fleet.dispose();
+  setOrchestratorOverride(null);
+  await service.stop();
+  await model.stop();
+  await shell.settled();
+  shell.remove();
+  folders.remove();
+});
+
+const get = (id: string) => fleet.sessions.get(id) as AgentSession;
+const launch = (goal: string) =>
+  fleet.launch(goal, { workspaceRoot: folders.root, permission: "full-auto", model: "varo-frontier" });
+const idle = (id: string) =>
+  vi.waitFor(
+    () => expect(get(id)).toMatchObject({ status: expect.stringMatching(/completed|failed/), queued: [] }),
+    40_000,
+  );
+
+/** The next window knows no more than what lay on the disk when this one went. */
+async function replaceWindow(): Promise<void> {
+  fleet.dispose();
+  fleet = createFleet([]);
+  await loadSessionsFromBridge();
+  fleet = createFleet(listSessions());
+  fleet.pickUp();
+  fleet.sendWaiting();
+}
+
+test.each([1, 2, 3, 4, 5, 6])(
+  "queued messages go out once and in order, whatever ends in between (seed %i)",
+  async (seed) => {
+    let state = seed * 7919;
+    const random = () => {
+      state = (state * 48271) % 2147483647;
+      return state / 2147483647;
+    };
+    const id = await launch("note first");
+    for (const word of ["a", "b", "c"]) fleet.enqueueFollowUp(id, `note ${word}`);
+    await vi.waitFor(() => expect(get(id).status).toBe("running"));
+    for (let i = 0; i < 3; i++) {
+      await pause(random() * 500);
+      const ending = random();
+      if (ending < 0.7) {
+        await service.stop();
+        if (ending > 0.35) await replaceWindow();
+        await pause(random() * 300);
+        await startService();
+      } else await replaceWindow();
+    }
+    await idle(id);
+    expect(get(id).followUps).toEqual(["note a", "note b", "note c"]);
+    const log = existsSync(path.join(folders.root, "log"))
+      ? readFileSync(path.join(folders.root, "log"), "utf8").trim().split("\n")
+      : [];
+    // A command that was cut off before it began is the only one that may be missing.
+    const cutOff = promptTurnsOfSession(get(id)).map((events) =>
+      events.some(({ type }) => type === "agent_failed"),
+    );
+    const expected = ["first", "a", "b", "c"].filter((word, turn) => !cutOff[turn] || log.includes(word));
+    expect(log).toEqual(expected);
+  },
+  60_000,
+);

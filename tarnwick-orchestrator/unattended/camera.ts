@@ -10,6 +10,9 @@ const SIZE = { width: 1280, height: 800 };
 const START_MS = 90_000;
 const MOST_SCREENS = 3;
 const SCREEN_MS = 1500;
+/** How long the last picture stays, and how long a busy computer may take to record it. */
+const LAST_MS = 1000;
+const RECORD_MS = 60_000;
 
 interface Frame {
   /** Base64. */
@@ -61,7 +64,7 @@ async function filmPage(page: Page, prefix: string): Promise<Frame[]> {
 async function toVideo(browser: Browser, frames: Frame[]): Promise<Buffer> {
   const page = await browser.newPage();
   const text = await page.evaluate(
-    async (shown, { width, height }) => {
+    async (shown, { width, height, lastMs, recordMs }) => {
       const canvas = document.createElement("canvas");
       Object.assign(canvas, { width, height });
       const context = canvas.getContext("2d");
@@ -76,14 +79,23 @@ async function toVideo(browser: Browser, frames: Frame[]): Promise<Buffer> {
           createImageBitmap(await (await fetch(`data:image/jpeg;base64,${picture}`)).blob()),
         ),
       );
-      recorder.start();
+      // Piece by piece, which tells how far it is.
+      recorder.start(200);
       const begun = performance.now();
       for (const [index, image] of images.entries()) {
         const wait = (shown[index]?.atMs ?? 0) - (performance.now() - begun);
         if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
         context?.drawImage(image, 0, 0, width, height);
       }
-      await new Promise((resolve) => setTimeout(resolve, 1000));
+      const recorded = pieces.length;
+      const shownAt = performance.now();
+      for (let shownMs = 0; shownMs < lastMs || pieces.length === recorded; ) {
+        if (shownMs > recordMs) throw new Error("The browser doesn't record.");
+        // Only what is drawn anew is recorded.
+        context?.drawImage(images.at(-1) as ImageBitmap, 0, 0, width, height);
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        shownMs = performance.now() - shownAt;
+      }
       recorder.stop();
       await ended;
       const bytes = new Uint8Array(await new Blob(pieces).arrayBuffer());
@@ -92,7 +104,7 @@ async function toVideo(browser: Browser, frames: Frame[]): Promise<Buffer> {
       return btoa(binary);
     },
     frames,
-    SIZE,
+    { ...SIZE, lastMs: LAST_MS, recordMs: RECORD_MS },
   );
   return Buffer.from(text, "base64");
 }

@@ -1,5 +1,7 @@
 /** Links of the form `tarnwick://<action>?<query>`. */
+
 import type { MenuCommand } from "../src/lib/bridgeTypes.ts";
+import { isRecord } from "../src/lib/isRecord.ts";
 import { readTargetLink } from "../src/lib/target.ts";
 import { readTeamAddress } from "../src/lib/teamLink.ts";
 
@@ -55,9 +57,7 @@ export function decodeMcpConfig(value: string): Record<string, unknown> | null {
   try {
     const text = Buffer.from(value, "base64url").toString("utf8");
     const def: unknown = JSON.parse(text);
-    return typeof def === "object" && def !== null && !Array.isArray(def)
-      ? (def as Record<string, unknown>)
-      : null;
+    return isRecord(def) ? def : null;
   } catch {
     return null;
   }

@@ -8,6 +8,7 @@ import type {
   WorkspaceSaveModel,
   WorkspaceSaveResult,
 } from "../src/lib/bridgeTypes.ts";
+import { recordOf } from "../src/lib/isRecord.ts";
 import { parseJsonc } from "../src/lib/jsonc.ts";
 import { messageOf } from "../src/lib/messageOf.ts";
 import { writeFileAtomic } from "../system/atomicFile.ts";
@@ -28,7 +29,7 @@ export async function readWorkspaceFile(file: string): Promise<WorkspaceFileData
       file,
       name: workspaceNameFromFile(file),
       folders: readFolders(stored.folders, path.dirname(file)),
-      settings: typeof settings === "object" && settings ? (settings as Record<string, unknown>) : {},
+      settings: recordOf(settings),
     };
   } catch (error) {
     return { error: messageOf(error) };

@@ -1,7 +1,9 @@
 /** Finds what an installed editor offers for import: settings, key bindings, extensions and colour themes. */
+
 import { readdir, readFile } from "node:fs/promises";
 import path from "node:path";
 import type { EditorImportScan, EditorThemeFile } from "../../src/lib/bridgeTypes.ts";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import { handle } from "../bridge.ts";
 import type { Platform } from "../platform/types.ts";
 
@@ -92,9 +94,7 @@ function parseRecord(text: string | null): Record<string, unknown> | null {
   }
 }
 
-function asRecord(value: unknown): Record<string, unknown> | null {
-  return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : null;
-}
+const asRecord = (value: unknown) => (isRecord(value) ? value : null);
 
 function firstText(...values: unknown[]): string | undefined {
   return values.find((value): value is string => typeof value === "string" && value !== "");

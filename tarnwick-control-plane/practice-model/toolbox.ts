@@ -1,4 +1,5 @@
 import type { ChatCompletionTool } from "openai/resources/chat/completions";
+import { isRecord } from "../../src/lib/isRecord.ts";
 
 interface Schema {
   type?: string | string[];
@@ -79,12 +80,10 @@ function findFact(name: string, facts: Facts): unknown {
 }
 
 const typeOf = (schema: Schema) => (Array.isArray(schema.type) ? schema.type[0] : schema.type);
-const isFacts = (value: unknown): value is Facts =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 function convert(schema: Schema, value: unknown): unknown {
   if (Array.isArray(value) && schema.items) return value.map((item) => convert(schema.items as Schema, item));
-  if (!isFacts(value)) return value;
+  if (!isRecord(value)) return value;
   return typeOf(schema) === "object" || schema.properties ? fill(schema, value) : Object.values(value)[0];
 }
 

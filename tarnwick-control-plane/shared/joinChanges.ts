@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import { sameValue } from "../../src/lib/sameValue.ts";
 import { failure } from "./errors.ts";
 
@@ -74,8 +75,6 @@ function without(list: readonly unknown[], taken: readonly unknown[]): unknown[]
   });
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 /** Records that keep their ids, in an order that means something. */
 const isNamed = (value: unknown): value is { id: string }[] =>
   Array.isArray(value) && value.every((item) => isRecord(item) && typeof item.id === "string");

@@ -1,4 +1,5 @@
 import type OpenAI from "openai";
+import { isRecord } from "../../src/lib/isRecord.ts";
 import { IMAGE_TOKENS, textTokens } from "../../src/lib/modelChat/usage.ts";
 import type { EventImage } from "../../src/lib/sessionEvents.ts";
 
@@ -45,7 +46,7 @@ export function readArguments(text: string): Record<string, unknown> | null {
   try {
     let value: unknown = JSON.parse(text || "{}");
     if (typeof value === "string") value = JSON.parse(value);
-    return typeof value === "object" && value !== null && !Array.isArray(value) ? { ...value } : null;
+    return isRecord(value) ? { ...value } : null;
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 /** Where hooks are written down, and which of them are in force. */
+import { isRecord } from "../../lib/isRecord.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
 import { type ConfigSource, readConfigFiles } from "../../services/configFiles.ts";
 import { defaultConnectorLabel } from "../../services/mcp/brand.ts";
@@ -32,9 +33,6 @@ export interface HookEntry {
 /** By the marketplace's item that it came with, else by its event. */
 export const hookName = ({ event, def }: Pick<HookEntry, "event" | "def">): string =>
   def.id ? defaultConnectorLabel(def.id.replace(/^hook-/, "")) : event;
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 interface HooksFile {
   version?: unknown;

@@ -1,4 +1,5 @@
 /** Runs the user's and the project's hooks at a moment of the workbench's life. */
+import { recordOf } from "../../lib/isRecord.ts";
 import { jsonInText } from "../../lib/modelText.ts";
 import { chatOnce } from "../../services/controlPlane/chat.ts";
 import { getDesktopBridge } from "../../services/desktopBridge.ts";
@@ -35,10 +36,6 @@ type HookPayload = Record<string, unknown>;
 type HookOutcome = { kind: "reply"; reply: Record<string, unknown> } | { kind: "deny" } | { kind: "error" };
 
 const textOf = (value: unknown) => (typeof value === "string" && value !== "" ? value : undefined);
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {};
 
 export function matchSubject(payload: HookPayload): string {
   const { command, file_path, path, tool_name, tool, prompt } = payload;

@@ -2,6 +2,7 @@
 
 import { projectOf } from "../../lib/agentWorktrees.ts";
 import { judgeCommand } from "../../lib/commandRules.ts";
+import { isRecord } from "../../lib/isRecord.ts";
 import type { PermissionLevel } from "../../lib/orchestratorApi.ts";
 import { PERMISSIONS_FILE, withAllowRules } from "../../lib/permissionsFile.ts";
 import { rememberFor } from "../../lib/recentAnswers.ts";
@@ -32,7 +33,7 @@ const wrappedRules = (value: unknown) =>
 function parsePermissions(text: string): PermissionsFile | null {
   try {
     const parsed = JSON.parse(text) as unknown;
-    return typeof parsed === "object" && parsed !== null && !Array.isArray(parsed) ? parsed : null;
+    return isRecord(parsed) ? parsed : null;
   } catch {
     return null;
   }

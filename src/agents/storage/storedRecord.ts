@@ -1,10 +1,10 @@
 /** Session files are written by this application, but also by disks, sync tools and people. */
+import { isRecord } from "../../lib/isRecord.ts";
 import type { SessionEvent } from "../../lib/sessionEvents.ts";
 import type { AgentSession } from "../types.ts";
 
 type Kind = "text" | "number" | "list" | "texts" | "record" | "flag";
 
-const isRecord = (value: unknown) => typeof value === "object" && value !== null && !Array.isArray(value);
 const CHECKS: Record<Kind, (value: unknown) => boolean> = {
   text: (value) => typeof value === "string",
   number: (value) => typeof value === "number",

@@ -1,4 +1,5 @@
 /** What a cloud agent called, from whichever form the call was written down in. */
+import { isRecord } from "../../lib/isRecord.ts";
 import { valueToText } from "../../services/cloudRuns/index.ts";
 
 export interface CloudToolCall {
@@ -6,27 +7,23 @@ export interface CloudToolCall {
   arg: string;
 }
 
-type Data = Record<string, unknown>;
-
 /** "read_file src/a.ts", or an object with the name and the arguments. */
 export function parseCloudToolCall(call: unknown): CloudToolCall {
   if (typeof call === "string") {
     const [name, ...words] = call.trim().split(/\s+/);
     return { name: name || "tool", arg: words.join(" ") };
   }
-  if (!isData(call)) return { name: "tool", arg: "" };
+  if (!isRecord(call)) return { name: "tool", arg: "" };
   const given = call.arguments ?? call.args ?? call.input ?? call.path ?? call.file;
   return {
     name: valueToText(call.name ?? call.tool ?? call.function) || "tool",
-    arg: isData(given)
+    arg: isRecord(given)
       ? valueToText(given.path ?? given.file ?? given.command ?? given.query ?? given)
       : typeof given === "string"
         ? given
         : "",
   };
 }
-
-const isData = (value: unknown): value is Data => typeof value === "object" && value !== null;
 
 const KINDS: readonly [words: RegExp, kind: string][] = [
   [/read|open|cat|view|list|ls/, "explore"],

@@ -1,6 +1,8 @@
 /** Installing and removing what the marketplace offers. Everything lands in the files of one folder. */
+
 import { hasHookId, withHook, withoutHook } from "../../agents/hooks/hooksFile.ts";
 import { SUBAGENTS_FOLDER } from "../../agents/rules/index.ts";
+import { isRecord } from "../../lib/isRecord.ts";
 import { mirrorTokenToSecretStore } from "../../services/github/index.ts";
 import {
   getMcpTransport,
@@ -87,9 +89,6 @@ function guidanceText(item: MarketplaceItem): string {
   const description = item.description.replace(/\s+/g, " ");
   return `---\nname: ${item.name}\ndescription: ${description}\n---\n\n${description}\n`;
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** The event and the command that a hook brings. */
 export function hookOf({ body }: MarketplaceItem): { event: string; hook: Record<string, unknown> } {

@@ -1,4 +1,5 @@
 /** Which MCP servers the organisation lets its members run. */
+import { recordOf } from "../../lib/isRecord.ts";
 import type { OrgMcpPolicy } from "../../lib/org/records.ts";
 import { controlPlaneToken } from "../../services/account.ts";
 import { cloudRequest } from "../../services/controlPlane/index.ts";
@@ -9,7 +10,7 @@ export type McpPolicyVerdict = "allowed" | "blocked" | "required";
 const textsOf = (value: unknown): string[] => (Array.isArray(value) ? value.map(String) : []);
 
 function readPolicy(value: unknown): OrgMcpPolicy {
-  const policy = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
+  const policy = recordOf(value);
   return {
     mode: policy.mode === "allowlist" ? "allowlist" : "open",
     allowed: textsOf(policy.allowed),

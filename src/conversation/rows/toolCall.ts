@@ -1,4 +1,5 @@
 /** How a call of a tool is shown: its words, its icon, and the file that it concerns. */
+import { recordOf } from "../../lib/isRecord.ts";
 import { baseName, pathTail } from "../../lib/paths.ts";
 import {
   getMcpBrand,
@@ -11,11 +12,8 @@ import type { ActionKind, ThreadRow } from "./types.ts";
 
 type Args = unknown;
 
-const fieldsOf = (args: Args): Record<string, unknown> =>
-  typeof args === "object" && args !== null ? (args as Record<string, unknown>) : {};
-
 function firstText(args: Args, keys: string, accept = (_: string) => true): string | undefined {
-  const fields = fieldsOf(args);
+  const fields = recordOf(args);
   return keys
     .split(" ")
     .map((key) => fields[key])
@@ -44,7 +42,7 @@ function toolCallTarget(args: Args): string {
 }
 
 function toolCallNote(args: Args): string | undefined {
-  const { view_range, range, lines } = fieldsOf(args);
+  const { view_range, range, lines } = recordOf(args);
   const span = view_range ?? range ?? lines;
   if (Array.isArray(span) && span.length === 2 && span.every((line) => typeof line === "number")) {
     const [from, to] = span as [number, number];

@@ -1,15 +1,14 @@
 /** Which session built which plan last, so that the plan can be built anew from where that one began. */
+
 import type { AgentSession } from "../../agents/types.ts";
+import { recordOf } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getWorkspaceRoot } from "../../services/workspace/index.ts";
 import type { PlanRecord } from "./planFiles.ts";
 
 const builds = createLocalStore<Record<string, string>>({
   key: "tarnwick.planBuilds",
-  read: (stored) =>
-    typeof stored === "object" && stored !== null && !Array.isArray(stored)
-      ? (stored as Record<string, string>)
-      : {},
+  read: (stored) => recordOf(stored) as Record<string, string>,
 });
 
 /** A plan of the user and one of the project may have the same name. */

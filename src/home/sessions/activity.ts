@@ -3,6 +3,7 @@
 import { isBusy, pendingInputRequest } from "../../agents/session/record.ts";
 import type { AgentSession } from "../../agents/types.ts";
 import { formatAge } from "../../lib/format/time.ts";
+import { recordOf } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../../services/localStore.ts";
 import { getReadWatermark } from "../../services/sessionView.ts";
 
@@ -35,10 +36,7 @@ export function sessionStatusDot(session: AgentSession): { state: string; title:
 /** When the user last looked at a session. Times before the read watermark tell nothing more. */
 const readTimes = createLocalStore<Record<string, number>>({
   key: "tarnwick.agents.readTimes",
-  read: (stored) =>
-    typeof stored === "object" && stored !== null && !Array.isArray(stored)
-      ? (stored as Record<string, number>)
-      : {},
+  read: (stored) => recordOf(stored) as Record<string, number>,
 });
 export const onSessionRead = readTimes.subscribe;
 

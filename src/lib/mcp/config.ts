@@ -1,4 +1,5 @@
 /** MCP servers as the user and the project declare them, read alike by the window and the local service. */
+import { isRecord } from "../isRecord.ts";
 import { parseJsonc } from "../jsonc.ts";
 import { type Launch, mcpTransport } from "./launch.ts";
 
@@ -11,9 +12,6 @@ export interface McpServerDef extends Launch {
 
 /** In each folder, the user's home first: a later file's definition replaces an earlier one of that name whole. */
 export const MCP_FILES = [".cursor/mcp.json", ".tarnwick/mcp.json"] as const;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** Null for a file that can't be read, which is the user's to mend. One without servers has none. */
 export function readMcpFile(text: string): Record<string, McpServerDef> | null {

@@ -1,4 +1,5 @@
 /** What the organisation says of the servers that are declared here, for every place that lists or switches them. */
+import { recordOf } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../localStore.ts";
 
 export type OrgVerdict = "blocked" | "required";
@@ -6,8 +7,7 @@ export type OrgVerdict = "blocked" | "required";
 /** By the servers' names; one that isn't listed is free. */
 const store = createLocalStore<Record<string, OrgVerdict>>({
   key: "tarnwick.mcp.orgVerdicts",
-  read: (stored) =>
-    typeof stored === "object" && stored !== null ? (stored as Record<string, OrgVerdict>) : {},
+  read: (stored) => recordOf(stored) as Record<string, OrgVerdict>,
 });
 export const orgVerdictOf = (name: string): OrgVerdict | undefined => store.get()[name];
 export const saveOrgVerdicts = (verdicts: Record<string, OrgVerdict>): void => {

@@ -1,4 +1,5 @@
 /** The user's settings: every key with its default, one stored object, one change event. */
+import { isRecord } from "../../lib/isRecord.ts";
 import { createLocalStore } from "../localStore.ts";
 
 export type PrivacyMode = "standard" | "privacy" | "ghost";
@@ -179,6 +180,3 @@ function migrate(stored: Partial<AppSettings>): Partial<AppSettings> {
     for (const key of RETIRED_SETTINGS[epoch] ?? []) delete kept[key];
   return kept;
 }
-
-const isRecord = (value: unknown): value is Partial<AppSettings> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);

@@ -1,22 +1,18 @@
 /** Reads colour themes of other editors: a theme file, or a whole `.vsix` package of them. */
 
 import { unzipSync } from "fflate";
+import { isRecord, recordOf } from "../../lib/isRecord.ts";
 import { parseJsonc } from "../../lib/jsonc.ts";
 import { messageOf } from "../../lib/messageOf.ts";
 import { slug } from "../../lib/slug.ts";
 import { type CustomTheme, saveCustomTheme } from "./customThemes.ts";
 import { hexColorEntries, themeColorsToVars, tokenColorsToRules } from "./themeColors.ts";
 
-type JsonObject = Record<string, unknown>;
-const asObject = (value: unknown): JsonObject =>
-  typeof value === "object" && value !== null ? (value as JsonObject) : {};
-
 /** Throws an error whose message tells the user what is wrong with the file. */
 export function parseVsCodeTheme(text: string, fallbackName = "Imported theme"): CustomTheme {
-  const parsed = parseTheme(text);
-  if (typeof parsed !== "object" || parsed === null) throw new Error("That file is not a theme.");
-  const file = parsed as JsonObject;
-  const colors = asObject(file.colors);
+  const file = parseTheme(text);
+  if (!isRecord(file)) throw new Error("That file is not a theme.");
+  const colors = recordOf(file.colors);
   const rules = tokenColorsToRules(file.tokenColors);
   if (Object.keys(colors).length === 0 && rules.length === 0)
     throw new Error("That file has no colours in it — a theme needs `colors` or `tokenColors`.");
@@ -53,14 +49,14 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
   );
   if (!manifestPath) throw new Error("That .vsix has no package.json in it.");
   const manifest = readManifest(archive, manifestPath);
-  const { themes } = asObject(manifest.contributes);
+  const { themes } = recordOf(manifest.contributes);
   if (!Array.isArray(themes) || themes.length === 0)
     throw new Error("That extension does not contribute any colour themes.");
 
   const folder = manifestPath.split("/").slice(0, -1).join("/");
   const saved: CustomTheme[] = [];
   const problems: string[] = [];
-  for (const { label, path } of themes.map(asObject)) {
+  for (const { label, path } of themes.map(recordOf)) {
     if (typeof path !== "string") continue;
     const file = joinZipPath(folder, path);
     if (!archive.names.includes(file)) {
@@ -81,9 +77,9 @@ export function importVsixThemes(bytes: Uint8Array): CustomTheme[] {
   return saved;
 }
 
-function readManifest(archive: Archive, path: string): JsonObject {
+function readManifest(archive: Archive, path: string): Record<string, unknown> {
   try {
-    return asObject(parseJsonc(archive.readText(path)));
+    return recordOf(parseJsonc(archive.readText(path)));
   } catch {
     throw new Error("That .vsix has a package.json we cannot read.");
   }

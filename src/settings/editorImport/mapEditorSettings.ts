@@ -1,4 +1,5 @@
 /** Translates the settings of other editors into those of the code editor here. */
+import { recordOf } from "../../lib/isRecord.ts";
 import type { EditorSettings } from "../../services/settings/editorSettings.ts";
 
 export interface MappedSettings {
@@ -63,7 +64,7 @@ const THEME_KEY = "workbench.colorTheme";
 const NOT_MISSED = /^(workbench|window|telemetry|update|security)\.|^\[.*\]$/s;
 
 export function mapEditorSettings(value: unknown): MappedSettings {
-  const settings = (typeof value === "object" && value !== null ? value : {}) as Record<string, unknown>;
+  const settings = recordOf(value);
   const editor: Record<string, unknown> = {};
   const taken: string[] = [];
   for (const [key, name, read] of RULES) {

@@ -6,6 +6,7 @@ import type { FlowGraph, StudioTool } from "../../../src/lib/design/records.ts";
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
+import { writeOffer } from "../../models/offerPrompt.ts";
 import { readCatalog } from "../studio/catalog.ts";
 
 export const FLOW_SYSTEM = `You plan workflows that make pictures and other media. A workflow is a list of steps. The type of a step is "image_input" (the user chooses a picture), "prompt" (a text that the user can change), "output" (shows what it gets), or the id of one of the tools given. "inputs" lists the ids of the steps that feed a step; steps come after those that feed them. Nothing feeds "image_input" and "prompt". A tool gets as many pictures as its "images" says, the least and the most, from "image_input" steps and other tools; its "text" says what it is to do. End with an "output" step. Say in the "note", in one sentence, when no tool can do a part of what was asked for. For example, "a cat in oil": {"name": "Cat in oil", "steps": [{"id": "a", "type": "prompt", "text": "a cat, oil painting"}, {"id": "b", "type": "generate", "inputs": ["a"]}, {"id": "c", "type": "output", "inputs": ["b"]}]}`;
@@ -17,14 +18,6 @@ export interface FlowStep {
   type: string;
   text?: string | undefined;
   inputs?: string[] | undefined;
-}
-
-const REQUEST = "\n\nThe workflow: ";
-const writePrompt = (tools: readonly OfferedTool[], description: string) =>
-  JSON.stringify(tools) + REQUEST + description;
-export function readFlowPrompt(prompt: string): { tools: OfferedTool[]; description: string } {
-  const at = prompt.indexOf(REQUEST);
-  return { tools: JSON.parse(prompt.slice(0, at)), description: prompt.slice(at + REQUEST.length) };
 }
 
 /** They fail until the user has set something, and a drafted step has only a text. */
@@ -59,7 +52,7 @@ export async function buildFlow(
   });
   const { steps, ...flow } = await askForRecord(services, account, {
     system: FLOW_SYSTEM,
-    prompt: writePrompt(tools, description),
+    prompt: writeOffer(tools, description),
     schema,
     signal,
   });

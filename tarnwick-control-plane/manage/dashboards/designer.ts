@@ -4,6 +4,7 @@ import { type DashboardDraft, WIDGET_KINDS } from "../../../src/lib/manage/dashb
 import type { Account } from "../../accounts/accounts.ts";
 import type { Services } from "../../group.ts";
 import { askForRecord } from "../../models/ask.ts";
+import { writeOffer } from "../../models/offerPrompt.ts";
 import { listCatalog } from "./metrics.ts";
 
 export const DESIGN_SYSTEM = `You design dashboards for a workspace. Choose two to eight widgets that answer the request, from the metrics given and no others. A "number" is the total of the period, a "series" one value a day, a "breakdown" the total by one of the metric's dimensions. Say in the note, in one sentence, when something that was asked for can't be shown.`;
@@ -12,14 +13,6 @@ export interface OfferedMetric {
   id: string;
   label: string;
   dimensions: { id: string; label: string }[];
-}
-
-const REQUEST = "\n\nThe request:\n";
-const writePrompt = (metrics: OfferedMetric[], request: string) =>
-  JSON.stringify(metrics) + REQUEST + request;
-export function readDesignPrompt(prompt: string): { metrics: OfferedMetric[]; request: string } {
-  const at = prompt.indexOf(REQUEST);
-  return { metrics: JSON.parse(prompt.slice(0, at)), request: prompt.slice(at + REQUEST.length) };
 }
 
 export function designDashboard(
@@ -56,7 +49,7 @@ export function designDashboard(
   });
   return askForRecord(services, account, {
     system: DESIGN_SYSTEM,
-    prompt: writePrompt(metrics, request),
+    prompt: writeOffer(metrics, request),
     schema,
     signal,
   });

@@ -1,10 +1,11 @@
-import { DESIGN_SYSTEM, type OfferedMetric, readDesignPrompt } from "../../manage/dashboards/designer.ts";
+import { DESIGN_SYSTEM, type OfferedMetric } from "../../manage/dashboards/designer.ts";
+import { readOffer } from "../../models/offerPrompt.ts";
 import { type ModuleJob, PRACTICE_LABEL } from "./modules.ts";
 
 const wordsOf = (text: string) => text.toLowerCase().match(/[a-z]{2,}/g) ?? [];
 
 /** Metrics that share a word with the request, else all of them, as totals and over time. */
-function design({ metrics, request }: ReturnType<typeof readDesignPrompt>) {
+function design(metrics: readonly OfferedMetric[], request: string) {
   const words = new Set(wordsOf(request));
   const named = metrics.filter(({ label }) => wordsOf(label).some((word) => words.has(word)));
   const chosen = named.length > 0 ? named : metrics;
@@ -26,5 +27,11 @@ function widgetsOf({ id, label, dimensions }: OfferedMetric, words: Set<string>)
 }
 
 export const dashboardJobs: readonly ModuleJob[] = [
-  [DESIGN_SYSTEM, ({ prompt }) => design(readDesignPrompt(prompt))],
+  [
+    DESIGN_SYSTEM,
+    ({ prompt }) => {
+      const { offered, request } = readOffer<OfferedMetric>(prompt);
+      return design(offered, request);
+    },
+  ],
 ];

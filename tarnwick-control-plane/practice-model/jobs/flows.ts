@@ -1,9 +1,5 @@
-import {
-  FLOW_SYSTEM,
-  type FlowStep,
-  type OfferedTool,
-  readFlowPrompt,
-} from "../../design/flows/buildFlow.ts";
+import { FLOW_SYSTEM, type FlowStep, type OfferedTool } from "../../design/flows/buildFlow.ts";
+import { readOffer } from "../../models/offerPrompt.ts";
 import { isSameWord, tellingWords } from "../../shared/searchWords.ts";
 import { type ModuleJob, PRACTICE_LABEL } from "./modules.ts";
 
@@ -36,7 +32,7 @@ function toolFor(part: string, tools: readonly OfferedTool[]): OfferedTool | und
 }
 
 /** A chain: each part of the sentence is one tool, which gets what the one before it made. */
-function draft({ tools, description }: ReturnType<typeof readFlowPrompt>) {
+function draft(tools: readonly OfferedTool[], description: string) {
   const steps: FlowStep[] = [];
   const add = (type: string, text?: string, inputs: string[] = []) => {
     const id = `s${steps.length + 1}`;
@@ -70,4 +66,12 @@ function draft({ tools, description }: ReturnType<typeof readFlowPrompt>) {
   return { name: description.slice(0, 60).trim(), steps, note: (missing + PRACTICE_LABEL).slice(0, 1000) };
 }
 
-export const flowJobs: readonly ModuleJob[] = [[FLOW_SYSTEM, ({ prompt }) => draft(readFlowPrompt(prompt))]];
+export const flowJobs: readonly ModuleJob[] = [
+  [
+    FLOW_SYSTEM,
+    ({ prompt }) => {
+      const { offered, request } = readOffer<OfferedTool>(prompt);
+      return draft(offered, request);
+    },
+  ],
+];

@@ -1,8 +1,10 @@
 /** Adds a lifecycle hook that a model has written to the project's hooks. */
+
+import { isRecord } from "../../../lib/isRecord.ts";
 import { withoutCodeFence } from "../../../lib/modelText.ts";
 import { chatOnce } from "../../../services/controlPlane/chat.ts";
 import { changeFile } from "../../../services/orchestrator/index.ts";
-import { isRecord, withHook } from "../../hooks/hooksFile.ts";
+import { withHook } from "../../hooks/hooksFile.ts";
 
 export const HOOKS_FILE = ".tarnwick/hooks.json";
 

@@ -1,4 +1,5 @@
 /** A skill that is put in front of every message to a session. */
+import { recordOf } from "../../../lib/isRecord.ts";
 import { createLocalStore } from "../../../services/localStore.ts";
 import { parseCommandText } from "../commandText.ts";
 
@@ -7,8 +8,7 @@ type SkillModes = Record<string, string>;
 /** Skill name by session. */
 const modes = createLocalStore<SkillModes>({
   key: "tarnwick.skillModes",
-  read: (stored) =>
-    typeof stored === "object" && stored !== null && !Array.isArray(stored) ? (stored as SkillModes) : {},
+  read: (stored) => recordOf(stored) as SkillModes,
 });
 
 export function getSkillMode(sessionId: string): string | null {

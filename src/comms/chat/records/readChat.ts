@@ -1,10 +1,11 @@
+import { isRecord } from "../../../lib/isRecord.ts";
 import { type ChatNode, type ChatPane, type ChatRecord, MAX_PANES } from "./chatRecord.ts";
-import { type Fields, isFields, isFiniteNumber, listOf, textOf, textsOf, timeOf } from "./readValues.ts";
+import { type Fields, isFiniteNumber, listOf, textOf, textsOf, timeOf } from "./readValues.ts";
 
 /** A stored chat; null for what is none. A slip in one record must not cost the user all the others. */
 export function readChat(stored: unknown): ChatRecord | null {
-  if (!isFields(stored) || !textOf(stored.id)) return null;
-  const panes = listOf(stored.panes).filter(isFields).slice(0, MAX_PANES).map(readPane);
+  if (!isRecord(stored) || !textOf(stored.id)) return null;
+  const panes = listOf(stored.panes).filter(isRecord).slice(0, MAX_PANES).map(readPane);
   if (panes.length === 0) return null;
   return {
     id: textOf(stored.id),
@@ -21,8 +22,8 @@ export function readChat(stored: unknown): ChatRecord | null {
 
 function readPane(stored: Fields): ChatPane {
   const nodes: Record<string, ChatNode> = {};
-  for (const [id, node] of Object.entries(isFields(stored.nodes) ? stored.nodes : {})) {
-    if (isFields(node) && (node.role === "user" || node.role === "assistant")) nodes[id] = readNode(id, node);
+  for (const [id, node] of Object.entries(isRecord(stored.nodes) ? stored.nodes : {})) {
+    if (isRecord(node) && (node.role === "user" || node.role === "assistant")) nodes[id] = readNode(id, node);
   }
   const leaf = textOf(stored.leaf);
   return {

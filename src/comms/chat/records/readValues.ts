@@ -1,8 +1,6 @@
 /** Values from outside: what isn't of the expected kind reads as empty. */
 export type Fields = Record<string, unknown>;
 
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const textOf = (value: unknown, maxLength = Number.POSITIVE_INFINITY): string =>
   typeof value === "string" ? value.slice(0, maxLength) : "";

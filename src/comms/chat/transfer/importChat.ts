@@ -1,4 +1,5 @@
 /** A chat from a file: one of our own exports, or a plain list of messages from elsewhere. */
+import { isRecord } from "../../../lib/isRecord.ts";
 import { messageOf } from "../../../lib/messageOf.ts";
 import {
   type ChatNode,
@@ -12,7 +13,7 @@ import {
   titleFromText,
 } from "../records/chatRecord.ts";
 import { activeBranch, appendChatNode, latestDescendant } from "../records/messageTree.ts";
-import { type Fields, isFields, isFiniteNumber, textOf, timeOf } from "../records/readValues.ts";
+import { type Fields, isFiniteNumber, textOf, timeOf } from "../records/readValues.ts";
 
 const MAX_CONTENT = 200_000;
 const MAX_LISTED = 2000;
@@ -25,13 +26,13 @@ const IMPORTED = "Imported chat";
 export function importChat(text: string, defaultModel: string): ChatRecord {
   const file = parseJson(text);
   if (Array.isArray(file)) return fromList(file, defaultModel);
-  const chat = isFields(file) ? file.chat : null;
-  if (!isFields(chat) || !Array.isArray(chat.panes)) {
+  const chat = isRecord(file) ? file.chat : null;
+  if (!isRecord(chat) || !Array.isArray(chat.panes)) {
     throw new Error("That file isn't a Tarnwick chat export.");
   }
   const panes = chat.panes
     .slice(0, MAX_PANES)
-    .map((pane) => readPane(isFields(pane) ? pane : {}, defaultModel));
+    .map((pane) => readPane(isRecord(pane) ? pane : {}, defaultModel));
   const limit = isFiniteNumber(chat.contextLimit) ? chat.contextLimit : 0;
   return {
     ...newChat(defaultModel),
@@ -55,7 +56,7 @@ const roleOf = ({ role }: Fields): ChatNode["role"] | null =>
 function fromList(list: unknown[], defaultModel: string): ChatRecord {
   const chat = newChat(defaultModel);
   let pane = chat.panes[0] ?? newPane(defaultModel);
-  for (const message of list.slice(0, MAX_LISTED).filter(isFields)) {
+  for (const message of list.slice(0, MAX_LISTED).filter(isRecord)) {
     const role = roleOf(message);
     if (!role) continue;
     const content = textOf(message.content, MAX_CONTENT);
@@ -67,8 +68,8 @@ function fromList(list: unknown[], defaultModel: string): ChatRecord {
 
 /** Every message gets a new id, so that the same file can be imported twice. */
 function readPane(stored: Fields, defaultModel: string): ChatPane {
-  const found = Object.values(isFields(stored.nodes) ? stored.nodes : {})
-    .filter(isFields)
+  const found = Object.values(isRecord(stored.nodes) ? stored.nodes : {})
+    .filter(isRecord)
     .filter((node) => roleOf(node) && textOf(node.id))
     .slice(0, MAX_NODES);
   const ids = new Map(found.map((node) => [textOf(node.id), makeChatId()]));

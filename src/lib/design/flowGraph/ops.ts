@@ -1,4 +1,5 @@
 /** Edits as those who have the same flow open tell them to each other. What comes in is believed only as far as it holds. */
+import { isRecord } from "../../isRecord.ts";
 import type { FlowEdge, FlowGraph, FlowNode } from "../records.ts";
 import { canLink, flowEdgeKey, MAX_FLOW_EDGES, MAX_FLOW_NODES } from "./graph.ts";
 
@@ -40,7 +41,7 @@ export function applyFlowOps(graph: FlowGraph, ops: unknown, room = 1): FlowGrap
 }
 
 function applyFlowOp(graph: FlowGraph, value: unknown, room: number): FlowGraph {
-  if (!isObject(value)) return graph;
+  if (!isRecord(value)) return graph;
   const { nodes, edges } = graph;
   const { id, key } = value;
   switch (value.op) {
@@ -59,7 +60,7 @@ function applyFlowOp(graph: FlowGraph, value: unknown, room: number): FlowGraph 
       return kept.length < edges.length ? { nodes, edges: kept } : graph;
     }
     case "link": {
-      if (!isObject(value.edge) || edges.length >= MAX_FLOW_EDGES * room) return graph;
+      if (!isRecord(value.edge) || edges.length >= MAX_FLOW_EDGES * room) return graph;
       const from = String(value.edge.from);
       const to = String(value.edge.to);
       const slot = Math.max(0, Math.trunc(toFiniteNumber(value.edge.slot)));
@@ -82,7 +83,7 @@ const NODE_ID = /^[A-Za-z0-9_-]{1,40}$/;
 const TEXT_SETTINGS = ["text", "label", "asset_id", "model", "aspect"];
 
 export function parseFlowNode(value: unknown): FlowNode | null {
-  if (!isObject(value)) return null;
+  if (!isRecord(value)) return null;
   const { id, type, x, y, data } = value;
   if (typeof id !== "string" || !NODE_ID.test(id) || typeof type !== "string") return null;
   return {
@@ -90,7 +91,7 @@ export function parseFlowNode(value: unknown): FlowNode | null {
     type,
     x: toFiniteNumber(x),
     y: toFiniteNumber(y),
-    data: isObject(data) ? withoutWrongTypes(data) : {},
+    data: isRecord(data) ? withoutWrongTypes(data) : {},
   };
 }
 
@@ -98,23 +99,20 @@ export function parseFlowNode(value: unknown): FlowNode | null {
 const withoutWrongTypes = (data: Record<string, unknown>): FlowNode["data"] =>
   Object.fromEntries(
     Object.entries(data).filter(([name, value]) => {
-      if (name === "params") return isObject(value);
+      if (name === "params") return isRecord(value);
       return !TEXT_SETTINGS.includes(name) || typeof value === "string";
     }),
   );
 
 /** Null for what isn't a graph at all; what isn't allowed in one is left out. */
 export function parseFlowGraph(value: unknown, room = 1): FlowGraph | null {
-  if (!isObject(value) || !Array.isArray(value.nodes) || !Array.isArray(value.edges)) return null;
+  if (!isRecord(value) || !Array.isArray(value.nodes) || !Array.isArray(value.edges)) return null;
   const ops = [
     ...value.nodes.map((node) => ({ op: "node", node })),
     ...value.edges.map((edge) => ({ op: "link", edge })),
   ];
   return applyFlowOps({ nodes: [], edges: [] }, ops, room);
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 
 function toFiniteNumber(value: unknown): number {
   const number = typeof value === "string" || typeof value === "number" ? Number(value) : 0;

@@ -10,6 +10,7 @@ import { useDraft } from "../../../app/useDraft.ts";
 import type { Workflow, WorkflowRun } from "../../../lib/agentTeam/records.ts";
 import { formatUsd } from "../../../lib/format/money.ts";
 import { formatDateTime } from "../../../lib/format/time.ts";
+import { isRecord } from "../../../lib/isRecord.ts";
 import { listWorkflowRuns, startWorkflowRun } from "../client.ts";
 import { isFinal, pendingApprovalStep, runStateLook, versionText, WORKFLOW_RUN_POLL_MS } from "./runs.ts";
 import { WorkflowRunDetail } from "./WorkflowRunDetail.tsx";
@@ -80,7 +81,7 @@ function readInput(text: string): object | undefined {
   if (!text.trim()) return {};
   try {
     const value: unknown = JSON.parse(text);
-    return typeof value === "object" && value && !Array.isArray(value) ? value : undefined;
+    return isRecord(value) ? value : undefined;
   } catch {
     return undefined;
   }

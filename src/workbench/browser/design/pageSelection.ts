@@ -1,4 +1,5 @@
 /** What the user has pointed at, as the page hands it over: any script of the page may have written there. */
+import { isRecord } from "../../../lib/isRecord.ts";
 import type { DrawnMark, PageRect, PickedElement } from "./pickerPage.ts";
 
 export interface PageSelection {
@@ -14,8 +15,7 @@ const MAX_SELECTOR = 500;
 const MAX_STYLES = 20;
 
 type Fields = Record<string, unknown>;
-const fieldsOf = (value: unknown): Fields | null =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : null;
+const fieldsOf = (value: unknown): Fields | null => (isRecord(value) ? value : null);
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value.slice(0, MOST) : []);
 
 const textOf = (value: unknown, limit: number) => (typeof value === "string" ? value.slice(0, limit) : "");

@@ -1,6 +1,7 @@
 /** How a project's sources name its own packages: by `package.json`, and by the paths of `tsconfig.json`. */
 
 import type { SourceFile } from "../../../lib/codeSymbols.ts";
+import { recordOf } from "../../../lib/isRecord.ts";
 import { stripJsonc } from "../../../lib/jsonc.ts";
 import { baseName, joinPath, parentPath } from "../../../lib/paths.ts";
 import { resolveRelativeImport } from "./imports.ts";
@@ -15,9 +16,6 @@ export interface PackageName {
 
 export const isPackageFile = (path: string): boolean =>
   /^(?:package|tsconfig(?:\.[\w-]+)?)\.json$/.test(baseName(path));
-
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null ? (value as Record<string, unknown>) : {};
 
 function parse(content: string): Record<string, unknown> {
   try {
